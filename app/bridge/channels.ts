@@ -1,0 +1,312 @@
+/**
+ * Every message between the studio page and the shell, once. The bridge script builds `velmoDesktop` from this table,
+ * the page takes its type from it, and the shell's handlers are registered against it.
+ */
+import type * as R from "./records.ts";
+
+type Shape<Args extends unknown[], Payload> = (...args: Args) => Payload;
+export type RequestMember<Channel extends string, Args extends unknown[], Payload, Answer> = {
+  kind: "request";
+  channel: Channel;
+  shape: Shape<Args, Payload>;
+  answer: Answer;
+};
+export type SendMember<Channel extends string, Args extends unknown[], Payload> = {
+  kind: "send";
+  channel: Channel;
+  shape: Shape<Args, Payload>;
+};
+export type EventMember<Channel extends string, Payload> = { kind: "event"; channel: Channel; payload: Payload };
+
+/** A type carried by the table; at run time there is nothing. */
+const of = <T>() => undefined as unknown as T;
+
+const request = <Channel extends string, Args extends unknown[], Payload, Answer>(
+  channel: Channel,
+  shape: Shape<Args, Payload>,
+  answer: Answer,
+): RequestMember<Channel, Args, Payload, Answer> => ({ kind: "request", channel, shape, answer });
+const send = <Channel extends string, Args extends unknown[], Payload>(
+  channel: Channel,
+  shape: Shape<Args, Payload>,
+): SendMember<Channel, Args, Payload> => ({ kind: "send", channel, shape });
+const event = <Channel extends string, Payload>(channel: Channel, payload: Payload): EventMember<Channel, Payload> => ({
+  kind: "event",
+  channel,
+  payload,
+});
+
+const nothing = () => undefined;
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+
+export const velmoDesktop = {
+  bringForward: send("window:bring-forward", nothing),
+  openCoworkers: send("shell:open-coworkers", (agentId?: string | null) => agentId ?? null),
+  saveFile: request(
+    "shell:save-file",
+    (file: R.SaveFileRequest) => file,
+    of<R.Result<{ path: string }, { canceled: boolean }>>(),
+  ),
+  showSavedFile: send("shell:show-saved-file", (file: string) => file),
+  onFullscreenChange: event("shell:fullscreen", of<boolean>()),
+  auth: {
+    get: request("auth:get", nothing, of<string | null>()),
+    set: send("auth:set", (token: string) => text(token)),
+    clear: send("auth:clear", nothing),
+  },
+  local: {
+    start: request("local:start", nothing, of<R.LocalStart>()),
+    call: request(
+      "local:call",
+      (method: string, path: string, query?: Record<string, unknown> | null, body?: unknown) => ({ method, path, query, body }),
+      of<R.LocalAnswer>(),
+    ),
+    pickFolder: request("local:pick-folder", nothing, of<string | null>()),
+    newTaskFolder: request("local:new-task-folder", (text: string) => ({ text }), of<string | null>()),
+    folders: request("local:folders", nothing, of<R.FolderList>()),
+    confirmFolder: request("local:confirm-folder", (dir: string) => ({ dir: text(dir) }), of<R.ConfirmedFolder>()),
+    onEvent: event("local:event", of<R.EngineEvent>()),
+    showPreview: send("local:preview", (rect: R.Rectangle, url: string, run?: unknown) => ({ rect, url, run })),
+    hidePreview: send("local:preview", () => null),
+    reloadPreview: send("local:preview-reload", nothing),
+    terminal: {
+      open: request(
+        "local:term-open",
+        (dir: string, cols: number, rows: number) => ({ dir, cols, rows }),
+        of<R.Result<{ id: string; title: string }>>(),
+      ),
+      list: request("local:term-list", (dir: string) => ({ dir }), of<R.LocalTerminal[]>()),
+      write: send("local:term-input", (id: string, data: string) => ({ id, data })),
+      resize: send("local:term-resize", (id: string, cols: number, rows: number) => ({ id, cols, rows })),
+      close: send("local:term-close", (id: string) => ({ id })),
+      onData: event("local:term-data", of<{ id: string; data: string; end: number }>()),
+      onExit: event("local:term-exit", of<{ id: string; exit: R.TerminalExit }>()),
+    },
+    files: {
+      read: request(
+        "local:file-read",
+        (dir: string, path: string) => ({ dir, path }),
+        of<
+          R.Result<{ content: string; version: string; bom: boolean }, { binary: boolean; tooLarge: boolean; missing: boolean }>
+        >(),
+      ),
+      write: request(
+        "local:file-write",
+        (dir: string, path: string, content: string, baseVersion: string | null, bom: boolean) => ({
+          dir,
+          path,
+          content,
+          baseVersion,
+          bom,
+        }),
+        of<R.Result<{ version: string }, { conflict: boolean }>>(),
+      ),
+      search: request(
+        "local:file-search",
+        (dir: string, query: string) => ({ dir, query }),
+        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean }>>(),
+      ),
+      rename: request(
+        "local:file-rename",
+        (dir: string, path: string, name: string) => ({ dir, path, name }),
+        of<R.Result<{ path: string }>>(),
+      ),
+      remove: request("local:file-delete", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
+      open: request("local:file-open", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
+      reveal: request("local:file-reveal", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
+      preview: request(
+        "local:file-preview",
+        (dir: string, path: string) => ({ dir, path }),
+        of<R.Result<{ base64: string; mime: string; bytes: number }, { tooLarge: boolean }>>(),
+      ),
+    },
+    changes: {
+      list: request(
+        "local:changes-list",
+        (dir: string, sessionId: string) => ({ dir, sessionId }),
+        of<R.Result<{ truncated: boolean; changes: R.FileChange[] }>>(),
+      ),
+      accept: request(
+        "local:changes-accept",
+        (dir: string, sessionId: string, paths: string[] | null) => ({ dir, sessionId, paths }),
+        of<R.Result>(),
+      ),
+      reject: request(
+        "local:changes-reject",
+        (dir: string, sessionId: string, paths: string[] | null) => ({ dir, sessionId, paths }),
+        of<R.Result<{ results: R.RejectedChange[] }>>(),
+      ),
+    },
+    workspace: {
+      get: request("ws:get", nothing, of<R.WorkspaceSnapshot>()),
+      action: request("ws:action", (action: { type: string; [field: string]: unknown }) => action, of<unknown>()),
+      onState: event("ws:state", of<R.WorkspaceSnapshot>()),
+      onLog: event("ws:log", of<{ stream: string; line: string; dir: string }>()),
+      onReload: event("ws:reload", of<{ dir: string }>()),
+    },
+  },
+  activity: {
+    snapshot: request("activity:snapshot", (sessionId: string) => ({ sessionId }), of<R.ActivitySnapshot>()),
+    onEvent: event("activity:event", of<R.ActivityMessage>()),
+  },
+  picker: {
+    start: request("preview:pick-start", nothing, of<R.Result>()),
+    cancel: request("preview:pick-cancel", nothing, of<R.Result>()),
+    onPicked: event("preview:picked", of<R.Picked>()),
+  },
+  github: {
+    status: request("github:status", (force = false) => ({ force }), of<R.GithubStatus>()),
+    signIn: request("github:signin", nothing, of<{ ok: boolean; [field: string]: unknown }>()),
+    ensure: request("github:ensure", nothing, of<{ ready: boolean; status: R.GithubStatus; state?: R.GithubSignIn }>()),
+    cancel: request("github:cancel", nothing, of<R.Result>()),
+    signOut: request("github:signout", nothing, of<R.GithubStatus>()),
+    onStatus: event("github:status", of<R.GithubStatus>()),
+    onSignIn: event("github:signin", of<R.GithubSignIn>()),
+  },
+  browsing: {
+    clear: request("browsing:clear", nothing, of<{ ok: boolean; cleared: unknown; error?: string }>()),
+  },
+  browser: {
+    show: send("browser:show", (id: string, rect: R.Rectangle) => ({ id, rect })),
+    hide: send("browser:show", () => null),
+    navigate: request("browser:navigate", (id: string, input: string) => ({ id, input }), of<string | null>()),
+    command: send("browser:command", (id: string, command: R.BrowserCommand) => ({ id, command })),
+    state: request("browser:state", (id: string) => ({ id }), of<R.TabState | null>()),
+    onState: event("browser:state", of<R.TabState>()),
+    onOpened: event("browser:opened", of<{ id: string; url: string; background?: boolean; person?: boolean }>()),
+    onSelect: event("browser:select", of<{ id: string }>()),
+    onClosed: event("browser:closed", of<{ id: string }>()),
+  },
+  remote: {
+    list: request("remote:list", nothing, of<R.ServerView[]>()),
+    siteOffers: request("remote:site-offers", nothing, of<{ hostId: string; hostName: string; url: string }[]>()),
+    showSite: request("remote:show-site", (hostId: string, url: string) => ({ hostId, url }), of<R.Result>()),
+    save: request(
+      "remote:save",
+      (id: string | null, profile: Record<string, unknown>) => ({ id, profile }),
+      of<R.Result<{ host: R.ServerView }>>(),
+    ),
+    remove: request("remote:remove", (id: string) => ({ id }), of<{ ok: boolean }>()),
+    previewState: request("remote:preview-state", nothing, of<R.LiveSite | null>()),
+    onPreview: event("remote:preview", of<R.LiveSite | null>()),
+    placePreview: send("remote:preview-bounds", (rect: R.Rectangle | null) => ({ rect })),
+    previewAction: send("remote:preview-action", (action: R.LiveSiteAction) => ({ action })),
+    attachQuestions: request("remote:questions-attach", nothing, of<R.QuestionCard[]>()),
+    detachQuestions: request("remote:questions-detach", nothing, of<boolean>()),
+    onQuestion: event("remote:question", of<R.QuestionEvent>()),
+    answerQuestion: request(
+      "remote:question-answer",
+      (id: string, response: number, checkboxChecked?: boolean) => ({ id, response, checkboxChecked }),
+      of<boolean>(),
+    ),
+    saveKey: request("remote:save-key", (key: string, message: string) => ({ key, message }), of<R.Result<{ alias: string }>>()),
+    forgetPassword: request("remote:forget-password", (id: string) => ({ id }), of<{ ok: boolean }>()),
+    settings: request("remote:settings", nothing, of<{ connectWithoutAsking: boolean }>()),
+    setSettings: request(
+      "remote:set-settings",
+      (settings: { connectWithoutAsking?: boolean }) => settings,
+      of<{ connectWithoutAsking: boolean }>(),
+    ),
+    pickKey: request("remote:pick-key", nothing, of<string | null>()),
+    test: request(
+      "remote:test",
+      (id: string) => ({ id }),
+      of<R.Result<{ user: string; system: string; fingerprint: string }, { keyRefused: boolean }>>(),
+    ),
+    tunnels: request("remote:tunnels", nothing, of<R.Tunnel[]>()),
+    closeTunnel: request(
+      "remote:tunnel-close",
+      (hostId: string, remotePort: number) => ({ hostId, remotePort }),
+      of<{ ok: boolean }>(),
+    ),
+    activity: request("remote:activity", nothing, of<Record<string, unknown>[]>()),
+    undo: request("remote:undo", (backupId: string) => ({ backupId }), of<R.Result>()),
+    openTerminal: request(
+      "remote:term-open",
+      (id: string, cols: number, rows: number) => ({ id, cols, rows }),
+      of<R.Result<{ id: string }>>(),
+    ),
+    write: send("remote:term-input", (id: string, data: string) => ({ id, data })),
+    resize: send("remote:term-resize", (id: string, cols: number, rows: number) => ({ id, cols, rows })),
+    closeTerminal: send("remote:term-close", (id: string) => ({ id })),
+    onTerminalData: event("remote:term-data", of<{ id: string; data: string }>()),
+    onTerminalExit: event("remote:term-exit", of<{ id: string; reason: string | null }>()),
+  },
+  build: {
+    targets: request(
+      "build:targets",
+      (folder: string) => ({ folder }),
+      of<R.Result<{ targets: unknown[]; capabilities: unknown }>>(),
+    ),
+    start: request(
+      "build:start",
+      (folder: string, kind = "android", options?: { clean?: boolean }) => ({ folder, kind, clean: options?.clean === true }),
+      of<R.Result<{ already: boolean; snapshot: R.BuildSnapshot }>>(),
+    ),
+    stop: request("build:stop", (folder: string) => ({ folder }), of<R.Result>()),
+    status: request(
+      "build:status",
+      (folder: string) => ({ folder }),
+      of<R.Result<{ snapshot: R.BuildSnapshot; capabilities: unknown }>>(),
+    ),
+    saveArtifact: request(
+      "build:save-artifact",
+      (folder: string, file: string) => ({ folder, file }),
+      of<R.Result<{ path: string }, { canceled: boolean }>>(),
+    ),
+    openFolder: request(
+      "build:open-folder",
+      (folder: string, file?: string | null) => ({ folder, file: file ?? null }),
+      of<R.Result>(),
+    ),
+    startQrInstall: request(
+      "build:qr-start",
+      (folder: string, file: string) => ({ folder, file }),
+      of<R.Result<{ url: string; expiresAt: number }>>(),
+    ),
+    stopQrInstall: request("build:qr-stop", nothing, of<R.Result>()),
+    settings: request(
+      "build:settings",
+      (patch?: { autoBuildApk?: boolean }) => patch ?? {},
+      of<R.Result<{ settings: { autoBuildApk: boolean } }>>(),
+    ),
+    exportKey: request("build:export-key", (folder: string) => ({ folder }), of<R.Result>()),
+    onState: event("build:state", of<R.BuildSnapshot & { dir: string }>()),
+    onLog: event("build:log", of<{ dir: string; lines: string[] }>()),
+    onToolchains: event("build:toolchains", of<R.ToolchainProgress>()),
+    onQrClosed: event("build:qr-closed", of<{ file: string; completed: boolean }>()),
+  },
+};
+
+/** The offline page's one way back to the studio. */
+export const velmoOffline = { retry: send("shell:retry-home", nothing) };
+
+type Table = typeof velmoDesktop;
+type Leaves<T> = T extends { kind: string } ? T : { [Key in keyof T]: Leaves<T[Key]> }[keyof T];
+type Member = Leaves<Table> | Leaves<typeof velmoOffline>;
+type Find<Kind extends string, Channel> = Extract<Member, { kind: Kind; channel: Channel }>;
+
+export type RequestChannel = Extract<Member, { kind: "request" }>["channel"];
+export type SendChannel = Extract<Member, { kind: "send" }>["channel"];
+export type EventChannel = Extract<Member, { kind: "event" }>["channel"];
+export type AnswerOf<Channel extends RequestChannel> =
+  Find<"request", Channel> extends RequestMember<string, never, unknown, infer Answer> ? Answer : never;
+export type EventOf<Channel extends EventChannel> = Find<"event", Channel> extends { payload: infer Payload } ? Payload : never;
+
+type Callable<T> =
+  T extends RequestMember<string, infer Args, unknown, infer Answer>
+    ? (...args: Args) => Promise<Answer>
+    : T extends SendMember<string, infer Args, unknown>
+      ? (...args: Args) => void
+      : T extends EventMember<string, infer Payload>
+        ? (callback: (payload: Payload) => void) => () => void
+        : { [Key in keyof T]: Callable<T[Key]> };
+
+/** `window.velmoDesktop`, as the studio finds it inside the application; in a browser there is none. */
+export type VelmoDesktop = Callable<Table> & {
+  version: string;
+  surface: string;
+  chrome: "inset";
+  platform: string;
+};
+export type VelmoOffline = Callable<typeof velmoOffline>;

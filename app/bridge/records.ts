@@ -1,0 +1,116 @@
+/** What crosses the bridge between page and shell. Plain data only: these types hold in pages and in Node alike. */
+
+/** The answer to what a person or the agent asked for: done, or one sentence that says what to do next. */
+export type Result<Fields = object, Flags = object> = ({ ok: true } & Fields) | ({ ok: false; error: string } & Partial<Flags>);
+
+export type Rectangle = { x: number; y: number; width: number; height: number };
+
+export type EngineEvent = { type: string; directory: string | null; properties: Record<string, unknown> };
+export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "failed" };
+export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?: "stopped" | "unreachable" };
+export type RecentFolder = { dir: string; name: string; openedAt: number };
+export type FolderList = { recent: RecentFolder[]; current: string | null };
+export type ConfirmedFolder = { ok: true; dir: string } | { ok: false; cancelled?: boolean; message?: string };
+
+export type TerminalExit = { code: number | null; signal: number | string | null; reason: string | null };
+export type LocalTerminal = { id: string; title: string; buffer: string; end: number; exit: TerminalExit | null };
+
+export type FileMatch = { path: string; line: number; text: string };
+export type FileChange = {
+  path: string;
+  status: "added" | "modified" | "deleted";
+  additions: number;
+  deletions: number;
+  patch: string;
+  edited: boolean;
+};
+export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean };
+
+export type ActivityKind = "command" | "file" | "search" | "tool" | "error" | "milestone" | "permission" | "connection";
+export type ActivityEntry = {
+  id: string;
+  kind: ActivityKind;
+  status: string;
+  title: string;
+  startedAt: number;
+  [field: string]: unknown;
+};
+export type ActivityStream = "combined" | "stdout" | "stderr";
+export type ActivityMessage =
+  | { type: "entry"; entry: ActivityEntry }
+  | { type: "chunk"; id: string; seq: number; stream: ActivityStream; text: string; reset?: boolean };
+export type ActivitySnapshot = { entries: ActivityEntry[]; output: Record<string, unknown> };
+
+export type Picked =
+  { ok: true; pick: Record<string, unknown> | null; source: "local" | "remote" } | { ok: false; error: string };
+
+export type GithubStatus = Record<string, unknown>;
+export type GithubSignIn = {
+  phase: "starting" | "code" | "done" | "error" | "cancelled" | "missing" | "unconfigured";
+  [field: string]: unknown;
+};
+
+export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback";
+export type TabState = {
+  id: string;
+  url: string;
+  title: string;
+  favicon: string | null;
+  loading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  error: string | null;
+  agent: "working" | "paused" | null;
+};
+
+export type ServerView = {
+  id: string;
+  name: string;
+  host: string;
+  port: number;
+  username: string;
+  role: "dev" | "staging" | "production";
+  defaultDir: string;
+  auth: Record<string, unknown>;
+  askBeforeChanges: boolean;
+  hostKey: unknown;
+  agentUsable: boolean;
+  connected: boolean;
+  passwordSaved: boolean;
+};
+export type LiveSite = {
+  hostId: string;
+  hostName: string;
+  url: string;
+  title: string;
+  loading: boolean;
+  error: string | null;
+  status: number | null;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  tunnel: { remotePort: number } | null;
+  staging: { site: string | null; liveDir: string; canUndo: boolean } | null;
+};
+export type Tunnel = { hostId: string; hostName: string; remotePort: number; localPort: number; url: string };
+export type LiveSiteAction =
+  "back" | "forward" | "reload" | "hard-reload" | "external" | "close" | "stage" | "deploy" | "undo-deploy" | "unstage";
+
+export type QuestionCard = {
+  id: string;
+  tone: "question" | "warning";
+  message: string;
+  detail: string;
+  buttons: string[];
+  defaultId: number;
+  cancelId: number;
+  checkboxLabel: string | null;
+  checkboxChecked: boolean;
+};
+export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"; id: string };
+
+export type SaveFileRequest = { name: string; bytes: Uint8Array; [field: string]: unknown };
+
+/** The code workspace's state of one window. Its fields are the workspace's own; see `app/workspace/`. */
+export type WorkspaceSnapshot = Record<string, unknown>;
+export type BuildSnapshot = Record<string, unknown>;
+export type ToolchainProgress = { active: boolean; fraction: number | null; toolchain: string; labels: string[] };

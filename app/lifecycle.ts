@@ -1,0 +1,59 @@
+import { app, type BaseWindow, dialog } from "electron";
+
+const QUIT_HOLD = 5_000;
+
+/** Makes this application the system's handler of `velmo://` links. Only the installed, released one may be. */
+export function registerReturnLinks(separate: boolean) {
+  if (!app.isPackaged || separate) {
+    console.log(`[velmo] velmo:// links not registered (packaged=${app.isPackaged}, separate=${separate})`);
+    return;
+  }
+  try {
+    console.log(`[velmo] velmo:// links registered: ${app.setAsDefaultProtocolClient("velmo")}`);
+  } catch (error) {
+    console.warn("[velmo] could not register velmo:// links:", error);
+  }
+}
+
+export function bringForward(window: BaseWindow | null) {
+  const what = window ? `window ${window.id}, minimized=${window.isMinimized()}` : "no window";
+  console.log(`[velmo] bring window forward: ${what}`);
+  if (!window) return;
+  if (window.isMinimized()) window.restore();
+  window.show();
+  if (process.platform !== "win32") {
+    window.focus();
+    return;
+  }
+  // Windows keeps a background process behind the one in use, unless its window is briefly topmost.
+  window.setAlwaysOnTop(true);
+  window.focus();
+  setTimeout(() => {
+    if (!window.isDestroyed()) window.setAlwaysOnTop(false);
+  }, 300);
+}
+
+/** A start that fails before the first window would leave nothing to see and a lock that keeps every later start out. */
+export function giveUpStart(error: unknown) {
+  console.error("[velmo] start failed:", error);
+  dialog.showErrorBox(`${app.name} could not start`, error instanceof Error ? error.message : String(error));
+  app.quit();
+}
+
+/** The first quit request waits, 5 seconds at most, until running work has stopped. */
+export function holdQuit({ stopWork }: { stopWork: () => Promise<unknown> }) {
+  let stopped = false;
+  app.on("before-quit", (event) => {
+    if (stopped) return;
+    event.preventDefault();
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise((resolve) => {
+      timer = setTimeout(resolve, QUIT_HOLD);
+    });
+    void Promise.race([stopWork().catch(() => {}), late]).then(() => {
+      clearTimeout(timer);
+      stopped = true;
+      app.quit();
+    });
+  });
+}

@@ -1,0 +1,85 @@
+/** The composition root: which application this is, what it is made of, and the order in which it starts and ends. */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { app, Menu, protocol, session } from "electron";
+import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
+import { bringForward, giveUpStart, holdQuit, registerReturnLinks } from "./lifecycle.ts";
+import { createTestFlavor } from "./test-flavor/test-flavor.ts";
+import { appIcon, createWindows } from "./window/main-window.ts";
+import { buildMenu } from "./window/menu.ts";
+import { serveBundledUi } from "./window/serve-studio.ts";
+import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
+
+const here = import.meta.dirname;
+const flavor = readFlavor(here);
+
+// A failure nobody handled must not take the windows down with it.
+process.on("uncaughtException", (error) => console.error("[velmo] uncaught exception in main:", error));
+process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled rejection in main:", reason));
+
+// Before any path under the data folder is computed: a separate build never touches the released one's data.
+const appName = flavor.separate ? flavor.name : "Velmo";
+if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));
+app.setName(appName);
+
+const devEnv = (name: string) => devOverride(process.env, name, app.isPackaged);
+const appUrl = desktopServer(devEnv("VELMO_DESKTOP_URL"), flavor);
+const studioFolder = join(here, "web");
+const uiUrl = trimAddress(
+  devEnv("VELMO_DESKTOP_UI_URL") ?? (existsSync(join(studioFolder, "index.html")) ? BUNDLED_UI_URL : appUrl),
+);
+protocol.registerSchemesAsPrivileged([
+  {
+    scheme: BUNDLED_UI_SCHEME,
+    privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true },
+  },
+]);
+
+const windows = createWindows({
+  uiUrl,
+  appUrl,
+  title: flavor.title,
+  folder: here,
+  preload: join(here, PRELOAD_FILE),
+  readToken: async () => null,
+  events: { created: () => {}, pageReplaced: () => {}, closed: () => {}, lookAtToken: () => {} },
+});
+const testFlavor = flavor.localServerPort
+  ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
+  : null;
+
+function setMenu() {
+  Menu.setApplicationMenu(buildMenu({ windows, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
+}
+
+async function start() {
+  registerReturnLinks(flavor.separate);
+  const icon = appIcon(here);
+  if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
+  if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
+  setMenu();
+  if (testFlavor && !(await testFlavor.startTestServer())) return;
+  windows.createWindow();
+  app.on("activate", () => {
+    if (!windows.mainAppWindow()) windows.createWindow();
+  });
+}
+
+if (!app.requestSingleInstanceLock()) {
+  console.log(`[velmo] ${appName} is already open; its window comes forward.`);
+  app.quit();
+} else {
+  const forward = () => bringForward(windows.mainAppWindow());
+  app.on("second-instance", forward);
+  app.on("open-url", (event) => {
+    event.preventDefault();
+    forward();
+  });
+  void app.whenReady().then(() => start().catch(giveUpStart));
+  holdQuit({ stopWork: async () => {} });
+  app.on("will-quit", () => void testFlavor?.stop());
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
+  app.on("window-all-closed", () => {
+    if (process.platform !== "darwin") app.quit();
+  });
+}

@@ -1,0 +1,49 @@
+/** The bridge script: offers `velmoDesktop` to the page, each member one message on one named channel. */
+import { contextBridge, ipcRenderer } from "electron";
+import { velmoDesktop, velmoOffline } from "./bridge/channels.ts";
+
+type Member = { kind: "request" | "send" | "event"; channel: string; shape?: (...args: unknown[]) => unknown };
+type Callback = (payload: unknown) => void;
+
+function subscribe(channel: string, callback: Callback) {
+  const listener = (_event: unknown, payload: unknown) => callback(payload);
+  ipcRenderer.on(channel, listener);
+  return () => {
+    ipcRenderer.removeListener(channel, listener);
+  };
+}
+
+function offer(table: object): object {
+  const member = table as Member;
+  switch (member.kind) {
+    case "request":
+      return (...args: unknown[]) => ipcRenderer.invoke(member.channel, member.shape?.(...args));
+    case "send":
+      return (...args: unknown[]) => ipcRenderer.send(member.channel, member.shape?.(...args));
+    case "event":
+      return (callback: Callback) => subscribe(member.channel, callback);
+    default:
+      return Object.fromEntries(Object.entries(table).map(([name, item]) => [name, offer(item)]));
+  }
+}
+
+let fullscreen = false;
+ipcRenderer.on("shell:fullscreen", (_event: unknown, on: unknown) => {
+  fullscreen = Boolean(on);
+});
+
+const SURFACE = "--velmo-surface=";
+contextBridge.exposeInMainWorld("velmoDesktop", {
+  ...offer(velmoDesktop),
+  // A page that asks late still hears how things stand.
+  onFullscreenChange(callback: Callback) {
+    const stop = subscribe("shell:fullscreen", (on) => callback(Boolean(on)));
+    callback(fullscreen);
+    return stop;
+  },
+  version: process.env.npm_package_version ?? "1.0.0",
+  surface: process.argv.find((item) => item.startsWith(SURFACE))?.slice(SURFACE.length) ?? "home",
+  chrome: "inset",
+  platform: process.platform,
+});
+contextBridge.exposeInMainWorld("velmoOffline", offer(velmoOffline));

@@ -1,0 +1,110 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, statSync, truncateSync } from "node:fs";
+import { dirname, join } from "node:path";
+
+const MAX_LOG_BYTES = 5 * 1024 * 1024;
+
+type Settings = {
+  /** The built server's folder, with its run script `run.js`. */
+  dir: string;
+  port: number;
+  dataDir: string;
+  logFile: string;
+  admins: string[];
+  getOpenRouterKey: () => string | null;
+  startTimeout?: number;
+  stopGrace?: number;
+};
+
+/** Runs the product's server on this computer as a child process. One start at a time; a stop waits for a start in progress. */
+export function createLocalServer(settings: Settings) {
+  const { dir, port, dataDir, logFile, admins, getOpenRouterKey, startTimeout = 120_000, stopGrace = 5_000 } = settings;
+  const address = `http://127.0.0.1:${port}`;
+  let child: ChildProcess | null = null;
+  let starting: Promise<{ url: string }> | null = null;
+
+  function openLog(): number {
+    mkdirSync(dirname(logFile), { recursive: true });
+    if (existsSync(logFile) && statSync(logFile).size > MAX_LOG_BYTES) truncateSync(logFile);
+    appendFileSync(logFile, `\n--- ${new Date().toISOString()} starting Velmo Test server on 127.0.0.1:${port}\n`);
+    return openSync(logFile, "a");
+  }
+
+  async function launch(): Promise<{ url: string }> {
+    const script = join(dir, "run.js");
+    if (!existsSync(script)) throw new Error(`The built-in server is missing from this build (${script}).`);
+    const log = openLog();
+    const started = spawn(process.execPath, [script], {
+      cwd: dir,
+      env: { ...process.env, ELECTRON_RUN_AS_NODE: "1" },
+      stdio: ["ignore", log, log, "ipc"],
+      windowsHide: true,
+    });
+    closeSync(log);
+    const ended = new Promise<never>((_resolve, reject) => {
+      started.once("error", reject);
+      started.once("exit", (code) => reject(new Error(`The built-in server stopped while starting (exit code ${code}).`)));
+    });
+    const answered = new Promise<{ url: string }>((resolve, reject) => {
+      started.on("message", (message: { type?: string; url?: string; message?: string }) => {
+        if (message.type === "ready") resolve({ url: message.url ?? address });
+        if (message.type === "error") reject(new Error(message.message));
+      });
+    });
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<never>((_resolve, reject) => {
+      const seconds = Math.round(startTimeout / 1000);
+      timer = setTimeout(() => reject(new Error(`The built-in server did not start within ${seconds} seconds.`)), startTimeout);
+    });
+    started.send({ type: "start", port, dataDir, admins, openrouterKey: getOpenRouterKey() }, () => {});
+    try {
+      const ready = await Promise.race([answered, ended, late]);
+      child = started;
+      started.once("exit", () => {
+        if (child === started) child = null;
+      });
+      return ready;
+    } catch (error) {
+      started.kill("SIGKILL");
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      ended.catch(() => {});
+    }
+  }
+
+  function start(): Promise<{ url: string }> {
+    if (child) return Promise.resolve({ url: address });
+    starting ??= launch().finally(() => {
+      starting = null;
+    });
+    return starting;
+  }
+
+  async function stop(grace = stopGrace) {
+    await starting?.catch(() => {});
+    const running = child;
+    child = null;
+    if (!running || running.exitCode !== null || running.signalCode !== null) return;
+    const gone = new Promise<void>((resolve) => running.once("exit", () => resolve()));
+    running.send({ type: "stop" }, (error) => {
+      if (error) running.kill("SIGKILL");
+    });
+    const timer = setTimeout(() => running.kill("SIGKILL"), grace);
+    await gone;
+    clearTimeout(timer);
+  }
+
+  return {
+    start,
+    stop,
+    async restart() {
+      await stop();
+      return start();
+    },
+    running: () => child !== null,
+    url: address,
+  };
+}
+
+export type LocalServer = ReturnType<typeof createLocalServer>;

@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import { originOf } from "./policy.ts";
+
+/** Outside origins that the studio uses, by the directive that admits them. */
+const CSP_HOSTS = {
+  script: ["https://checkout.razorpay.com"],
+  connect: [
+    "https://us.i.posthog.com",
+    "https://us-assets.i.posthog.com",
+    "https://api.razorpay.com",
+    "https://lumberjack.razorpay.com",
+  ],
+  frame: ["https://api.razorpay.com", "https://checkout.razorpay.com", "https://*.razorpay.com"],
+  style: ["https://fonts.googleapis.com", "https://api.fontshare.com"],
+  font: ["https://fonts.gstatic.com", "https://cdn.fontshare.com", "https://api.fontshare.com"],
+};
+const RUNNABLE = new Set(["", "module", "text/javascript", "application/javascript"]);
+
+/** The hash sources that let a page's own inline scripts run, in page order. */
+export function inlineScriptHashes(html: string): string[] {
+  // Browsers hash a script after making its line ends one character.
+  const text = html.replace(/\r\n?/g, "\n");
+  const hashes = new Set<string>();
+  for (const [, attributes = "", content = ""] of text.matchAll(/<script(\s[^>]*)?>([\s\S]*?)<\/script\s*>/gi)) {
+    if (/\ssrc\s*=/i.test(attributes)) continue;
+    const type = /\stype\s*=\s*["']?([^"'\s>]*)/i.exec(attributes)?.[1] ?? "";
+    if (!RUNNABLE.has(type.toLowerCase())) continue;
+    hashes.add(`'sha256-${createHash("sha256").update(content, "utf8").digest("base64")}'`);
+  }
+  return [...hashes];
+}
+
+function policy(directives: Record<string, (string | null | undefined)[]>): string {
+  return Object.entries(directives)
+    .map(([name, sources]) => [name, ...new Set(sources.filter(Boolean))].join(" "))
+    .join("; ");
+}
+
+/** The studio's own policy: scripts run only from its origin, its hashed inline scripts and the checkout. */
+export function appCsp(appUrl: string, scriptHashes: string[] = []): string {
+  const server = originOf(appUrl);
+  return policy({
+    "default-src": ["'self'"],
+    "script-src": ["'self'", ...scriptHashes, "'wasm-unsafe-eval'", ...CSP_HOSTS.script],
+    "style-src": ["'self'", "'unsafe-inline'", ...CSP_HOSTS.style],
+    "img-src": ["'self'", "data:", "blob:", "https:"],
+    "font-src": ["'self'", "data:", ...CSP_HOSTS.font],
+    "media-src": ["'self'", "data:", "blob:", "https:"],
+    "connect-src": ["'self'", server, server?.replace(/^http/, "ws"), ...CSP_HOSTS.connect],
+    "frame-src": ["'self'", server, "srcdoc:", ...CSP_HOSTS.frame],
+    "worker-src": ["'self'", "blob:"],
+    "object-src": ["'none'"],
+    "base-uri": ["'none'"],
+    "frame-ancestors": ["'none'"],
+    "form-action": ["'self'", server],
+  });
+}
+
+/** For the document into which an app preview is written: sandboxed, with no network. */
+export function brimloFrameCsp(scriptHashes: string[] = []): string {
+  return policy({
+    sandbox: ["allow-scripts", "allow-popups", "allow-popups-to-escape-sandbox"],
+    "default-src": ["'none'"],
+    "script-src": ["data:", ...scriptHashes],
+    "style-src": ["data:", "'unsafe-inline'"],
+    "font-src": ["data:"],
+    "img-src": ["data:", "blob:"],
+    "media-src": ["data:", "blob:"],
+    "connect-src": ["'none'"],
+    "frame-src": ["'none'"],
+    "object-src": ["'none'"],
+    "base-uri": ["'none'"],
+    "form-action": ["'none'"],
+    "frame-ancestors": ["'self'"],
+  });
+}
+
+/** For the document of a connector's management app. A hash here would switch `'unsafe-inline'` off. */
+export function gatekeeperFrameCsp(): string {
+  return policy({
+    sandbox: ["allow-scripts", "allow-modals"],
+    "default-src": ["'none'"],
+    "script-src": ["data:", "'unsafe-inline'", "'unsafe-eval'"],
+    "style-src": ["data:", "'unsafe-inline'"],
+    "font-src": ["data:"],
+    "img-src": ["data:", "blob:"],
+    "media-src": ["data:", "blob:"],
+    "connect-src": ["'none'"],
+    "worker-src": ["'none'"],
+    "frame-src": ["'none'"],
+    "object-src": ["'none'"],
+    "base-uri": ["'none'"],
+    "form-action": ["'none'"],
+    "frame-ancestors": ["'self'"],
+  });
+}

@@ -1,0 +1,188 @@
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { app, BaseWindow, nativeImage, session, type WebContents, WebContentsView } from "electron";
+import { guardHome } from "./guards.ts";
+import { isUiOrigin, originOf } from "./policy.ts";
+import { usablePosition } from "./window-state.ts";
+
+type WindowState = { x?: number; y?: number; width: number; height: number; isMaximized?: boolean };
+const DEFAULT_STATE: WindowState = { width: 1280, height: 840 };
+const GROUND = "#f8f8f7";
+
+export type WindowEvents = {
+  /** The home view starts a new document: what other rooms laid over the window, or keep for its page, goes. */
+  pageReplaced: (window: BaseWindow) => void;
+  closed: (window: BaseWindow) => void;
+  created: (window: BaseWindow, page: WebContents) => void;
+  /** The page may have signed in, out, or changed account since the last look. */
+  lookAtToken: (window: BaseWindow) => void;
+};
+
+type Collaborators = {
+  uiUrl: string;
+  appUrl: string;
+  title: string;
+  /** The folder with the shell's own modules. */
+  folder: string;
+  preload: string;
+  readToken: () => Promise<string | null>;
+  events: WindowEvents;
+};
+
+/** Makes the window and its home view, and finds "the" window for callers that have none. */
+export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken, events }: Collaborators) {
+  const statePath = join(app.getPath("userData"), "window-state.json");
+  const homeViews = new WeakMap<BaseWindow, WebContentsView>();
+  const homeView = (window: BaseWindow | null | undefined) => (window ? homeViews.get(window) : undefined);
+  const openWindows = () => BaseWindow.getAllWindows().filter((window) => !window.isDestroyed());
+
+  function loadWindowState(): WindowState {
+    try {
+      const state = JSON.parse(readFileSync(statePath, "utf8"));
+      return state && typeof state === "object" ? { ...DEFAULT_STATE, ...state } : DEFAULT_STATE;
+    } catch {
+      return DEFAULT_STATE;
+    }
+  }
+
+  function saveWindowState(window: BaseWindow) {
+    if (window.isDestroyed() || window.isMinimized()) return;
+    const { x, y, width, height } = window.getBounds();
+    try {
+      writeFileSync(statePath, JSON.stringify({ x, y, width, height, isMaximized: window.isMaximized() }));
+    } catch {
+      // The next move writes it again.
+    }
+  }
+
+  function layoutViews(window: BaseWindow) {
+    if (window.isDestroyed()) return;
+    const { width, height } = window.getContentBounds();
+    if (width < 10 || height < 10) {
+      setTimeout(() => layoutViews(window), 50);
+      return;
+    }
+    homeView(window)?.setBounds({ x: 0, y: 0, width, height });
+  }
+
+  function createWindow(): BaseWindow {
+    const state = loadWindowState();
+    const window = new BaseWindow({
+      width: state.width || DEFAULT_STATE.width,
+      height: state.height || DEFAULT_STATE.height,
+      ...usablePosition(state),
+      minWidth: 900,
+      minHeight: 600,
+      title,
+      show: false,
+      backgroundColor: GROUND,
+      icon: appIcon(folder) ?? undefined,
+      ...(process.platform === "darwin" ? { titleBarStyle: "hiddenInset", trafficLightPosition: { x: 18, y: 18 } } : {}),
+    });
+    window.setMenuBarVisibility(false);
+    if (state.isMaximized) window.maximize();
+    const reveal = () => {
+      if (!window.isDestroyed() && !window.isVisible()) window.show();
+    };
+
+    const view = new WebContentsView({
+      webPreferences: { preload, partition: "persist:velmo", contextIsolation: true, nodeIntegration: false, sandbox: true },
+    });
+    view.setBackgroundColor(GROUND);
+    homeViews.set(window, view);
+    window.contentView.addChildView(view);
+    const page = view.webContents;
+
+    window.on("resize", () => {
+      saveWindowState(window);
+      layoutViews(window);
+    });
+    window.on("move", () => saveWindowState(window));
+    window.on("close", () => saveWindowState(window));
+    window.once("show", () => layoutViews(window));
+    page.on("did-finish-load", reveal);
+    page.on("did-fail-load", reveal);
+    setTimeout(() => {
+      reveal();
+      layoutViews(window);
+    }, 800);
+
+    page.on("did-start-navigation", (event) => {
+      if (event.isMainFrame && !event.isSameDocument) events.pageReplaced(window);
+    });
+    window.once("closed", () => events.closed(window));
+
+    const tellFullscreen = () => sendToStudio(window, "shell:fullscreen", window.isFullScreen());
+    window.on("enter-full-screen", tellFullscreen);
+    window.on("leave-full-screen", tellFullscreen);
+    page.on("dom-ready", tellFullscreen);
+
+    page.on("render-process-gone", (_event, { reason }) => {
+      console.warn("[velmo] home renderer gone:", reason);
+      if (reason !== "clean-exit" && reason !== "killed") void page.loadURL(uiUrl).catch(() => {});
+    });
+
+    const look = () => events.lookAtToken(window);
+    page.on("did-finish-load", look);
+    page.on("did-navigate-in-page", look);
+    const watch = setInterval(() => {
+      if (window.isDestroyed()) clearInterval(watch);
+      else look();
+    }, 3_000);
+
+    guardHome(page, { uiUrl, appUrl });
+    installCoworkersAuthInjection();
+    events.created(window, page);
+    layoutViews(window);
+    // A failed load reports itself through the page's own events.
+    void page.loadURL(uiUrl).catch(() => {});
+    return window;
+  }
+
+  /** The server's coworkers pages are signed in by this header; no other page gets it. */
+  function installCoworkersAuthInjection() {
+    const server = originOf(appUrl);
+    if (!server) return;
+    const origins = [server, server.replace(/^http/, "ws")];
+    const urls = origins.flatMap((origin) => [`${origin}/coworkers`, `${origin}/coworkers?*`, `${origin}/coworkers/*`]);
+    session.fromPartition("persist:velmo").webRequest.onBeforeSendHeaders({ urls }, async (details, callback) => {
+      const token = await readToken();
+      const requestHeaders = token ? { ...details.requestHeaders, Authorization: `Bearer ${token}` } : details.requestHeaders;
+      callback({ requestHeaders });
+    });
+  }
+
+  /** Delivered only while the home view shows the studio; nothing is kept for later. */
+  function sendToStudio(window: BaseWindow, channel: string, payload: unknown) {
+    const page = homeView(window)?.webContents;
+    if (!page || page.isDestroyed() || !isUiOrigin(page.getURL(), uiUrl)) return;
+    page.send(channel, payload);
+  }
+
+  const firstWithHome = () => openWindows().find((window) => homeView(window));
+
+  return {
+    createWindow,
+    homeView,
+    sendToStudio,
+    notifyStudios(channel: string, payload: unknown) {
+      for (const window of openWindows()) sendToStudio(window, channel, payload);
+    },
+    reloadStudios() {
+      for (const window of openWindows()) homeView(window)?.webContents.reload();
+    },
+    /** The Agents page inside the studio, opened on one agent when one is named. */
+    coworkersPageUrl: (agentId?: string | null) => `${uiUrl}/agent${agentId ? `?agent=${encodeURIComponent(agentId)}` : ""}`,
+    activeTabView: () => homeView(BaseWindow.getAllWindows()[0]),
+    primaryWindow: () => BaseWindow.getFocusedWindow() ?? BaseWindow.getAllWindows()[0] ?? null,
+    agentStudioWindow: () => firstWithHome() ?? null,
+    mainAppWindow: () => firstWithHome() ?? openWindows().find((window) => window.isVisible()) ?? openWindows()[0] ?? null,
+  };
+}
+
+export type Windows = ReturnType<typeof createWindows>;
+
+export function appIcon(folder: string) {
+  const file = ["icon.icns", "icon.png"].map((name) => join(folder, "build", name)).find((path) => existsSync(path));
+  return file ? nativeImage.createFromPath(file) : null;
+}

@@ -1,0 +1,84 @@
+import { app, Menu, type MenuItemConstructorOptions } from "electron";
+import { openExternal } from "./guards.ts";
+import type { Windows } from "./main-window.ts";
+
+type Collaborators = {
+  windows: Windows;
+  uiUrl: string;
+  appUrl: string;
+  /** The menu of the test flavour's own server; none in every other build. */
+  testMenu: (() => MenuItemConstructorOptions) | null;
+  platform?: NodeJS.Platform;
+};
+
+/** The application menu: what belongs to the native application rather than to the studio page. */
+export function menuTemplate({ windows, uiUrl, appUrl, testMenu, platform = process.platform }: Collaborators) {
+  const mac = platform === "darwin";
+  const page = () => windows.activeTabView()?.webContents;
+  const separator: MenuItemConstructorOptions = { type: "separator" };
+  const site = (label: string, path: string): MenuItemConstructorOptions => ({
+    label,
+    click: () => void openExternal(appUrl + path),
+  });
+
+  const template: MenuItemConstructorOptions[] = [
+    {
+      label: "File",
+      submenu: [
+        { label: "Reload", accelerator: "CmdOrCtrl+R", click: () => page()?.reload() },
+        { label: "Hard Reload", accelerator: "CmdOrCtrl+Shift+R", click: () => page()?.reloadIgnoringCache() },
+        separator,
+        { role: mac ? "close" : "quit" },
+      ],
+    },
+    { role: "editMenu" },
+    {
+      label: "View",
+      submenu: [
+        {
+          label: "New Task",
+          accelerator: "CmdOrCtrl+N",
+          click: (_item, window) =>
+            void windows
+              .homeView(window)
+              ?.webContents.loadURL(uiUrl)
+              .catch(() => {}),
+        },
+        { label: "Back", accelerator: "CmdOrCtrl+[", click: () => page()?.navigationHistory.goBack() },
+        { label: "Forward", accelerator: "CmdOrCtrl+]", click: () => page()?.navigationHistory.goForward() },
+        separator,
+        { role: "togglefullscreen" },
+        ...(app.isPackaged
+          ? []
+          : [
+              separator,
+              {
+                label: "Toggle Developer Tools",
+                accelerator: mac ? "Alt+Command+I" : "Ctrl+Shift+I",
+                click: () => page()?.toggleDevTools(),
+              },
+            ]),
+      ],
+    },
+    { role: "windowMenu" },
+    ...(testMenu ? [testMenu()] : []),
+    {
+      role: "help",
+      label: "Help",
+      submenu: [
+        site("Help and Support", "/support/"),
+        separator,
+        site("Open Velmo in Browser", ""),
+        site("About Velmo", "/about"),
+        site("Privacy Policy", "/privacy"),
+        site("Terms of Service", "/terms"),
+      ],
+    },
+  ];
+  if (!mac) return template;
+  const standard = ["about", "-", "services", "-", "hide", "hideOthers", "unhide", "-", "quit"] as const;
+  const submenu = standard.map((role): MenuItemConstructorOptions => (role === "-" ? separator : { role }));
+  return [{ label: app.name, submenu }, ...template];
+}
+
+export const buildMenu = (collaborators: Collaborators) => Menu.buildFromTemplate(menuTemplate(collaborators));

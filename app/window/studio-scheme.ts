@@ -1,0 +1,83 @@
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { extname, join, normalize, sep } from "node:path";
+import { appCsp, brimloFrameCsp, gatekeeperFrameCsp, inlineScriptHashes } from "./csp.ts";
+import { originOf } from "./policy.ts";
+
+export const BUNDLED_UI_SCHEME = "velmo";
+export const BUNDLED_UI_URL = "velmo://app";
+const SERVER_PATH_PREFIXES = ["/api/", "/gatekeeper/", "/blueprint-screenshot/", "/downloads/"];
+
+const UI_TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".mjs": "text/javascript",
+  ".css": "text/css",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".webp": "image/webp",
+  ".gif": "image/gif",
+  ".ico": "image/x-icon",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".ttf": "font/ttf",
+  ".wasm": "application/wasm",
+  ".txt": "text/plain; charset=utf-8",
+  ".md": "text/markdown; charset=utf-8",
+  ".xml": "application/xml",
+  ".mp4": "video/mp4",
+  ".webm": "video/webm",
+  ".mp3": "audio/mpeg",
+};
+
+export function isServerPath(path: string): boolean {
+  return path === "/api" || SERVER_PATH_PREFIXES.some((prefix) => path.startsWith(prefix));
+}
+
+/** The studio is the server's own client, so its requests carry the server's origin; any other origin stays as it came. */
+export function forwardedServerHeaders(headers: Record<string, string>, uiUrl: string, appUrl: string): Record<string, string> {
+  const name = Object.keys(headers).find((key) => key.toLowerCase() === "origin");
+  const origin = name && headers[name];
+  if (origin && origin !== originOf(uiUrl)) return headers;
+  const { [name ?? ""]: _dropped, ...others } = headers;
+  return { ...others, Origin: originOf(appUrl) ?? appUrl };
+}
+
+type Collaborators = {
+  /** The folder with the studio's files. */
+  folder: string;
+  appUrl: string;
+  /** Sends a request to the server; a redirect is an answer like any other. */
+  forward: (request: Request, url: string) => Promise<Response>;
+};
+
+/** Answers every request for `velmo://app`: a file of the bundle, the studio's page, or what the server says. */
+export function createStudioHandler({ folder, appUrl, forward }: Collaborators) {
+  function fileFor(path: string): string {
+    const index = join(folder, "index.html");
+    const file = normalize(join(folder, path));
+    if (!file.startsWith(folder + sep)) return index;
+    if (existsSync(file) && !statSync(file).isDirectory()) return file;
+    const own = join(file, "index.html");
+    return existsSync(own) ? own : index;
+  }
+
+  function policyFor(file: string, html: string): string {
+    if (file === join(folder, "brimlo-frame.html")) return brimloFrameCsp(inlineScriptHashes(html));
+    if (file === join(folder, "gatekeeper-frame.html")) return gatekeeperFrameCsp();
+    return appCsp(appUrl, inlineScriptHashes(html));
+  }
+
+  return async (request: Request): Promise<Response> => {
+    const { pathname, search } = new URL(request.url);
+    if (isServerPath(pathname)) return forward(request, appUrl + pathname + search);
+    const file = fileFor(decodeURIComponent(pathname));
+    const bytes = readFileSync(file);
+    const type = UI_TYPES[extname(file).toLowerCase()] ?? "application/octet-stream";
+    const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
+    if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
+    return new Response(new Uint8Array(bytes), { headers });
+  };
+}

@@ -1,0 +1,15 @@
+import { screen } from "electron";
+
+type Place = { x?: number; y?: number; width: number; height: number };
+
+/** The saved position, unless no screen shows that part of the desktop any more. */
+export function usablePosition({ x, y, width, height }: Place): { x: number; y: number } | Record<string, never> {
+  if (typeof x !== "number" || typeof y !== "number") return {};
+  const seen = screen.getAllDisplays().some(({ workArea: area }) => {
+    const across = Math.min(x + width, area.x + area.width) - Math.max(x, area.x);
+    const down = Math.min(y + height, area.y + area.height) - Math.max(y, area.y);
+    // Enough of the window to take hold of it.
+    return across >= 100 && down >= 40;
+  });
+  return seen ? { x, y } : {};
+}

@@ -1,0 +1,28 @@
+/**
+ * Chromium has no private schemes, so a registered scheme's pages live under a host name of their own:
+ * `velmo://app/x` is shown as `http://velmo-app.localhost/x`, a secure origin with its own storage that never reaches a
+ * network. The shell sees only the scheme's own addresses; translation happens here, both ways.
+ */
+const schemes = new Set<string>();
+
+export function registerScheme(scheme: string) {
+  schemes.add(scheme);
+}
+
+export function toChromium(address: string): string {
+  const match = /^([a-z][a-z0-9+]*):\/\/([a-z0-9.-]+)(.*)$/i.exec(address);
+  if (!match || !schemes.has(match[1]!.toLowerCase())) return address;
+  return `http://${match[1]!.toLowerCase()}-${match[2]}.localhost${match[3] || "/"}`;
+}
+
+export function fromChromium(address: string): string {
+  const match = /^(blob:)?http:\/\/([a-z][a-z0-9+]*)-([a-z0-9.-]+)\.localhost(?=[/?#]|$)(.*)$/i.exec(address);
+  if (!match || !schemes.has(match[2]!)) return address;
+  return `${match[1] ?? ""}${match[2]}://${match[3]}${match[4]}`;
+}
+
+/** The registered scheme that an address as Chromium shows it belongs to, or none. */
+export function schemeOf(address: string): string | null {
+  const scheme = /^([a-z][a-z0-9+]*):\/\//.exec(fromChromium(address))?.[1];
+  return scheme && schemes.has(scheme) ? scheme : null;
+}

@@ -1,0 +1,330 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { mkdtemp } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
+import { app } from "./app.ts";
+import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
+import { hookHeaders } from "./net.ts";
+import { HOST_PAGES, servePage } from "./pages.ts";
+import { live, matchesFilter, type Session } from "./session.ts";
+
+/** What a page of the host does with the events that concern it. */
+export interface PageOwner {
+  readonly frames: Set<string>;
+  event(event: CdpEvent): void;
+  /** Whether the main frame may go to an address that the page or a server's redirect asked for. */
+  mayNavigate(url: string, kind: "navigate" | "redirect", mainFrame: boolean): boolean;
+  /** A window that the page opened: true keeps it. The owner takes over the session before the page runs. */
+  adopt(opened: OpenedPage): Promise<boolean>;
+  gone(): void;
+}
+export type Page = { targetId: string; sessionId: string };
+export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
+type Opening = { opener: PageOwner; url: string; frameName: string; features: string[] };
+type Attached = { sessionId: string; info: Cdp };
+
+const WEB_STORES = "cookies,local_storage,indexeddb,websql,service_workers,cache_storage,file_systems,shader_cache";
+let screenTaken = false;
+
+/** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
+export class Browser {
+  readonly chromium: Chromium;
+  readonly onScreen: boolean;
+  #owners = new Map<string, PageOwner>();
+  #targets = new Map<string, PageOwner>();
+  #contexts = new Map<string, Promise<string>>();
+  #sessions = new Map<string, Session>();
+  #attached = new Map<string, Attached>();
+  #expected = new Map<string, (attached: Attached) => void>();
+  #creating = 0;
+  #opened: Opening[] = [];
+
+  constructor(profile: string, onScreen: boolean, temporary: boolean) {
+    mkdirSync(profile, { recursive: true });
+    this.onScreen = onScreen;
+    this.chromium = new Chromium({
+      profile,
+      headless: !(onScreen && app.hasScreen),
+      // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
+      args: onScreen ? app.commandLine.forChromium() : [],
+    });
+    this.chromium.listen((event) => this.#take(event));
+    void this.chromium.ended.then(() => {
+      for (const owner of [...this.#targets.values()]) owner.gone();
+      browsers.delete(this);
+      if (temporary) rmSync(profile, { recursive: true, force: true, maxRetries: 3 });
+    });
+  }
+
+  async start() {
+    await this.refreshPatterns();
+    await this.send("Target.setDiscoverTargets", { discover: true });
+    await this.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
+    return this;
+  }
+
+  send(method: string, params?: Cdp, sessionId?: string) {
+    return this.chromium.send(method, params, sessionId);
+  }
+
+  /** Every page sees only what its partition serves or changes; the rest of its traffic is never paused. */
+  async refreshPatterns() {
+    const hooks = [...this.#sessions.values()].flatMap((session) => [
+      ...(session.beforeSendHeaders?.urls ?? []),
+      ...(session.beforeRequest?.urls ?? []),
+    ]);
+    await this.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: "http://*.localhost/*" },
+        { urlPattern: "*", resourceType: "Document" },
+        ...hooks.map((url) => ({ urlPattern: url === "<all_urls>" ? "*" : url })),
+      ],
+    });
+  }
+
+  async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
+    const browserContextId = await this.#context(session);
+    this.#creating++;
+    try {
+      const { targetId } = await this.send("Target.createTarget", { url, browserContextId, newWindow: true, ...size });
+      const known = this.#attached.get(targetId);
+      const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
+      this.#attached.delete(targetId);
+      this.own({ targetId, sessionId }, owner, session);
+      return { targetId, sessionId };
+    } finally {
+      this.#creating--;
+      if (!this.#creating) this.#leaveOthersAlone();
+    }
+  }
+
+  own({ targetId, sessionId }: Page, owner: PageOwner, session: Session) {
+    this.#owners.set(sessionId, owner);
+    this.#targets.set(targetId, owner);
+    owner.frames.add(targetId);
+    live.add(session);
+    this.#sessions.set(session.partition, session);
+    this.#ownerSession.set(owner, session);
+    void this.refreshPatterns().catch(() => {});
+  }
+  #ownerSession = new WeakMap<PageOwner, Session>();
+
+  async clearStorage(session: Session, origin?: string, _storages?: string[]) {
+    const page = [...this.#owners].find(([, owner]) => this.#ownerSession.get(owner) === session);
+    if (!page) return;
+    const origins = origin ? [origin] : [...this.#seenOrigins];
+    for (const item of origins) {
+      await this.send("Storage.clearDataForOrigin", { origin: item, storageTypes: WEB_STORES }, page[0]).catch(() => {});
+    }
+    if (!origin) {
+      const browserContextId = await this.#context(session);
+      await this.send("Storage.clearCookies", { browserContextId }).catch(() => {});
+    }
+  }
+  #seenOrigins = new Set<string>();
+
+  #context(session: Session): Promise<string | undefined> {
+    if (session.persistent) return Promise.resolve(undefined);
+    const known = this.#contexts.get(session.partition);
+    if (known) return known;
+    const made = this.send("Target.createBrowserContext", { disposeOnDetach: true }).then(
+      (answer) => answer.browserContextId as string,
+    );
+    this.#contexts.set(session.partition, made);
+    return made;
+  }
+
+  /** Ends a partition that lives in memory, with its pages and what they stored. */
+  async disposeContext(session: Session) {
+    const context = this.#contexts.get(session.partition);
+    this.#contexts.delete(session.partition);
+    this.#sessions.delete(session.partition);
+    if (context) await this.send("Target.disposeBrowserContext", { browserContextId: await context }).catch(() => {});
+  }
+
+  #take(event: CdpEvent) {
+    if (event.sessionId) {
+      const owner = this.#owners.get(event.sessionId);
+      if (event.method === "Page.windowOpen" && owner) {
+        const { url, windowName, windowFeatures } = event.params;
+        this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures });
+      }
+      if (event.method === "Page.frameAttached") owner?.frames.add(event.params.frameId);
+      if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);
+      owner?.event(event);
+      return;
+    }
+    switch (event.method) {
+      case "Fetch.requestPaused":
+        void this.#request(event.params).catch(() => {});
+        break;
+      case "Target.attachedToTarget":
+        void this.#attach(event.params);
+        break;
+      case "Target.targetDestroyed": {
+        const owner = this.#targets.get(event.params.targetId);
+        this.#targets.delete(event.params.targetId);
+        for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
+        owner?.gone();
+        break;
+      }
+      case "Target.targetCrashed":
+        this.#targets.get(event.params.targetId)?.event(event);
+        break;
+    }
+  }
+
+  async #attach({ sessionId, targetInfo: info }: { sessionId: string; targetInfo: Cdp }) {
+    const expected = this.#expected.get(info.targetId);
+    if (expected) {
+      this.#expected.delete(info.targetId);
+      expected({ sessionId, info });
+      return;
+    }
+    const opener = this.#targets.get(info.openerId);
+    const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
+    if (at >= 0) {
+      const [{ opener: by, ...opened }] = this.#opened.splice(at, 1) as [Opening];
+      const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
+      if (!keep) await this.send("Target.closeTarget", { targetId: info.targetId }).catch(() => {});
+      return;
+    }
+    this.#attached.set(info.targetId, { sessionId, info });
+    if (!this.#creating) this.#leaveOthersAlone();
+  }
+
+  /** Pages that another DevTools client opened are that client's own. */
+  #leaveOthersAlone() {
+    for (const [targetId, { sessionId }] of this.#attached) {
+      this.#attached.delete(targetId);
+      void this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
+        .then(() => this.send("Target.detachFromTarget", { sessionId }))
+        .catch(() => {});
+    }
+  }
+
+  async #request(paused: Cdp) {
+    const { requestId, request, frameId, resourceType } = paused;
+    const fail = (errorReason: string) => this.send("Fetch.failRequest", { requestId, errorReason });
+    const owner = [...this.#targets.values()].find((item) => item.frames.has(frameId));
+    const session = (owner && this.#ownerSession.get(owner)) ?? [...this.#sessions.values()][0];
+    const url = fromChromium(request.url);
+    if (request.url.startsWith(HOST_PAGES)) {
+      const answer = await servePage(request.url, request.method, readBody(request));
+      return this.#fulfil(requestId, answer);
+    }
+    if (resourceType === "Document" && owner) {
+      const kind = paused.redirectedRequestId ? "redirect" : "navigate";
+      if (!owner.mayNavigate(url, kind, this.#targets.get(frameId) === owner)) return fail("Aborted");
+    }
+    if (/^https?:/.test(url)) this.#seenOrigins.add(new URL(request.url).origin);
+    if (!session) return this.send("Fetch.continueRequest", { requestId });
+
+    if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
+      const { listener } = session.beforeRequest;
+      const details = { url, method: request.method, resourceType: resourceName(resourceType) };
+      const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => listener(details, resolve));
+      if (answer.cancel) return fail("BlockedByClient");
+      if (answer.redirectURL) return this.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
+    }
+    if (schemeOf(request.url)) {
+      this.#seenOrigins.add(new URL(request.url).origin);
+      const response = await session
+        .serve(request.url, () => toRequest(url, request))
+        .catch((error) => {
+          console.error(`[host] ${url}:`, error);
+          return null;
+        });
+      return response ? this.#fulfil(requestId, response) : fail("Failed");
+    }
+    const headers = await hookHeaders(session, {
+      url,
+      method: request.method,
+      requestHeaders: request.headers,
+      resourceType: resourceName(resourceType),
+    });
+    if (!headers) return fail("BlockedByClient");
+    const changed = headers !== request.headers;
+    const list = Object.entries(headers).map(([name, value]) => ({ name, value }));
+    return this.send("Fetch.continueRequest", { requestId, ...(changed ? { headers: list } : {}) });
+  }
+
+  async #fulfil(requestId: string, response: Response) {
+    const body = Buffer.from(await response.arrayBuffer());
+    await this.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: response.status,
+      responseHeaders: [...response.headers]
+        .filter(([name]) => !["content-encoding", "transfer-encoding", "content-length"].includes(name))
+        .map(([name, value]) => ({ name, value: name === "location" ? toChromium(value) : value })),
+      body: body.toString("base64"),
+    });
+  }
+}
+
+function readBody(request: Cdp): Buffer | undefined {
+  const parts = (request.postDataEntries ?? []).map((entry: Cdp) => Buffer.from(entry.bytes ?? "", "base64"));
+  return parts.length ? Buffer.concat(parts) : undefined;
+}
+
+/** The request as a scheme handler sees it: the page's own, without the `Origin` that only Chromium's stand-in address has. */
+function toRequest(url: string, request: Cdp): Request {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(request.headers as Record<string, string>)) {
+    const text = fromChromium(value);
+    if (name.toLowerCase() !== "origin" || text === value) headers.set(name, text);
+  }
+  const body = ["GET", "HEAD"].includes(request.method) ? undefined : readBody(request);
+  return new Request(url, { method: request.method, headers, body: body && new Uint8Array(body) });
+}
+
+function resourceName(type: string): string {
+  const names: Record<string, string> = { Document: "mainFrame", XHR: "xhr", Fetch: "xhr", Stylesheet: "stylesheet" };
+  return names[type] ?? type.toLowerCase();
+}
+
+const browsers = new Set<Browser>();
+const persistent = new Map<string, Promise<Browser>>();
+let inMemory: Promise<Browser> | null = null;
+
+/** The browser of a partition, started when its first page is made. The first persistent partition is the window's own. */
+export function browserOf(session: Session): Promise<Browser> {
+  if (!session.persistent) {
+    inMemory ??= launch(null, false);
+    return inMemory;
+  }
+  const name = session.partition.replace(/^persist:/, "") || "default";
+  const known = persistent.get(name);
+  if (known) return known;
+  const onScreen = !screenTaken;
+  screenTaken = true;
+  const started = launch(join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_")), onScreen);
+  persistent.set(name, started);
+  return started;
+}
+
+async function launch(profile: string | null, onScreen: boolean): Promise<Browser> {
+  const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
+  const browser = new Browser(folder, onScreen, !profile);
+  browsers.add(browser);
+  return browser.start();
+}
+
+/** For tests and the host's own pages: the browser with the window, when there is one. */
+export function screenBrowser(): Browser | undefined {
+  return [...browsers].find((browser) => browser.onScreen);
+}
+
+export async function closeBrowsers() {
+  await Promise.all([...browsers].map((browser) => browser.chromium.close()));
+}
+
+process.on("exit", () => {
+  for (const browser of browsers) browser.chromium.kill();
+});

@@ -1,0 +1,132 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+
+// biome-ignore lint/suspicious/noExplicitAny: DevTools messages are open records; each caller reads the fields it asked for.
+export type Cdp = any;
+export type CdpEvent = { method: string; params: Cdp; sessionId?: string };
+
+/** The Chromium on this computer: the setting VELMO_CHROMIUM, else the first known program on PATH. */
+export function findChromium(env = process.env): string | null {
+  if (env.VELMO_CHROMIUM) return env.VELMO_CHROMIUM;
+  for (const dir of (env.PATH ?? "").split(delimiter)) {
+    for (const name of ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"]) {
+      if (dir && existsSync(join(dir, name))) return join(dir, name);
+    }
+  }
+  return null;
+}
+
+/** One Chromium process and the DevTools pipe to it. A call after its end fails; `ended` settles once, with the exit code. */
+export class Chromium {
+  readonly process: ChildProcess;
+  readonly ended: Promise<number | null>;
+  #next = 0;
+  #pending = new Map<number, { resolve: (result: Cdp) => void; reject: (error: Error) => void; method: string }>();
+  #listeners = new Set<(event: CdpEvent) => void>();
+  #partial: Buffer[] = [];
+  #over = false;
+
+  constructor(options: { profile: string; headless: boolean; args?: string[] }) {
+    const program = findChromium();
+    if (!program) throw new Error("Chromium is not installed. Install it, or name its program in VELMO_CHROMIUM.");
+    const root = process.getuid?.() === 0;
+    this.process = spawn(
+      program,
+      [
+        "--remote-debugging-pipe",
+        `--user-data-dir=${options.profile}`,
+        ...(options.headless ? ["--headless=new", "--disable-gpu"] : []),
+        ...(root ? ["--no-sandbox", "--test-type"] : []),
+        "--no-first-run",
+        "--no-default-browser-check",
+        "--no-startup-window",
+        "--disable-background-networking",
+        "--disable-component-update",
+        "--disable-sync",
+        "--disable-quic",
+        "--disable-session-crashed-bubble",
+        "--hide-crash-restore-bubble",
+        "--disable-backgrounding-occluded-windows",
+        "--disable-background-timer-throttling",
+        "--disable-renderer-backgrounding",
+        "--password-store=basic",
+        "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades",
+        ...(options.args ?? []),
+      ],
+      { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: false },
+    );
+    this.ended = new Promise((resolve) => {
+      const end = (code: number | null) => {
+        if (this.#over) return;
+        this.#over = true;
+        for (const call of this.#pending.values()) call.reject(new Error(`${call.method}: Chromium has ended.`));
+        this.#pending.clear();
+        resolve(code);
+      };
+      this.process.once("exit", end);
+      this.process.once("error", () => end(null));
+    });
+    const output = this.process.stdio[4] as Readable;
+    output.on("data", (chunk: Buffer) => this.#read(chunk));
+    output.on("error", () => {});
+    (this.process.stdio[3] as Writable).on("error", () => {});
+  }
+
+  get alive() {
+    return !this.#over;
+  }
+
+  send(method: string, params: Cdp = {}, sessionId?: string): Promise<Cdp> {
+    if (this.#over) return Promise.reject(new Error(`${method}: Chromium has ended.`));
+    const id = ++this.#next;
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { resolve, reject, method });
+      (this.process.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Hears every event of every session; the answer stops listening. */
+  listen(listener: (event: CdpEvent) => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  async close() {
+    if (this.#over) return;
+    this.send("Browser.close").catch(() => {});
+    const timer = setTimeout(() => this.process.kill("SIGKILL"), 3_000);
+    await this.ended;
+    clearTimeout(timer);
+  }
+
+  /** For a shell that ends at once: leaves no browser behind. */
+  kill() {
+    if (!this.#over) this.process.kill("SIGKILL");
+  }
+
+  #read(chunk: Buffer) {
+    let from = 0;
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+      this.#partial.push(chunk.subarray(from, end));
+      const message = JSON.parse(Buffer.concat(this.#partial).toString("utf8"));
+      this.#partial = [];
+      from = end + 1;
+      this.#take(message);
+    }
+    if (from < chunk.length) this.#partial.push(chunk.subarray(from));
+  }
+
+  #take(message: Cdp) {
+    if (message.id === undefined) {
+      for (const listener of this.#listeners) listener(message);
+      return;
+    }
+    const call = this.#pending.get(message.id);
+    if (!call) return;
+    this.#pending.delete(message.id);
+    if (message.error) call.reject(new Error(`${call.method}: ${message.error.message}`));
+    else call.resolve(message.result);
+  }
+}

@@ -1,0 +1,29 @@
+/** The part of Electron that the shell uses, on top of an installed Chromium. The build puts it in place of "electron". */
+import { registerScheme } from "./addresses.ts";
+import { app } from "./app.ts";
+import { errorAnswered } from "./dialog.ts";
+import { session } from "./session.ts";
+
+export { app } from "./app.ts";
+export { clipboard } from "./clipboard.ts";
+export { dialog, type MessageBoxOptions } from "./dialog.ts";
+export { ipcMain } from "./ipc.ts";
+export { Menu, MenuItem, type MenuItemConstructorOptions } from "./menu.ts";
+export { NativeImage, nativeImage } from "./native-image.ts";
+export { net } from "./net.ts";
+export { safeStorage } from "./safe-storage.ts";
+export { screen } from "./screen.ts";
+export { Session, session } from "./session.ts";
+export { shell } from "./shell.ts";
+export { WebContents, WebFrameMain, webContents } from "./web-contents.ts";
+export { BaseWindow, BrowserWindow, type Rectangle, WebContentsView } from "./window.ts";
+
+export const protocol = {
+  registerSchemesAsPrivileged(schemes: { scheme: string; privileges?: object }[]) {
+    if (app.isReady()) throw new Error("protocol.registerSchemesAsPrivileged should be called before app is ready");
+    for (const { scheme } of schemes) registerScheme(scheme);
+  },
+  handle: session.defaultSession.protocol.handle,
+};
+
+app.lastWords = errorAnswered;

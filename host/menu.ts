@@ -1,0 +1,193 @@
+import { app } from "./app.ts";
+import { escapeHtml, HOST_PAGES, offerPage, pageHtml } from "./pages.ts";
+import { type WebContents, webContents } from "./web-contents.ts";
+import { BaseWindow } from "./window.ts";
+
+export type MenuItemConstructorOptions = {
+  id?: string;
+  label?: string;
+  role?: string;
+  type?: "normal" | "separator" | "submenu" | "checkbox" | "radio";
+  accelerator?: string;
+  enabled?: boolean;
+  visible?: boolean;
+  checked?: boolean;
+  submenu?: MenuItemConstructorOptions[] | Menu;
+  // biome-ignore lint/suspicious/noExplicitAny: the shipping host hands a keyboard event that nobody reads
+  click?: (item: MenuItem, window: BaseWindow | undefined, event: any) => void;
+};
+
+const ROLES: Record<
+  string,
+  { label: string; accelerator?: string; run?: (contents?: WebContents, window?: BaseWindow) => void }
+> = {
+  quit: { label: "Quit", accelerator: "CmdOrCtrl+Q", run: () => app.quit() },
+  close: { label: "Close Window", accelerator: "CmdOrCtrl+W", run: (_contents, window) => window?.close() },
+  minimize: { label: "Minimize", run: (_contents, window) => window?.minimize() },
+  zoom: { label: "Zoom", run: (_contents, window) => window?.maximize() },
+  togglefullscreen: {
+    label: "Toggle Full Screen",
+    accelerator: "F11",
+    run: (_contents, window) => window?.setFullScreen(!window.isFullScreen()),
+  },
+  about: { label: `About ${app.getName()}` },
+  ...Object.fromEntries(
+    ["undo", "redo", "cut", "copy", "paste", "selectAll", "delete"].map((name) => [
+      name.toLowerCase(),
+      {
+        label: name === "selectAll" ? "Select All" : name[0]!.toUpperCase() + name.slice(1),
+        run: (contents?: WebContents) =>
+          void contents?.executeJavaScript(`document.execCommand(${JSON.stringify(name)})`, true).catch(() => {}),
+      },
+    ]),
+  ),
+};
+const ROLE_MENUS: Record<string, { label: string; items: MenuItemConstructorOptions[] }> = {
+  editmenu: {
+    label: "Edit",
+    items: ["undo", "redo", "-", "cut", "copy", "paste", "delete", "-", "selectAll"].map((role) =>
+      role === "-" ? { type: "separator" } : { role },
+    ),
+  },
+  windowmenu: { label: "Window", items: [{ role: "minimize" }, { role: "zoom" }, { role: "close" }] },
+};
+
+export class MenuItem {
+  readonly id: string;
+  readonly label: string;
+  readonly role?: string;
+  readonly type: NonNullable<MenuItemConstructorOptions["type"]>;
+  readonly accelerator?: string;
+  enabled: boolean;
+  visible: boolean;
+  checked: boolean;
+  readonly submenu?: Menu;
+  readonly #click?: MenuItemConstructorOptions["click"];
+
+  constructor(options: MenuItemConstructorOptions) {
+    const role = options.role?.toLowerCase() ?? "";
+    const standard = ROLES[role];
+    const menu = ROLE_MENUS[role];
+    const items = options.submenu ?? menu?.items;
+    this.id = options.id ?? "";
+    this.role = options.role;
+    this.label = options.label ?? standard?.label ?? menu?.label ?? options.role ?? "";
+    this.submenu = items && (items instanceof Menu ? items : Menu.buildFromTemplate(items));
+    this.type = options.type ?? (this.submenu ? "submenu" : "normal");
+    this.accelerator = options.accelerator ?? standard?.accelerator;
+    this.enabled = options.enabled !== false;
+    this.visible = options.visible !== false;
+    this.checked = options.checked ?? false;
+    this.#click = options.click;
+  }
+
+  click = () => {
+    const window = BaseWindow.getFocusedWindow() ?? undefined;
+    if (this.type === "checkbox") this.checked = !this.checked;
+    if (this.type === "radio") this.checked = true;
+    if (this.#click) return this.#click(this, window, {});
+    ROLES[this.role?.toLowerCase() ?? ""]?.run?.(window?.views[0]?.webContents, window);
+  };
+}
+
+export class Menu {
+  readonly items: MenuItem[];
+
+  constructor(items: MenuItem[] = []) {
+    this.items = items;
+  }
+
+  append(item: MenuItem) {
+    this.items.push(item);
+  }
+
+  getMenuItemById(id: string): MenuItem | null {
+    return everyItem(this).find((item) => item.id === id) ?? null;
+  }
+
+  popup(_options?: object) {
+    const path = `menu-${++popups}`;
+    offerPage(path, () => menuPage(this));
+    void openPage(path);
+  }
+
+  static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
+    return new Menu(template.map((item) => (item instanceof MenuItem ? item : new MenuItem(item))));
+  }
+  static setApplicationMenu(menu: Menu | null) {
+    applicationMenu = menu;
+    for (const contents of webContents.getAllWebContents()) contents.watchKeys(shortcuts());
+  }
+  static getApplicationMenu() {
+    return applicationMenu;
+  }
+}
+
+let applicationMenu: Menu | null = null;
+let popups = 0;
+
+function everyItem(menu: Menu): MenuItem[] {
+  return menu.items.flatMap((item) => [item, ...(item.submenu ? everyItem(item.submenu) : [])]);
+}
+
+/** The keys that the menu answers, as pages report them: modifiers in a fixed order, then the key. */
+export function shortcuts(): string[] {
+  const keys = applicationMenu
+    ? everyItem(applicationMenu).flatMap((item) => (item.accelerator ? [normalKeys(item.accelerator)] : []))
+    : [];
+  return [...keys, "F10"];
+}
+
+export function pressed(keys: string) {
+  if (keys === "F10") return void openPage("menu");
+  const item =
+    applicationMenu && everyItem(applicationMenu).find((item) => item.accelerator && normalKeys(item.accelerator) === keys);
+  if (item?.enabled && item.visible) item.click();
+}
+
+function normalKeys(accelerator: string): string {
+  const parts = accelerator.split("+").map((part) => part.toLowerCase());
+  const key = accelerator.endsWith("+") ? "+" : parts.at(-1)!;
+  const ctrl = parts.some((part) => ["cmdorctrl", "commandorcontrol", "ctrl", "control"].includes(part));
+  return [
+    ctrl && "Ctrl",
+    parts.includes("alt") && "Alt",
+    parts.includes("shift") && "Shift",
+    key.length > 1 ? key.toUpperCase() : key,
+  ]
+    .filter(Boolean)
+    .join("+");
+}
+
+async function openPage(path: string) {
+  const contents = BaseWindow.getFocusedWindow()?.views[0]?.webContents;
+  await contents?.browser?.send("Target.createTarget", { url: HOST_PAGES + path, newWindow: true, width: 360, height: 640 });
+}
+
+/** The menu as a small page: F10 opens it, and a DevTools client may open its address by itself. */
+function menuPage(menu: Menu) {
+  const items = everyItem(menu);
+  const row = (item: MenuItem): string => {
+    if (!item.visible) return "";
+    if (item.type === "separator") return '<li role="separator"><hr>';
+    if (item.submenu) {
+      const label = escapeHtml(item.label);
+      return `<li role="none"><strong role="menuitem" aria-haspopup="true">${label}</strong><menu role="menu" aria-label="${label}">${item.submenu.items.map(row).join("")}</menu>`;
+    }
+    const role = { checkbox: "menuitemcheckbox", radio: "menuitemradio" }[item.type as string] ?? "menuitem";
+    const checked = role === "menuitem" ? "" : ` aria-checked="${item.checked}"`;
+    const name = escapeHtml(item.label);
+    return `<li role="none"><button role="${role}"${checked} aria-label="${name}" name="item" value="${items.indexOf(item)}"${item.enabled ? "" : " disabled"}><span>${item.checked ? "✓ " : ""}${name}</span><span>${escapeHtml(item.accelerator ?? "")}</span></button>`;
+  };
+  return {
+    html: pageHtml(
+      "Menu",
+      `<form><menu role="menubar" aria-label="Application menu" style="flex:1">${menu.items.map(row).join("")}</menu></form>`,
+    ),
+    answer: (form: URLSearchParams) => {
+      const item = items[Number(form.get("item"))];
+      if (item?.enabled) item.click();
+    },
+  };
+}
+offerPage("menu", () => menuPage(applicationMenu ?? new Menu()));

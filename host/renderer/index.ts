@@ -1,0 +1,137 @@
+/**
+ * What a bridge script imports as "electron" when it runs in host/: `ipcRenderer` over the DevTools binding that only
+ * this script's own world has, and `contextBridge`, which gives the page plain functions and values (page-world.ts).
+ */
+import { decode, encode } from "../wire.ts";
+import { EXPOSE, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
+
+declare const __velmoHostCall: (text: string) => void;
+
+type Listener = (event: { sender: typeof ipcRenderer }, ...args: never[]) => void;
+
+const listeners = new Map<string, Set<Listener>>();
+const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+let calls = 0;
+
+/** Called by the shell, in this world, with a message for this page. */
+Object.defineProperty(globalThis, "__velmoHostDeliver", {
+  value(kind: "reply" | "fail" | "event", key: string, text: string) {
+    if (kind === "event") {
+      const args = decode(text) as never[];
+      for (const listener of [...(listeners.get(key) ?? [])]) listener({ sender: ipcRenderer }, ...args);
+      return;
+    }
+    const call = waiting.get(Number(key));
+    waiting.delete(Number(key));
+    if (kind === "reply") call?.resolve(decode(text));
+    else call?.reject(new Error(text));
+  },
+});
+
+export const ipcRenderer = {
+  invoke(channel: string, ...args: unknown[]): Promise<unknown> {
+    const id = ++calls;
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve, reject });
+      __velmoHostCall(JSON.stringify(["invoke", channel, encode(args), id]));
+    });
+  },
+  send(channel: string, ...args: unknown[]) {
+    __velmoHostCall(JSON.stringify(["send", channel, encode(args)]));
+  },
+  on(channel: string, listener: Listener) {
+    const set = listeners.get(channel) ?? new Set();
+    listeners.set(channel, set.add(listener));
+    return ipcRenderer;
+  },
+  removeListener(channel: string, listener: Listener) {
+    listeners.get(channel)?.delete(listener);
+    return ipcRenderer;
+  },
+};
+
+type Callable = (...args: unknown[]) => unknown;
+
+// Functions and promises cannot cross between the worlds: each side keeps its own and sends a number for it.
+const ours = new Map<number, Callable>();
+let kept = 0;
+
+function describe(value: unknown): Shape {
+  if (typeof value === "function") {
+    ours.set(++kept, value as Callable);
+    return { fn: kept };
+  }
+  if (value instanceof Promise) {
+    const promise = ++kept;
+    value.then(
+      (result) => toPage({ settle: promise, value: describe(result) }),
+      (error) => toPage({ settle: promise, error: error instanceof Error ? error.message : String(error) }),
+    );
+    return { promise };
+  }
+  if (value && typeof value === "object" && Object.getPrototypeOf(value) === Object.prototype) {
+    return { record: Object.fromEntries(Object.entries(value).map(([key, item]) => [key, describe(item)])) };
+  }
+  return { value };
+}
+
+const theirs = new Map<number, Callable>();
+
+function receive(shape: Shape): unknown {
+  if (shape.fn !== undefined) {
+    const id = shape.fn;
+    // The same page function must stay the same function here, so that it can be unsubscribed.
+    const known = theirs.get(id);
+    if (known) return known;
+    const call = (...args: unknown[]) => toPage({ call: id, args: args.map(describe) });
+    theirs.set(id, call);
+    return call;
+  }
+  return shape.value;
+}
+
+function toPage(detail: unknown) {
+  document.dispatchEvent(new CustomEvent(TO_PAGE, { detail }));
+}
+
+export const contextBridge = {
+  exposeInMainWorld(name: string, api: unknown) {
+    document.dispatchEvent(new CustomEvent(EXPOSE, { detail: { name, shape: describe(api) } }));
+  },
+};
+
+document.addEventListener(REQUEST, (event) => {
+  const { fn, args } = (event as CustomEvent<{ fn: number; args: Shape[] }>).detail;
+  let detail: { value?: Shape; error?: string };
+  try {
+    detail = { value: describe(ours.get(fn)?.(...args.map(receive))) };
+  } catch (error) {
+    detail = { error: error instanceof Error ? error.message : String(error) };
+  }
+  document.dispatchEvent(new CustomEvent(RESPONSE, { detail }));
+});
+// What the page's own world reports (a link outside the web, a copied text) goes to the shell apart from any channel.
+document.addEventListener(REPORT, (event) => {
+  __velmoHostCall(JSON.stringify(["report", (event as CustomEvent).detail]));
+});
+
+// Keys of the application menu are the shell's before the page sees them.
+let keys = new Set<string>();
+Object.defineProperty(globalThis, "__velmoHostKeys", {
+  value(list: string[]) {
+    keys = new Set(list);
+  },
+});
+window.addEventListener(
+  "keydown",
+  (event) => {
+    const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
+    const pressed = [(event.ctrlKey || event.metaKey) && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift", key];
+    const name = pressed.filter(Boolean).join("+");
+    if (!keys.has(name)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    __velmoHostCall(JSON.stringify(["report", { type: "key", keys: name }]));
+  },
+  { capture: true },
+);

@@ -1,0 +1,15 @@
+/** The names and shapes with which the bridge script's world and the page's own world speak over DOM events. */
+export const EXPOSE = "velmo-host-expose";
+export const REQUEST = "velmo-host-request";
+export const RESPONSE = "velmo-host-response";
+export const TO_PAGE = "velmo-host-to-page";
+/** From the page's world to the shell, about what Chromium does not report by itself. */
+export const REPORT = "velmo-host-report";
+
+export type Shape = { value?: unknown; fn?: number; promise?: number; record?: Record<string, Shape> };
+export type Report =
+  | { type: "open"; url: string; target: string }
+  | { type: "navigate"; url: string }
+  | { type: "copied"; text: string }
+  | { type: "key"; keys: string }
+  | { type: "title"; title: string };

@@ -1,0 +1,42 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { app } from "./app.ts";
+
+/**
+ * A computer without a keyring has nothing that could protect a secret from its own user. For development and tests a
+ * random key, made once per machine and kept outside every data folder, stands in. VELMO_HOST_SECRETS=off plays a
+ * computer that has no secret store at all.
+ */
+function key(): Buffer {
+  const folder = join(app.getPath("appData"), "velmo-host");
+  const file = join(folder, "test-only-secret-store.key");
+  try {
+    return readFileSync(file);
+  } catch {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const made = randomBytes(32);
+    writeFileSync(file, made, { mode: 0o600, flag: "wx" });
+    return made;
+  }
+}
+
+export const safeStorage = {
+  isEncryptionAvailable: () => process.env.VELMO_HOST_SECRETS !== "off",
+  getSelectedStorageBackend: () => "basic_text" as const,
+  encryptString(text: string): Buffer {
+    if (!safeStorage.isEncryptionAvailable()) throw new Error("Encryption is not available.");
+    const nonce = randomBytes(12);
+    const cipher = createCipheriv("aes-256-gcm", key(), nonce);
+    const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+    return Buffer.concat([Buffer.from("vh1"), nonce, cipher.getAuthTag(), sealed]);
+  },
+  decryptString(sealed: Buffer): string {
+    if (!safeStorage.isEncryptionAvailable()) throw new Error("Encryption is not available.");
+    if (sealed.subarray(0, 3).toString() !== "vh1")
+      throw new Error("Error while decrypting the ciphertext provided to safeStorage.decryptString.");
+    const decipher = createDecipheriv("aes-256-gcm", key(), sealed.subarray(3, 15));
+    decipher.setAuthTag(sealed.subarray(15, 31));
+    return Buffer.concat([decipher.update(sealed.subarray(31)), decipher.final()]).toString("utf8");
+  },
+};

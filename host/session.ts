@@ -1,0 +1,132 @@
+import { EventEmitter } from "node:events";
+import { schemeOf } from "./addresses.ts";
+import type { Browser } from "./browser.ts";
+import { browserOf } from "./browser.ts";
+import { requestThrough } from "./net.ts";
+
+type Handler = (request: Request) => Response | Promise<Response>;
+type BeforeSendHeaders = (
+  details: { url: string; method: string; requestHeaders: Record<string, string>; resourceType: string },
+  callback: (answer: { requestHeaders?: Record<string, string>; cancel?: boolean }) => void,
+) => void;
+type BeforeRequest = (
+  details: { url: string; method: string; resourceType: string },
+  callback: (answer: { cancel?: boolean; redirectURL?: string }) => void,
+) => void;
+
+/** One browsing partition: a Chromium profile of its own when persistent, a browser context when it lives in memory. */
+export class Session extends EventEmitter {
+  readonly partition: string;
+  readonly handlers = new Map<string, Handler>();
+  beforeSendHeaders: { urls: string[]; listener: BeforeSendHeaders } | null = null;
+  beforeRequest: { urls: string[]; listener: BeforeRequest } | null = null;
+  permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
+  userAgent: string | null = null;
+
+  constructor(partition: string) {
+    super();
+    this.partition = partition;
+  }
+
+  get persistent() {
+    return this.partition === "" || this.partition.startsWith("persist:");
+  }
+
+  isPersistent() {
+    return this.persistent;
+  }
+
+  readonly protocol = {
+    handle: (scheme: string, handler: Handler) => {
+      this.handlers.set(scheme, handler);
+    },
+    unhandle: (scheme: string) => {
+      this.handlers.delete(scheme);
+    },
+    isProtocolHandled: (scheme: string) => this.handlers.has(scheme),
+  };
+
+  readonly webRequest = {
+    onBeforeSendHeaders: (filter: { urls: string[] } | BeforeSendHeaders | null, listener?: BeforeSendHeaders | null) => {
+      const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
+      const chosen = typeof filter === "function" ? filter : listener;
+      this.beforeSendHeaders = chosen ? { urls, listener: chosen } : null;
+      this.#refresh();
+    },
+    onBeforeRequest: (filter: { urls: string[] } | BeforeRequest | null, listener?: BeforeRequest | null) => {
+      const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
+      const chosen = typeof filter === "function" ? filter : listener;
+      this.beforeRequest = chosen ? { urls, listener: chosen } : null;
+      this.#refresh();
+    },
+  };
+
+  /** A request of the shell's own, sent as this partition: its header hook applies, cookies of its pages do not. */
+  fetch(input: string | Request, init?: RequestInit): Promise<Response> {
+    return requestThrough(this, new Request(input, init));
+  }
+
+  setPermissionRequestHandler(handler: typeof this.permission) {
+    this.permission = handler;
+  }
+
+  setPermissionCheckHandler(_handler: unknown) {}
+
+  setUserAgent(userAgent: string) {
+    this.userAgent = userAgent;
+  }
+
+  getUserAgent() {
+    return this.userAgent ?? "";
+  }
+
+  async clearStorageData(options?: { origin?: string; storages?: string[] }) {
+    await (await browserOf(this)).clearStorage(this, options?.origin, options?.storages);
+  }
+
+  async clearCache() {
+    await (await browserOf(this)).clearStorage(this, undefined, ["cachestorage"]);
+  }
+
+  /** Answers a request for a registered scheme, or none when this partition does not serve it. */
+  async serve(address: string, request: () => Request): Promise<Response | null> {
+    const scheme = schemeOf(address);
+    const handler = scheme && this.handlers.get(scheme);
+    return handler ? handler(request()) : null;
+  }
+
+  #refresh() {
+    if (live.has(this)) void browserOf(this).then((browser: Browser) => browser.refreshPatterns());
+  }
+}
+
+/** Partitions with a page: only these have a browser to tell about a new hook. */
+export const live = new WeakSet<Session>();
+const sessions = new Map<string, Session>();
+
+function fromPartition(partition: string, _options?: { cache?: boolean }): Session {
+  const known = sessions.get(partition);
+  if (known) return known;
+  const made = new Session(partition);
+  sessions.set(partition, made);
+  return made;
+}
+
+export const session = {
+  fromPartition,
+  get defaultSession() {
+    return fromPartition("");
+  },
+};
+
+/** Whether an address matches one of the hook filters that the shell uses: scheme, host and path with `*`. */
+export function matchesFilter(address: string, filters: string[]): boolean {
+  return filters.some((filter) => {
+    if (filter === "<all_urls>") return true;
+    const pattern = filter
+      .split("*")
+      .map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"))
+      .join(".*");
+    return new RegExp(`^${pattern}$`).test(address);
+  });
+}

@@ -1,0 +1,669 @@
+import { EventEmitter } from "node:events";
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { fromChromium, toChromium } from "./addresses.ts";
+import { app, Preventable } from "./app.ts";
+import { type Browser, browserOf, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
+import type { Cdp, CdpEvent } from "./chromium.ts";
+import { clipboard } from "./clipboard.ts";
+import { dialog } from "./dialog.ts";
+import { type IpcMainEvent, ipcMain } from "./ipc.ts";
+import { pressed, shortcuts } from "./menu.ts";
+import { NativeImage } from "./native-image.ts";
+import type { Report } from "./renderer/page-world.ts";
+import { type Session, session as sessions } from "./session.ts";
+import { openedWindow } from "./window.ts";
+import { decode, encode } from "./wire.ts";
+
+const WORLD = "velmo-host";
+const here = dirname(fileURLToPath(import.meta.url));
+let pageWorld: string | null = null;
+
+/** What Chromium answers for a load that failed, in the numbers that the shipping host uses. */
+const NET_ERRORS: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_TIMED_OUT: -7,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_EMPTY_RESPONSE: -324,
+};
+
+export type WebPreferences = {
+  preload?: string;
+  partition?: string;
+  session?: Session;
+  additionalArguments?: string[];
+  contextIsolation?: boolean;
+  nodeIntegration?: boolean;
+  sandbox?: boolean;
+  backgroundThrottling?: boolean;
+  offscreen?: boolean;
+  disableDialogs?: boolean;
+  images?: boolean;
+};
+
+/** One frame of a page, by its address as the shell knows it. */
+export class WebFrameMain {
+  readonly contents: WebContents;
+  readonly frameId: string;
+  readonly parent: WebFrameMain | null;
+  url = "";
+
+  constructor(contents: WebContents, frameId: string, parent: WebFrameMain | null) {
+    this.contents = contents;
+    this.frameId = frameId;
+    this.parent = parent;
+  }
+
+  get top(): WebFrameMain {
+    return this.parent?.top ?? this;
+  }
+
+  get origin() {
+    return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]*/i.exec(this.url)?.[0] ?? "null";
+  }
+
+  get frames(): WebFrameMain[] {
+    return [...this.contents.frameTree.values()].filter((frame) => frame.parent === this);
+  }
+
+  get framesInSubtree(): WebFrameMain[] {
+    return [this, ...this.frames.flatMap((frame) => frame.framesInSubtree)];
+  }
+
+  executeJavaScript(code: string, userGesture = false) {
+    return this.contents.runIn(this.frameId, "", code, userGesture);
+  }
+}
+
+export type WindowOpenDetails = {
+  url: string;
+  frameName: string;
+  features: string;
+  disposition: string;
+  referrer: { url: string };
+};
+type WindowOpenAnswer = { action: "allow" | "deny"; overrideBrowserWindowOptions?: Record<string, unknown> };
+
+/** A DevTools session of the page, for callers that speak the protocol themselves. */
+class Debugger extends EventEmitter {
+  #contents: WebContents;
+  #attached = false;
+
+  constructor(contents: WebContents) {
+    super();
+    this.#contents = contents;
+  }
+  attach(_version?: string) {
+    if (this.#attached) throw new Error("Another debugger is already attached to the target.");
+    this.#attached = true;
+  }
+  detach() {
+    if (!this.#attached) return;
+    this.#attached = false;
+    this.emit("detach", new Preventable(), "target closed");
+  }
+  isAttached = () => this.#attached;
+  sendCommand(method: string, params?: Cdp): Promise<Cdp> {
+    if (!this.#attached) return Promise.reject(new Error("No target available"));
+    return this.#contents.cdp(method, params);
+  }
+}
+
+const all = new Map<number, WebContents>();
+let lastId = 0;
+
+export class WebContents extends EventEmitter implements PageOwner {
+  readonly id = ++lastId;
+  readonly session: Session;
+  readonly frames = new Set<string>();
+  readonly frameTree = new Map<string, WebFrameMain>();
+  readonly debugger = new Debugger(this);
+  readonly preferences: WebPreferences;
+  browser: Browser | null = null;
+  mainFrame = new WebFrameMain(this, "", null);
+  #page: Promise<Page>;
+  #sessionId = "";
+  #targetId = "";
+  #bridge: number | null = null;
+  #contexts = new Map<number, { frameId: string; name: string }>();
+  #destroyed = false;
+  #crashed = false;
+  #loading = false;
+  #title = "";
+  #requested = new Set<string>();
+  #status = 200;
+  #failure = "";
+  #zoom = 1;
+  #history: { entries: { url: string; title: string }[]; index: number } = { entries: [], index: 0 };
+  #openHandler: ((details: WindowOpenDetails) => WindowOpenAnswer) | null = null;
+  /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
+  windowTitle: string | null = null;
+
+  constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: { browser: Browser; page: Page }) {
+    super();
+    this.preferences = preferences;
+    this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
+    all.set(this.id, this);
+    app.emit("web-contents-created", new Preventable(), this);
+    this.#page = opened
+      ? this.#prepare(opened.browser, opened.page)
+      : browserOf(this.session).then(async (browser) =>
+          this.#prepare(browser, await browser.createPage(this.session, this, size)),
+        );
+    this.#page.catch((error) => {
+      if (!this.#destroyed) console.error("[host] page:", error.message);
+      this.gone();
+    });
+  }
+
+  /** The page's DevTools target, once it can be used. */
+  get ready() {
+    return this.#page;
+  }
+
+  async cdp(method: string, params?: Cdp): Promise<Cdp> {
+    const { sessionId } = await this.#page;
+    return this.browser!.send(method, params, sessionId);
+  }
+
+  // Navigation ------------------------------------------------------------------------------------------------------
+
+  async loadURL(url: string, _options?: { userAgent?: string; extraHeaders?: string }): Promise<void> {
+    this.#failure = "";
+    const finished = new Promise<void>((resolve, reject) => {
+      const done = (error?: Error) => {
+        this.off("did-finish-load", loaded).off("did-fail-load", failed).off("destroyed", loaded);
+        if (error) reject(error);
+        else resolve();
+      };
+      const loaded = () => done();
+      const failed = (_event: unknown, code: number, description: string, address: string, mainFrame: boolean) => {
+        if (mainFrame)
+          done(Object.assign(new Error(`${description} (${code}) loading '${address}'`), { errno: code, code: description }));
+      };
+      this.on("did-finish-load", loaded).on("did-fail-load", failed).on("destroyed", loaded);
+    });
+    finished.catch(() => {});
+    const { errorText } = await this.cdp("Page.navigate", { url: toChromium(url) });
+    // An address that commits an error page reports its failure with that page; one that never commits reports it here.
+    if (errorText === "net::ERR_ABORTED") this.#failed(errorText, url);
+    return finished;
+  }
+
+  loadFile(path: string) {
+    return this.loadURL(`file://${path}`);
+  }
+
+  reload = () => void this.cdp("Page.reload", {}).catch(() => {});
+  reloadIgnoringCache = () => void this.cdp("Page.reload", { ignoreCache: true }).catch(() => {});
+  stop = () => void this.cdp("Page.stopLoading").catch(() => {});
+  getURL = () => this.mainFrame.url;
+  getTitle = () => this.#title;
+  isLoading = () => this.#loading;
+  isLoadingMainFrame = () => this.#loading;
+  isDestroyed = () => this.#destroyed;
+  isCrashed = () => this.#crashed;
+  getType = () => "window";
+  getOSProcessId = () => 0;
+
+  readonly navigationHistory = {
+    canGoBack: () => this.#history.index > 0,
+    canGoForward: () => this.#history.index < this.#history.entries.length - 1,
+    goBack: () => this.#go(-1),
+    goForward: () => this.#go(1),
+    getActiveIndex: () => this.#history.index,
+    getAllEntries: () => this.#history.entries,
+    length: () => this.#history.entries.length,
+    clear: () => void this.cdp("Page.resetNavigationHistory").then(() => this.#readHistory()),
+  };
+
+  async #go(step: number) {
+    const { currentIndex, entries } = await this.cdp("Page.getNavigationHistory");
+    const entry = entries[currentIndex + step];
+    if (entry) await this.cdp("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  async #readHistory() {
+    const { currentIndex, entries } = await this.cdp("Page.getNavigationHistory").catch(() => ({ currentIndex: 0, entries: [] }));
+    this.#history = {
+      index: currentIndex,
+      entries: entries.map((entry: Cdp) => ({ url: fromChromium(entry.url), title: entry.title })),
+    };
+  }
+
+  // The page's content ----------------------------------------------------------------------------------------------
+
+  executeJavaScript(code: string, userGesture = false): Promise<Cdp> {
+    return this.runIn(this.#targetId, "", code, userGesture);
+  }
+
+  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[], userGesture = false): Promise<Cdp> {
+    const name = `velmo-world-${world}`;
+    let answer: Cdp;
+    for (const { code } of scripts) answer = await this.runIn(this.#targetId, name, code, userGesture);
+    return answer;
+  }
+
+  /** Runs code in one frame, in the page's own world or in a named one that the page cannot reach. */
+  async runIn(frameId: string, world: string, expression: string, userGesture: boolean): Promise<Cdp> {
+    await this.#page;
+    const frame = frameId || this.#targetId;
+    const known = [...this.#contexts].find(([, context]) => context.frameId === frame && context.name === world)?.[0];
+    const contextId =
+      known ??
+      (world ? (await this.cdp("Page.createIsolatedWorld", { frameId: frame, worldName: world })).executionContextId : undefined);
+    const { result, exceptionDetails } = await this.cdp("Runtime.evaluate", {
+      expression,
+      contextId,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  async insertCSS(css: string) {
+    await this.executeJavaScriptInIsolatedWorld(1, [
+      {
+        code: `document.documentElement.append(Object.assign(document.createElement("style"),{textContent:${JSON.stringify(css)}}))`,
+      },
+    ]);
+    return "";
+  }
+
+  async capturePage(area?: { x: number; y: number; width: number; height: number }): Promise<NativeImage> {
+    const clip = area && { ...area, scale: 1 };
+    const { data } = await this.cdp("Page.captureScreenshot", { format: "png", clip });
+    return NativeImage.fromPng(Buffer.from(data, "base64"));
+  }
+
+  sendInputEvent(input: { type: string; keyCode?: string; x?: number; y?: number; button?: string; clickCount?: number }) {
+    const types: Record<string, string> = { mouseDown: "mousePressed", mouseUp: "mouseReleased", mouseMove: "mouseMoved" };
+    if (types[input.type]) {
+      const { x, y, button = "left", clickCount = 1 } = input;
+      void this.cdp("Input.dispatchMouseEvent", { type: types[input.type], x, y, button, clickCount }).catch(() => {});
+      return;
+    }
+    const type = input.type === "char" ? "char" : input.type;
+    void this.cdp("Input.dispatchKeyEvent", {
+      type,
+      key: input.keyCode,
+      text: type === "char" ? input.keyCode : undefined,
+    }).catch(() => {});
+  }
+
+  setZoomFactor = (factor: number) => {
+    this.#zoom = factor;
+    void this.cdp("Emulation.setPageScaleFactor", { pageScaleFactor: 1 }).catch(() => {});
+    this.emit("host-zoom", factor);
+  };
+  getZoomFactor = () => this.#zoom;
+  get zoomFactor() {
+    return this.#zoom;
+  }
+  set zoomFactor(factor: number) {
+    this.setZoomFactor(factor);
+  }
+  setUserAgent = (userAgent: string) => void this.cdp("Emulation.setUserAgentOverride", { userAgent }).catch(() => {});
+  getUserAgent = () => this.session.getUserAgent();
+  setBackgroundThrottling = (_on: boolean) => {};
+  setAudioMuted = (_muted: boolean) => {};
+  focus = () => void this.cdp("Page.bringToFront").catch(() => {});
+  toggleDevTools = () => this.openDevTools();
+  openDevTools = () =>
+    console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
+  forcefullyCrashRenderer = () => void this.cdp("Page.crash").catch(() => {});
+
+  close = (_options?: { waitForBeforeUnload?: boolean }) => {
+    if (this.#destroyed) return;
+    const { browser } = this;
+    void this.#page.then(({ targetId }) => browser?.send("Target.closeTarget", { targetId })).catch(() => {});
+    this.gone();
+  };
+
+  // Messages --------------------------------------------------------------------------------------------------------
+
+  /** To the bridge script of the page shown now; a page without one hears nothing, and nothing is kept for later. */
+  send(channel: string, ...args: unknown[]) {
+    this.#deliver("event", channel, encode(args));
+  }
+
+  #deliver(kind: "reply" | "fail" | "event", key: string, text: string) {
+    const contextId = this.#bridge;
+    if (this.#destroyed || contextId === null) return;
+    const expression = `__velmoHostDeliver(${JSON.stringify(kind)},${JSON.stringify(key)},${JSON.stringify(text)})`;
+    void this.browser?.send("Runtime.evaluate", { contextId, expression, silent: true }, this.#sessionId).catch(() => {});
+  }
+
+  /** Which keys the page leaves to the application menu. */
+  watchKeys(keys: string[]) {
+    const contextId = this.#bridge;
+    if (contextId === null) return;
+    const expression = `__velmoHostKeys(${JSON.stringify(keys)})`;
+    void this.browser?.send("Runtime.evaluate", { contextId, expression, silent: true }, this.#sessionId).catch(() => {});
+  }
+
+  setWindowOpenHandler(handler: (details: WindowOpenDetails) => WindowOpenAnswer) {
+    this.#openHandler = handler;
+  }
+
+  // What Chromium tells of the page ---------------------------------------------------------------------------------
+
+  async #prepare(browser: Browser, page: Page): Promise<Page> {
+    this.browser = browser;
+    this.#sessionId = page.sessionId;
+    this.#targetId = page.targetId;
+    this.mainFrame = new WebFrameMain(this, page.targetId, null);
+    this.frameTree.set(page.targetId, this.mainFrame);
+    const send = (method: string, params?: Cdp) => browser.send(method, params, page.sessionId);
+    const steps = [
+      send("Page.enable"),
+      send("Runtime.enable"),
+      send("Log.enable"),
+      send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      send("Inspector.enable"),
+    ];
+    if (this.preferences.preload) {
+      pageWorld ??= readFileSync(join(here, "page-world.host.js"), "utf8");
+      const { platform, version } = process;
+      const argv = [process.execPath, ...(this.preferences.additionalArguments ?? [])];
+      const about = JSON.stringify({ platform, argv, env: {}, versions: { node: version.slice(1) } });
+      const preload = readFileSync(this.preferences.preload, "utf8");
+      steps.push(
+        send("Runtime.addBinding", { name: "__velmoHostCall", executionContextName: WORLD }),
+        send("Page.addScriptToEvaluateOnNewDocument", { source: pageWorld }),
+        // Frames inside the page get no bridge: what they show is not the application's own.
+        send("Page.addScriptToEvaluateOnNewDocument", {
+          worldName: WORLD,
+          source: `if (window === window.top) { const process = ${about};\n${preload}\n}`,
+        }),
+      );
+    }
+    await Promise.all(steps);
+    await send("Runtime.runIfWaitingForDebugger");
+    return page;
+  }
+
+  event({ method, params }: CdpEvent) {
+    if (this.debugger.isAttached()) this.debugger.emit("message", new Preventable(), method, params, "");
+    switch (method) {
+      case "Runtime.executionContextCreated": {
+        const { id, name, auxData } = params.context;
+        this.#contexts.set(id, { frameId: auxData.frameId, name });
+        if (name === WORLD && auxData.frameId === this.#targetId) this.#bridge = id;
+        return;
+      }
+      case "Runtime.executionContextDestroyed":
+        this.#contexts.delete(params.executionContextId);
+        if (this.#bridge === params.executionContextId) this.#bridge = null;
+        return;
+      case "Runtime.executionContextsCleared":
+        this.#contexts.clear();
+        this.#bridge = null;
+        return;
+      case "Runtime.bindingCalled":
+        if (params.name === "__velmoHostCall" && params.executionContextId === this.#bridge)
+          this.#called(JSON.parse(params.payload));
+        return;
+      case "Page.frameAttached": {
+        const parent = this.frameTree.get(params.parentFrameId) ?? this.mainFrame;
+        if (!this.frameTree.has(params.frameId))
+          this.frameTree.set(params.frameId, new WebFrameMain(this, params.frameId, parent));
+        return;
+      }
+      case "Page.frameDetached":
+        if (params.reason === "remove") this.frameTree.delete(params.frameId);
+        return;
+      case "Page.frameRequestedNavigation":
+      case "Page.frameScheduledNavigation":
+        this.#asked(params.url);
+        return;
+      case "Page.frameStartedNavigating":
+        this.#starting(params);
+        return;
+      case "Page.frameNavigated":
+        this.#navigated(params.frame);
+        return;
+      case "Page.navigatedWithinDocument": {
+        const url = fromChromium(params.url);
+        const frame = this.frameTree.get(params.frameId);
+        if (frame) frame.url = url;
+        void this.#readHistory().then(() => this.emit("did-navigate-in-page", new Preventable(), url, frame === this.mainFrame));
+        return;
+      }
+      case "Page.frameStartedLoading":
+        if (params.frameId !== this.#targetId || this.#loading) return;
+        this.#loading = true;
+        this.emit("did-start-loading");
+        return;
+      case "Page.frameStoppedLoading":
+        if (params.frameId !== this.#targetId || !this.#loading) return;
+        this.#loading = false;
+        this.emit("did-stop-loading");
+        return;
+      case "Page.domContentEventFired":
+        void this.#nameWindow();
+        this.watchKeys(shortcuts());
+        this.emit("dom-ready", new Preventable());
+        return;
+      case "Page.loadEventFired":
+        if (!this.#failure) this.emit("did-finish-load", new Preventable());
+        return;
+      case "Page.frameResized":
+        this.emit("host-resized");
+        return;
+      case "Network.responseReceived":
+        if (params.type === "Document" && params.frameId === this.#targetId) this.#status = params.response.status;
+        return;
+      case "Network.loadingFailed":
+        if (params.type === "Document") this.#failure = params.errorText;
+        return;
+      case "Runtime.consoleAPICalled":
+        this.#said(
+          ({ error: "error", assert: "error", warning: "warning", debug: "debug" } as Record<string, string>)[params.type] ??
+            "info",
+          params.args
+            .map((item: Cdp) => item.value ?? item.description ?? item.unserializableValue ?? String(item.type))
+            .join(" "),
+          params.stackTrace?.callFrames[0],
+        );
+        return;
+      case "Runtime.exceptionThrown": {
+        const { exception, text, url, lineNumber } = params.exceptionDetails;
+        const what = exception?.description ?? (exception && "value" in exception ? String(exception.value) : "");
+        this.#said("error", what ? `${text} ${what}` : text, { url, lineNumber });
+        return;
+      }
+      case "Log.entryAdded": {
+        const { level, text, url, lineNumber } = params.entry;
+        this.#said(level === "verbose" ? "debug" : level, text, { url, lineNumber });
+        return;
+      }
+      case "Page.javascriptDialogOpening":
+        this.#dialog(params);
+        return;
+      case "Target.targetCrashed":
+        this.#crashed = true;
+        this.#bridge = null;
+        this.emit("render-process-gone", new Preventable(), {
+          reason: params.status === "killed" ? "killed" : params.status === "oom" ? "oom" : "crashed",
+          exitCode: params.errorCode,
+        });
+        return;
+    }
+  }
+
+  /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */
+  #asked(address: string) {
+    const url = fromChromium(address);
+    this.#requested.add(url);
+    if (/^(https?|about|blob|data|javascript):/.test(address)) return;
+    this.cdp("Page.stopLoading").catch(() => {});
+    if (this.#requested.size > 50) this.#requested.clear();
+    this.mayNavigate(url, "navigate", true);
+    this.#requested.delete(url);
+  }
+
+  mayNavigate(url: string, kind: "navigate" | "redirect", isMainFrame: boolean): boolean {
+    // What the shell itself loads is not a request of the page, and a redirect is checked wherever it started.
+    if (kind === "navigate" && !this.#requested.delete(url)) return true;
+    const event = Object.assign(new Preventable(), { url, isMainFrame, isSameDocument: false, frame: this.mainFrame });
+    if (kind === "redirect") this.emit("will-redirect", event, url, false, isMainFrame);
+    else if (isMainFrame) this.emit("will-navigate", event, url, false, true);
+    if (kind === "navigate") this.emit("will-frame-navigate", event);
+    return !event.defaultPrevented;
+  }
+
+  #starting({ frameId, url: address, navigationType }: Cdp) {
+    const url = fromChromium(address);
+    const isMainFrame = frameId === this.#targetId;
+    const isSameDocument = navigationType === "sameDocument" || navigationType === "historySameDocument";
+    if (isMainFrame && !isSameDocument) this.#failure = "";
+    this.emit(
+      "did-start-navigation",
+      Object.assign(new Preventable(), { url, isMainFrame, isSameDocument, frame: this.frameTree.get(frameId) ?? null }),
+      url,
+      isSameDocument,
+      isMainFrame,
+    );
+  }
+
+  #navigated(frame: Cdp) {
+    const known = this.frameTree.get(frame.id);
+    const url = fromChromium(frame.unreachableUrl ?? frame.url) + (frame.urlFragment ?? "");
+    if (known) known.url = url;
+    if (frame.id !== this.#targetId) {
+      this.emit("did-frame-navigate", new Preventable(), url, 200, "OK", false);
+      return;
+    }
+    this.#crashed = false;
+    for (const [id, item] of this.frameTree) if (item !== this.mainFrame) this.frameTree.delete(id);
+    void this.#readHistory();
+    if (frame.unreachableUrl) {
+      this.#failed(this.#failure || "net::ERR_FAILED", url);
+      return;
+    }
+    this.emit("did-navigate", new Preventable(), url, this.#status, "");
+    this.#status = 200;
+  }
+
+  #failed(errorText: string, url: string) {
+    const name = errorText.replace(/^net::/, "");
+    this.#failure = errorText;
+    this.emit("did-fail-load", new Preventable(), NET_ERRORS[name] ?? -2, name, url, true);
+  }
+
+  #said(level: string, message: string, from?: { url?: string; lineNumber?: number }) {
+    const lineNumber = (from?.lineNumber ?? 0) + 1;
+    const sourceId = fromChromium(from?.url ?? "");
+    const event = Object.assign(new Preventable(), { level, message, lineNumber, sourceId, frame: this.mainFrame });
+    this.emit("console-message", event, ["debug", "info", "warning", "error"].indexOf(level), message, lineNumber, sourceId);
+  }
+
+  async #dialog({ type, message }: { type: string; message: string }) {
+    const answer = (accept: boolean) => void this.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    if (type === "beforeunload" || this.preferences.disableDialogs) return answer(type === "beforeunload");
+    const { response } = await dialog.showMessageBox({
+      message,
+      buttons: type === "alert" ? ["OK"] : ["OK", "Cancel"],
+      cancelId: 1,
+    });
+    answer(response === 0);
+  }
+
+  async #called([kind, channel, text, id]: [string, string, string, number]) {
+    if (kind === "report") return this.#reported(channel as unknown as Report);
+    // As the frame was when it spoke: a page that has moved on since is answered nothing.
+    const event: IpcMainEvent = { sender: this, senderFrame: this.mainFrame, returnValue: undefined };
+    const args = decode(text) as unknown[];
+    if (kind === "send") {
+      this.emit("ipc-message", event, channel, ...args);
+      ipcMain.emit(channel, event, ...args);
+      return;
+    }
+    try {
+      this.#deliver("reply", String(id), encode(await ipcMain.answer(channel, event, args)));
+    } catch (error) {
+      this.#deliver("fail", String(id), `Error invoking remote method '${channel}': ${error}`);
+    }
+  }
+
+  #reported(report: Report) {
+    if (report.type === "copied") clipboard.copied(report.text);
+    if (report.type === "title") this.#retitle(report.title);
+    if (report.type === "key") pressed(report.keys);
+    if (report.type === "navigate") {
+      this.#requested.add(report.url);
+      this.mayNavigate(report.url, "navigate", true);
+    }
+    if (report.type === "open") this.#decideOpen(report.url, report.target, []);
+  }
+
+  #retitle(title: string) {
+    this.#title = title;
+    this.emit("page-title-updated", new Preventable(), title, true);
+  }
+
+  async #nameWindow() {
+    const title = await this.executeJavaScript("document.title").catch(() => "");
+    if (title) this.#retitle(title);
+    await this.showWindowTitle();
+  }
+
+  /** Chromium shows a page's own title on its window; the shell's windows have a title of their own. */
+  async showWindowTitle() {
+    if (this.windowTitle === null) return;
+    await this.runIn(this.#targetId, WORLD, `document.title = ${JSON.stringify(this.windowTitle)}`, false).catch(() => {});
+  }
+
+  #decideOpen(url: string, frameName: string, features: string[]): WindowOpenAnswer {
+    const details = {
+      url,
+      frameName,
+      features: features.join(","),
+      disposition: "foreground-tab",
+      referrer: { url: this.getURL() },
+    };
+    return this.#openHandler?.(details) ?? { action: "allow" };
+  }
+
+  async adopt({ url: address, frameName, features, ...page }: OpenedPage): Promise<boolean> {
+    const url = fromChromium(address) || "about:blank";
+    const answer = this.#decideOpen(url, frameName, features);
+    if (answer.action === "deny" || !this.browser) return false;
+    const preferences = { session: this.session, preload: undefined };
+    const window = openedWindow({ preferences, browser: this.browser, page, options: answer.overrideBrowserWindowOptions ?? {} });
+    this.emit("did-create-window", window, { url, frameName, options: {}, disposition: "new-window" });
+    return true;
+  }
+
+  gone() {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#bridge = null;
+    all.delete(this.id);
+    this.emit("destroyed");
+  }
+
+  static fromId(id: number) {
+    return all.get(id);
+  }
+}
+
+export const webContents = {
+  getAllWebContents: () => [...all.values()],
+  fromId: (id: number) => all.get(id),
+  getFocusedWebContents: () => [...all.values()][0] ?? null,
+};
+
+app.on("quit", () => {
+  for (const contents of [...all.values()]) contents.gone();
+});

@@ -1,0 +1,325 @@
+import { EventEmitter } from "node:events";
+import { app, Preventable, windows } from "./app.ts";
+import { type Browser, closeBrowsers, type Page } from "./browser.ts";
+import { WebContents, type WebPreferences } from "./web-contents.ts";
+
+export type Rectangle = { x: number; y: number; width: number; height: number };
+
+/** A page laid over a window at a rectangle. The first one of a window is the window's own page; later ones are drawn over it. */
+export class WebContentsView {
+  readonly webContents: WebContents;
+  #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  #visible = true;
+  changed: (() => void) | null = null;
+
+  constructor(options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
+    this.webContents = options.webContents ?? new WebContents(options.webPreferences);
+  }
+
+  setBounds(bounds: Rectangle) {
+    this.#bounds = { ...bounds };
+    this.changed?.();
+  }
+  getBounds = () => ({ ...this.#bounds });
+  setVisible(visible: boolean) {
+    this.#visible = visible;
+    this.changed?.();
+  }
+  getVisible = () => this.#visible;
+  setBackgroundColor(_color: string) {}
+  setBorderRadius(_radius: number) {}
+}
+
+type WindowOptions = Partial<Rectangle> & {
+  minWidth?: number;
+  minHeight?: number;
+  title?: string;
+  show?: boolean;
+  backgroundColor?: string;
+  icon?: unknown;
+  titleBarStyle?: string;
+  trafficLightPosition?: { x: number; y: number };
+  autoHideMenuBar?: boolean;
+  webPreferences?: WebPreferences;
+  parent?: BaseWindow;
+  modal?: boolean;
+  useContentSize?: boolean;
+  skipTaskbar?: boolean;
+  focusable?: boolean;
+  resizable?: boolean;
+};
+
+type WindowMode = "normal" | "minimized" | "maximized" | "fullscreen";
+
+const open = new Set<BaseWindow>();
+let lastId = 0;
+let focused: BaseWindow | null = null;
+
+export class BaseWindow extends EventEmitter {
+  readonly id = ++lastId;
+  #bounds: Rectangle;
+  #title: string;
+  #visible: boolean;
+  #state: WindowMode = "normal";
+  #minimum: { width: number; height: number };
+  #views: WebContentsView[] = [];
+  #destroyed = false;
+  #closing = false;
+  #watch: NodeJS.Timeout | null = null;
+
+  constructor(options: WindowOptions = {}) {
+    super();
+    const { x = 0, y = 0, width = 800, height = 600, minWidth = 0, minHeight = 0 } = options;
+    this.#minimum = { width: minWidth, height: minHeight };
+    this.#bounds = { x, y, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    this.#title = options.title ?? app.getName();
+    this.#visible = options.show !== false;
+    open.add(this);
+    focused ??= this;
+  }
+
+  readonly contentView = {
+    addChildView: (view: WebContentsView, index?: number) => {
+      this.#views = this.#views.filter((item) => item !== view);
+      this.#views.splice(index ?? this.#views.length, 0, view);
+      if (this.#views[0] === view) this.#host(view);
+      else view.changed = () => this.emit("host-views");
+      this.emit("host-views");
+    },
+    removeChildView: (view: WebContentsView) => {
+      this.#views = this.#views.filter((item) => item !== view);
+      view.changed = null;
+      this.emit("host-views");
+    },
+    children: [] as WebContentsView[],
+    getBounds: () => this.getContentBounds(),
+  };
+
+  get views(): readonly WebContentsView[] {
+    return this.#views;
+  }
+
+  /** The window's own page is a Chromium window: its size, state and end are the window's. */
+  #host(view: WebContentsView) {
+    const { webContents } = view;
+    webContents.windowTitle = this.#title;
+    webContents.once("destroyed", () => this.#closed());
+    webContents.on("host-resized", () => void this.refresh());
+    void webContents.ready
+      .then(async () => {
+        await this.#apply(this.#bounds);
+        if (this.#state === "maximized") await this.#setState("maximized");
+        // Chromium says nothing when a person moves a window, so where there is a screen, somebody has to look.
+        if (app.hasScreen) this.#watch = setInterval(() => void this.refresh(), 2_000).unref();
+      })
+      .catch(() => {});
+  }
+
+  get #contents(): WebContents | undefined {
+    return this.#views[0]?.webContents;
+  }
+
+  async #chromium(method: string, params: object) {
+    const contents = this.#contents;
+    if (!contents || contents.isDestroyed()) return null;
+    const { targetId } = await contents.ready;
+    return contents.browser!.send(method, { targetId, ...params });
+  }
+
+  async #apply(bounds: Rectangle) {
+    const found = await this.#chromium("Browser.getWindowForTarget", {});
+    if (!found) return;
+    const { x, y, width, height } = bounds;
+    await this.#contents?.browser?.send("Browser.setWindowBounds", {
+      windowId: found.windowId,
+      bounds: { left: x, top: y, width, height },
+    });
+    if (!app.hasScreen) {
+      // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
+      await this.#contents?.cdp("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false });
+    }
+  }
+
+  async #setState(windowState: string) {
+    const found = await this.#chromium("Browser.getWindowForTarget", {});
+    if (found)
+      await this.#contents?.browser?.send("Browser.setWindowBounds", { windowId: found.windowId, bounds: { windowState } });
+  }
+
+  /** Reads what a person or another client did to the window since. */
+  async refresh() {
+    const found = await this.#chromium("Browser.getWindowForTarget", {}).catch(() => null);
+    if (!found || this.#destroyed) return;
+    const { left, top, width, height, windowState = "normal" } = found.bounds;
+    const before = this.#state;
+    this.#state = windowState;
+    if (before !== windowState) {
+      const names: Record<string, string> = { minimized: "minimize", maximized: "maximize", fullscreen: "enter-full-screen" };
+      if (before === "fullscreen") this.emit("leave-full-screen");
+      if (before === "minimized") this.emit("restore");
+      if (names[windowState]) this.emit(names[windowState]);
+    }
+    if (windowState === "minimized" || left === undefined) return;
+    const old = this.#bounds;
+    this.#bounds = { x: left, y: top, width, height };
+    if (old.width !== width || old.height !== height) this.emit("resize");
+    if (old.x !== left || old.y !== top) this.emit("move");
+  }
+
+  #change(state: WindowMode, event: string) {
+    this.#state = state;
+    void this.#setState(state).catch(() => {});
+    this.emit(event);
+  }
+
+  getBounds = () => ({ ...this.#bounds });
+  getNormalBounds = () => ({ ...this.#bounds });
+  getContentBounds = () => ({ ...this.#bounds });
+  getContentSize = () => [this.#bounds.width, this.#bounds.height];
+  getSize = () => [this.#bounds.width, this.#bounds.height];
+  getMinimumSize = () => [this.#minimum.width, this.#minimum.height];
+  setBounds(bounds: Partial<Rectangle>) {
+    const next = { ...this.#bounds, ...bounds };
+    this.#bounds = {
+      ...next,
+      width: Math.max(next.width, this.#minimum.width),
+      height: Math.max(next.height, this.#minimum.height),
+    };
+    void this.#apply(this.#bounds).catch(() => {});
+    this.emit("resize");
+  }
+  setSize(width: number, height: number) {
+    this.setBounds({ width, height });
+  }
+  setContentSize(width: number, height: number) {
+    this.setBounds({ width, height });
+  }
+  getTitle = () => this.#title;
+  setTitle(title: string) {
+    this.#title = title;
+    const contents = this.#contents;
+    if (!contents) return;
+    contents.windowTitle = title;
+    void contents.showWindowTitle();
+  }
+  isDestroyed = () => this.#destroyed;
+  isVisible = () => this.#visible && this.#state !== "minimized";
+  isFocused = () => focused === this;
+  isMinimized = () => this.#state === "minimized";
+  isMaximized = () => this.#state === "maximized";
+  isFullScreen = () => this.#state === "fullscreen";
+  show() {
+    if (!this.#visible) {
+      this.#visible = true;
+      this.emit("show");
+    }
+    this.focus();
+  }
+  showInactive() {
+    this.#visible = true;
+    this.emit("show");
+  }
+  hide() {
+    this.#visible = false;
+    this.emit("hide");
+  }
+  focus() {
+    focused = this;
+    this.#contents?.focus();
+    this.emit("focus");
+  }
+  minimize = () => this.#change("minimized", "minimize");
+  restore = () => this.#change("normal", "restore");
+  maximize = () => this.#change("maximized", "maximize");
+  unmaximize = () => this.#change("normal", "unmaximize");
+  setFullScreen = (on: boolean) => this.#change(on ? "fullscreen" : "normal", on ? "enter-full-screen" : "leave-full-screen");
+  setAlwaysOnTop(_on: boolean) {}
+  setMenuBarVisibility(_visible: boolean) {}
+  setBackgroundColor(_color: string) {}
+  setIcon(_icon: unknown) {}
+  setProgressBar(_fraction: number) {}
+  flashFrame(_on: boolean) {}
+
+  close() {
+    if (this.#destroyed || this.#closing) return;
+    const event = new Preventable();
+    this.emit("close", event);
+    if (event.defaultPrevented) return;
+    this.#closing = true;
+    this.destroy();
+  }
+
+  destroy() {
+    for (const view of this.#views) view.webContents.close();
+    this.#closed();
+  }
+
+  #closed() {
+    if (this.#destroyed) return;
+    // Closed from outside: the window still says so while its last bounds can be read.
+    if (!this.#closing) this.emit("close", new Preventable());
+    this.#destroyed = true;
+    if (this.#watch) clearInterval(this.#watch);
+    open.delete(this);
+    if (focused === this) focused = [...open][0] ?? null;
+    this.emit("closed");
+    if (!open.size) app.lastWindowClosed();
+  }
+
+  static getAllWindows(): BaseWindow[] {
+    return [...open];
+  }
+  static getFocusedWindow(): BaseWindow | null {
+    return focused;
+  }
+  static fromId(id: number): BaseWindow | null {
+    return [...open].find((window) => window.id === id) ?? null;
+  }
+}
+
+/** A window that is one page. */
+export class BrowserWindow extends BaseWindow {
+  readonly webContents: WebContents;
+
+  constructor(options: WindowOptions = {}, opened?: WebContents) {
+    super(options);
+    const { width = 800, height = 600 } = options;
+    this.webContents = opened ?? new WebContents(options.webPreferences, { width, height });
+    this.contentView.addChildView(new WebContentsView({ webContents: this.webContents }));
+    if (!options.title) this.webContents.windowTitle = null;
+    this.webContents.once("did-finish-load", () => this.emit("ready-to-show"));
+  }
+
+  loadURL = (url: string) => this.webContents.loadURL(url);
+  loadFile = (path: string) => this.webContents.loadFile(path);
+  reload = () => this.webContents.reload();
+
+  static override getAllWindows(): BrowserWindow[] {
+    return [...open].filter((window) => window instanceof BrowserWindow);
+  }
+  static fromWebContents(contents: WebContents): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null;
+  }
+}
+
+/** The window of a popup that a page opened; Chromium has made it already. */
+export function openedWindow(given: {
+  preferences: WebPreferences;
+  browser: Browser;
+  page: Page;
+  options: Record<string, unknown>;
+}): BrowserWindow {
+  const { preferences, browser, page, options } = given;
+  const contents = new WebContents(preferences, undefined, { browser, page });
+  browser.own(page, contents, contents.session);
+  return new BrowserWindow({ width: 900, height: 700, ...options }, contents);
+}
+
+windows.closeAll = () => {
+  for (const window of [...open]) window.close();
+  return open.size === 0;
+};
+windows.refresh = async () => {
+  await Promise.all([...open].map((window) => window.refresh()));
+};
+windows.shutDown = closeBrowsers;

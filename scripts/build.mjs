@@ -1,0 +1,99 @@
+// @ts-check
+/** Builds what changed: the studio, the shell for its host, and the built-in server. `build({ host })` is also called by the other commands. */
+import { createHash } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+const out = join(root, "dist/app");
+const stamps = join(root, "dist/.stamps.json");
+
+/** Whatever decides an output's content: the sources it is made of and how it is made. */
+function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ settings) {
+  const hash = createHash("sha256").update(JSON.stringify(settings));
+  const add = (/** @type {string} */ path) => {
+    if (!existsSync(path)) return;
+    if (statSync(path).isDirectory()) {
+      for (const name of readdirSync(path).sort()) if (!/^(node_modules|build|\.git)$/.test(name)) add(join(path, name));
+    } else if (!/\.test\.tsx?$/.test(path)) {
+      hash.update(path).update(readFileSync(path));
+    }
+  };
+  for (const source of ["package-lock.json", "scripts/build.mjs", "vite.config.ts", ...sources]) add(join(root, source));
+  return hash.digest("hex");
+}
+
+/**
+ * @param {{ host?: "electron" | "chromium", flavor?: object, log?: (line: string) => void }} [options]
+ */
+export async function build({ host = "chromium", flavor = { name: "test" }, log = console.log } = {}) {
+  mkdirSync(out, { recursive: true });
+  const known = existsSync(stamps) ? JSON.parse(readFileSync(stamps, "utf8")) : {};
+  const { build: run } = await import("vite");
+  const config = join(root, "vite.config.ts");
+  const serverHost = await hostFor(flavor);
+  const shared = ["app", "server-api"];
+  const parts = [
+    {
+      // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
+      name: "studio",
+      sources: ["app/web", "app/bridge", "server-api"],
+      settings: { flavor, serverHost },
+      output: join(out, "web/index.html"),
+      make: async () => {
+        process.env.VITE_SERVER_HOST = serverHost;
+        await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
+        writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
+      },
+    },
+    {
+      name: `shell-${host}`,
+      sources: [...shared, "host"].filter((source) => source !== "app/web"),
+      settings: { host },
+      output: join(out, host === "electron" ? "main.js" : "main.host.js"),
+      make: async () => {
+        const modes = host === "electron" ? ["shell", "preload"] : ["shell-host", "preload-host", "page-world"];
+        for (const mode of modes) await run({ configFile: config, mode });
+        for (const folder of ["chrome", "icons"]) {
+          const to = join(out, folder === "icons" ? "build" : folder);
+          if (existsSync(join(root, "app", folder))) cpSync(join(root, "app", folder), to, { recursive: true });
+        }
+      },
+    },
+    {
+      name: "local-server",
+      sources: ["local-server", "server-api"],
+      settings: {},
+      output: join(root, "local-server/build/run.js"),
+      make: () => run({ configFile: config, mode: "local-server" }),
+    },
+  ];
+  for (const { name, sources, settings, output, make } of parts) {
+    const now = fingerprint(sources, settings);
+    if (known[name] === now && existsSync(output)) continue;
+    log(`Building the ${name.replace(/-.*/, "")}${name === "local-server" ? " server" : ""}…`);
+    await make();
+    known[name] = now;
+    writeFileSync(stamps, JSON.stringify(known, null, 2));
+  }
+}
+
+/** The same rule that the shell follows when it starts, so that page and shell talk to one server. */
+async function hostFor(/** @type {any} */ flavor) {
+  const { build: bundle } = await import("vite");
+  const file = join(root, "dist/.tools/flavor.js");
+  if (!existsSync(file) || statSync(file).mtimeMs < statSync(join(root, "app/flavor.ts")).mtimeMs) {
+    await bundle({ configFile: join(root, "vite.config.ts"), mode: "flavor" });
+  }
+  const { readFlavor, desktopServer } = await import(pathToFileURL(file).href);
+  const folder = join(root, "dist/.tools/flavor");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "flavor.json"), JSON.stringify(flavor));
+  return new URL(desktopServer(process.env.VELMO_DESKTOP_URL, readFlavor(folder))).host;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  if (process.argv.includes("--clean")) rmSync(join(root, "dist"), { recursive: true, force: true });
+  await build({ host: process.argv.includes("--electron") ? "electron" : "chromium" });
+}

@@ -1,0 +1,59 @@
+// @ts-check
+/** Installs what this checkout and this computer lack, and nothing twice. */
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+const onPath = (/** @type {string} */ program) =>
+  [...(process.env.PATH ?? "").split(delimiter), "/usr/sbin"].some((folder) => folder && existsSync(join(folder, program)));
+
+function run(/** @type {string} */ command, /** @type {string[]} */ args, options = {}) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: ["ignore", "ignore", "inherit"], ...options });
+  return status === 0;
+}
+
+export function installPackages() {
+  const stamp = join(root, "node_modules/.velmo-lock");
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing packages…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  if (!run(npm, ["ci", "--no-fund", "--no-audit", "--loglevel=error"], { shell: process.platform === "win32" })) {
+    console.error("npm could not install the packages; its message stands above.");
+    process.exit(1);
+  }
+  writeFileSync(stamp, lock);
+}
+
+/** Programs by the Debian package that brings them. */
+const PROGRAMS = {
+  chromium: ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"],
+  xvfb: ["Xvfb"],
+  "openssh-server": ["sshd"],
+  git: ["git"],
+};
+
+/** @param {(keyof typeof PROGRAMS)[]} wanted */
+export function installPrograms(wanted) {
+  const missing = wanted.filter((name) => !(name === "chromium" && process.env.VELMO_CHROMIUM) && !PROGRAMS[name].some(onPath));
+  if (!missing.length) return;
+  if (process.getuid?.() !== 0 || !onPath("apt-get")) {
+    console.error(
+      `Velmo needs ${missing.join(", ")} here: install ${missing.length > 1 ? "them" : "it"} with your package manager and start again.`,
+    );
+    process.exit(1);
+  }
+  console.log(`Installing ${missing.join(", ")}…`);
+  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+  const install = () => run("apt-get", ["install", "-y", "--no-install-recommends", ...missing], { env });
+  if (!(run("apt-get", ["update"], { env }) && install())) {
+    console.error(`apt-get could not install ${missing.join(", ")}; its message stands above.`);
+    process.exit(1);
+  }
+}

@@ -1,0 +1,135 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+const root = join(import.meta.dirname, "..");
+
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as { port: number };
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+export type Running = {
+  /** The studio's page, driven as a person would. */
+  page: Page;
+  browser: Browser;
+  /** Joins the window anew, as another DevTools client; the caller closes it. */
+  join: () => Promise<Browser>;
+  /** The built-in server's address. */
+  server: string;
+  /** What the run keeps: its settings, accounts and files. */
+  home: string;
+  process: ChildProcess;
+  /** Everything the application has printed so far. */
+  output: () => string;
+  /** One line for each page or folder handed to the desktop. */
+  opened: () => string[];
+  /** The dialog that is open now, or the next one. */
+  dialog: (name?: string | RegExp) => Promise<Page>;
+  stop: () => Promise<void>;
+};
+
+type Options = { home?: string; env?: NodeJS.ProcessEnv; args?: string[]; build?: Build };
+export type Build = { folder: string; serverPort: number };
+
+/** A copy of the built application whose server has a port of its own, so that several runs don't meet. */
+export async function ownBuild(): Promise<Build> {
+  const serverPort = await freePort();
+  const folder = join(root, "dist/runs", String(serverPort));
+  cpSync(join(root, "dist/app"), folder, { recursive: true });
+  writeFileSync(join(folder, "flavor.json"), JSON.stringify({ name: "test", port: serverPort }));
+  const assets = join(folder, "web/assets");
+  for (const name of readdirSync(assets).filter((name) => name.endsWith(".js"))) {
+    const text = readFileSync(join(assets, name), "utf8");
+    if (text.includes("127.0.0.1:47390"))
+      writeFileSync(join(assets, name), text.replaceAll("127.0.0.1:47390", `127.0.0.1:${serverPort}`));
+  }
+  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return { folder, serverPort };
+}
+
+/** Starts the built application with a home of its own and joins its window. */
+export async function launch({ home = newHome(), env = {}, args = [], build }: Options = {}): Promise<Running> {
+  const { folder, serverPort } = build ?? (await ownBuild());
+  const debugging = await freePort();
+  const openedFile = join(home, "opened.txt");
+  let text = "";
+  const child = spawn(process.execPath, [join(folder, "main.host.js"), `--remote-debugging-port=${debugging}`, ...args], {
+    cwd: root,
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, "config"),
+      XDG_DATA_HOME: join(home, "data"),
+      VELMO_HOST_OPENED: openedFile,
+      DISPLAY: "",
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk) => (text += chunk));
+  const browser = await until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000).catch(
+    (error) => {
+      throw new Error(`The application did not open: ${error}\n${text}`);
+    },
+  );
+  const pages = () => browser.contexts().flatMap((context) => context.pages());
+  const page = await until(() => required(pages().find((item) => item.url().startsWith("http://velmo-app.localhost/"))), 15_000);
+  return {
+    page,
+    browser,
+    join: () => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`),
+    server: `http://127.0.0.1:${serverPort}`,
+    home,
+    process: child,
+    output: () => text,
+    opened: () => (existsSync(openedFile) ? readFileSync(openedFile, "utf8").trim().split("\n") : []),
+    dialog: (name) =>
+      until(async () => {
+        for (const item of pages()) {
+          if (!item.url().startsWith("http://velmo-host.localhost/")) continue;
+          if (await item.getByRole("dialog", { name }).count()) return item;
+        }
+        throw new Error(`No dialog${name ? ` "${name}"` : ""} opened.`);
+      }, 15_000),
+    async stop() {
+      await browser.close().catch(() => {});
+      if (child.exitCode !== null || child.signalCode !== null) return;
+      const gone = new Promise((resolve) => child.once("exit", resolve));
+      child.kill("SIGTERM");
+      const timer = setTimeout(() => child.kill("SIGKILL"), 15_000);
+      await gone;
+      clearTimeout(timer);
+    },
+  };
+}
+
+export function newHome(): string {
+  const home = mkdtempSync(join(tmpdir(), "velmo-run-"));
+  process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
+  return home;
+}
+
+function required<T>(value: T | undefined): T {
+  if (value === undefined) throw new Error("Not there yet.");
+  return value;
+}
+
+/** Tries again until it works, at the latest when the time is over. */
+export async function until<T>(attempt: () => T | Promise<T>, limit = 10_000): Promise<T> {
+  const end = Date.now() + limit;
+  for (;;) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (Date.now() > end) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  }
+}

@@ -1,0 +1,162 @@
+import { spawn } from "node:child_process";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { freePort, launch, newHome, ownBuild, type Running, until } from "./launch.ts";
+
+const TITLE = "Velmo Test - TEST (local server, not production)";
+const windowTitle = (app: Running) => app.page.evaluate(() => document.querySelector("title")?.textContent);
+
+/** A web server of somebody else, for links and redirects that lead away. */
+async function outsideServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
+  const server: Server = createServer(answer);
+  const port = await freePort();
+  await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
+  return { url: `http://127.0.0.1:${port}`, close: () => server.close() };
+}
+
+describe("one run of the application", () => {
+  let app: Running;
+  let outside: Awaited<ReturnType<typeof outsideServer>>;
+  beforeAll(async () => {
+    outside = await outsideServer((_request, response) => response.end("<title>Outside</title>elsewhere"));
+    app = await launch();
+  });
+  afterAll(async () => {
+    await app?.stop();
+    outside?.close();
+  });
+
+  test("opens its window on the studio, connected to its own server", async () => {
+    await app.page.getByText("Connected to the built-in server").waitFor();
+    const size = await app.page.evaluate(() => [innerWidth, innerHeight, isSecureContext]);
+    expect(size).toEqual([1280, 840, true]);
+    expect(await windowTitle(app)).toBe(TITLE);
+  });
+
+  test("runs the page's own inline script and no other, and lets nobody frame it", async () => {
+    const ran = await app.page.evaluate(async () => {
+      const script = document.createElement("script");
+      script.textContent = "window.injected = true";
+      document.head.append(script);
+      const policy = (await fetch("/")).headers.get("content-security-policy") ?? "";
+      return { injected: "injected" in window, policy };
+    });
+    expect(ran.injected).toBe(false);
+    expect(ran.policy).toMatch(/script-src 'self' 'sha256-[^']+' 'wasm-unsafe-eval'/);
+    expect(ran.policy).toContain("frame-ancestors 'none'");
+  });
+
+  test("opens links to other sites in the system browser, and nothing that is no web page", async () => {
+    await app.page.evaluate((url) => {
+      for (const [href, target] of [
+        [`${url}/a`, ""],
+        [`${url}/b`, "_blank"],
+        ["mailto:me@example.com", ""],
+        ["file:///etc/passwd", "_blank"],
+      ]) {
+        const link = Object.assign(document.createElement("a"), { href, target, textContent: `go ${href}` });
+        document.body.append(link);
+      }
+    }, outside.url);
+    for (const link of await app.page.getByRole("link", { name: /^go / }).all()) await link.click();
+    await until(() => expect(app.opened().sort()).toEqual([`${outside.url}/a`, `${outside.url}/b`]));
+    const refused = () => app.output().match(/refused to open outside the app: .*/g);
+    await until(() =>
+      expect(refused()).toEqual([
+        "refused to open outside the app: mailto:me@example.com",
+        "refused to open outside the app: file:///etc/passwd",
+      ]),
+    );
+    expect(await windowTitle(app)).toBe(TITLE);
+  });
+
+  test("a second start leaves at once and brings the first window back", async () => {
+    const session = await app.browser.newBrowserCDPSession();
+    const { targetInfos } = await session.send("Target.getTargets");
+    const { targetId } = targetInfos.find((target) => target.title === TITLE)!;
+    const { windowId } = await session.send("Browser.getWindowForTarget", { targetId });
+    await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
+    const second = spawn(process.execPath, [app.process.spawnargs[1]!], {
+      env: { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" },
+    });
+    expect(await new Promise((resolve) => second.once("exit", resolve))).toBe(0);
+    await until(async () => {
+      const { bounds } = await session.send("Browser.getWindowBounds", { windowId });
+      expect(bounds.windowState).toBe("normal");
+    });
+    expect(app.output()).toMatch(/bring window forward: window 1, minimized=true/);
+  });
+
+  test("comes back after a crash of its page, but not after it was ended from outside", async () => {
+    const session = await app.page.context().newCDPSession(app.page);
+    session.send("Page.crash").catch(() => {});
+    await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
+    // A client that saw the crash holds on to the dead page, so somebody else looks.
+    const seen = await app.join();
+    await seen.contexts()[0]!.pages()[0]!.getByText("Connected to the built-in server").waitFor({ timeout: 10_000 });
+
+    const renderers = (await output("ps", ["-eo", "pid=,args="]))
+      .split("\n")
+      .filter((row) => row.includes("--type=renderer") && row.includes(app.home));
+    for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
+    await until(() => expect(app.output()).toContain("home renderer gone: killed"));
+    await seen.close();
+  });
+
+  test("the application menu opens as a page and its items work", async () => {
+    const menu = await app.browser.contexts()[0]!.newPage();
+    await menu.goto("http://velmo-host.localhost/menu");
+    await menu.getByRole("menuitem", { name: "Privacy Policy" }).click();
+    await until(() => expect(app.opened()).toContain(`${app.server}/privacy`));
+    await menu.close();
+  });
+});
+
+describe("start and end", () => {
+  test("a taken port is named in an error box, and no window opens", async () => {
+    const build = await ownBuild();
+    const taken = createServer().listen(build.serverPort, "127.0.0.1");
+    const home = newHome();
+    const child = spawn(process.execPath, [`${build.folder}/main.host.js`], {
+      env: { ...process.env, HOME: home, XDG_CONFIG_HOME: `${home}/config`, DISPLAY: "" },
+    });
+    let text = "";
+    child.stderr.on("data", (chunk) => (text += chunk));
+    await new Promise((resolve) => child.once("exit", resolve));
+    taken.close();
+    expect(text).toContain("Velmo Test could not start its built-in server");
+    expect(text).toContain(`Port ${build.serverPort} is already in use`);
+    expect(text).toContain(`${home}/config/Velmo Test/logs/local-server.log`);
+  });
+
+  test("ends on SIGTERM with every process it started, and remembers its window", async () => {
+    const app = await launch();
+    const group = await processesBelow(app.process.pid!);
+    expect(group.length).toBeGreaterThan(2);
+    await app.stop();
+    await until(async () => expect(await alive(group)).toEqual([]));
+    const again = await launch({ home: app.home });
+    await again.page.getByRole("heading").first().waitFor();
+    await again.stop();
+  });
+});
+
+async function processesBelow(pid: number): Promise<number[]> {
+  const rows = await output("ps", ["-eo", "pid=,ppid="]);
+  const parents = rows.split("\n").map((row) => row.trim().split(/\s+/).map(Number) as [number, number]);
+  const below = (parent: number): number[] =>
+    parents.filter(([, of]) => of === parent).flatMap(([child]) => [child, ...below(child)]);
+  return below(pid);
+}
+
+const alive = async (pids: number[]) =>
+  (await output("ps", ["-o", "pid=,stat=", "-p", pids.join(",")])).match(/^\s*\d+\s+[^Z\s]/gm) ?? [];
+
+function output(command: string, args: string[]): Promise<string> {
+  return new Promise((resolve) => {
+    const child = spawn(command, args);
+    let text = "";
+    child.stdout.on("data", (chunk) => (text += chunk));
+    child.on("close", () => resolve(text));
+  });
+}

@@ -1,0 +1,76 @@
+import { builtinModules } from "node:module";
+import { join } from "node:path";
+import tailwind from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig, type UserConfig } from "vite";
+import manifest from "./package.json" with { type: "json" };
+
+const root = import.meta.dirname;
+const app = join(root, "dist/app");
+const installed = [...Object.keys(manifest.dependencies), ...Object.keys(manifest.optionalDependencies)];
+/** What Node or the installed application resolves by itself. */
+const external = (id: string) =>
+  id.startsWith("node:") || builtinModules.includes(id) || installed.some((name) => id === name || id.startsWith(`${name}/`));
+
+type Library = {
+  entry: string;
+  file: string;
+  dir?: string;
+  format?: "es" | "cjs" | "iife";
+  host?: string;
+  define?: Record<string, string>;
+};
+
+/** A program for Node, or a script for a page: one entry, no page assets. */
+function library({ entry, file, dir = app, format = "es", host, define = {} }: Library): UserConfig {
+  const page = format === "iife";
+  return {
+    configFile: false,
+    publicDir: false,
+    logLevel: "warn",
+    resolve: host ? { alias: { electron: join(root, host) } } : {},
+    define,
+    ssr: page ? {} : { noExternal: true },
+    build: {
+      ssr: !page && format === "es",
+      outDir: dir,
+      emptyOutDir: false,
+      minify: false,
+      target: page || format === "cjs" ? "chrome140" : "node20",
+      sourcemap: false,
+      lib: { entry: join(root, entry), formats: [format], name: "velmo", fileName: () => file },
+      rollupOptions: {
+        external: page ? [] : (id: string) => (id === "electron" && !host) || (format === "es" && external(id)),
+        output: { entryFileNames: file, chunkFileNames: `chunks/${file.replace(/\.js$/, "")}-[name]-[hash].js` },
+      },
+    },
+  };
+}
+
+const programs: Record<string, Library> = {
+  shell: { entry: "app/main.ts", file: "main.js", define: { PRELOAD_FILE: '"preload.cjs"' } },
+  "shell-host": {
+    entry: "app/main.ts",
+    file: "main.host.js",
+    host: "host/index.ts",
+    define: { PRELOAD_FILE: '"preload.host.js"' },
+  },
+  preload: { entry: "app/preload.ts", file: "preload.cjs", format: "cjs" },
+  "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },
+  "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
+  "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },
+  flavor: { entry: "app/flavor.ts", file: "flavor.js", dir: join(root, "dist/.tools") },
+};
+
+const studio: UserConfig = {
+  root: join(root, "app/web"),
+  base: "/",
+  logLevel: "warn",
+  plugins: [react(), tailwind()],
+  build: { outDir: join(app, "web"), emptyOutDir: true, target: "chrome140" },
+};
+
+export default defineConfig(({ mode }) => {
+  const program = programs[mode];
+  return program ? library(program) : studio;
+});

@@ -1,0 +1,17 @@
+import { join } from "node:path";
+import { defineConfig } from "vitest/config";
+
+const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
+
+export default defineConfig({
+  test: {
+    projects: [
+      { ...shared, test: { name: "unit", include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"] } },
+      {
+        ...shared,
+        // Each journey starts applications of its own; a few at a time leave every one enough of the machine.
+        test: { name: "journeys", include: ["tests/**/*.journey.ts"], testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 3 },
+      },
+    ],
+  },
+});

@@ -139,7 +139,7 @@ export const velmoDesktop = {
     },
     workspace: {
       get: request("ws:get", nothing, of<R.WorkspaceSnapshot>()),
-      action: request("ws:action", (action: { type: string; [field: string]: unknown }) => action, of<unknown>()),
+      action: request("ws:action", (action: R.WorkspaceAction) => action, of<unknown>()),
       onState: event("ws:state", of<R.WorkspaceSnapshot>()),
       onLog: event("ws:log", of<{ stream: string; line: string; dir: string }>()),
       onReload: event("ws:reload", of<{ dir: string }>()),

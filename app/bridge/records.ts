@@ -1,5 +1,9 @@
 /** What crosses the bridge between page and shell. Plain data only: these types hold in pages and in Node alike. */
 
+import type { RecentFolder } from "./workspace-records.ts";
+
+export type * from "./workspace-records.ts";
+
 /** The answer to what a person or the agent asked for: done, or one sentence that says what to do next. */
 export type Result<Fields = object, Flags = object> = ({ ok: true } & Fields) | ({ ok: false; error: string } & Partial<Flags>);
 
@@ -8,7 +12,6 @@ export type Rectangle = { x: number; y: number; width: number; height: number };
 export type EngineEvent = { type: string; directory: string | null; properties: Record<string, unknown> };
 export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "failed" };
 export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?: "stopped" | "unreachable" };
-export type RecentFolder = { dir: string; name: string; openedAt: number };
 export type FolderList = { recent: RecentFolder[]; current: string | null };
 export type ConfirmedFolder = { ok: true; dir: string } | { ok: false; cancelled?: boolean; message?: string };
 
@@ -110,7 +113,5 @@ export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"
 
 export type SaveFileRequest = { name: string; bytes: Uint8Array; [field: string]: unknown };
 
-/** The code workspace's state of one window. Its fields are the workspace's own; see `app/workspace/`. */
-export type WorkspaceSnapshot = Record<string, unknown>;
 export type BuildSnapshot = Record<string, unknown>;
 export type ToolchainProgress = { active: boolean; fraction: number | null; toolchain: string; labels: string[] };

@@ -1,0 +1,170 @@
+/** What a window shows of the local code workspace. Plain data only: these types hold in pages and in Node alike. */
+
+/** What the studio does through `ws:action`: `type` names the action, the rest are its fields. */
+export type WorkspaceAction = { type: string; [field: string]: unknown };
+
+export type WorkspaceSnapshot = {
+  /** The folder this window works in, and whether it is still there. */
+  folder: { dir: string; name: string; exists: boolean } | null;
+  project: WorkspaceProject | null;
+  /** The local task open in this window. */
+  session: WorkspaceSession | null;
+  phase: Phase;
+  runner: RunnerSnapshot | null;
+  git: GitStatus | null;
+  /** The Git action running in the folder now. */
+  gitBusy: string | null;
+  /** Grows whenever a task's change list changes: read the list again. */
+  changesRevision: number;
+  lastGitOp: GitOutcome | null;
+  pending: PendingOperation | null;
+  network: { online: boolean; checkedAt: number };
+  resume: ResumeOffer | null;
+  recent: RecentFolder[];
+  previewOpen: boolean;
+  device: PreviewDevice;
+  /** Only in the answer to `workspace.get()`. */
+  platform?: string;
+};
+
+export type PreviewDevice = "desktop" | "tablet" | "mobile";
+
+export type WorkspaceProject = {
+  kind: string;
+  frameworkLabel?: string;
+  packageManager?: string;
+  mobile: boolean;
+  previewable: boolean;
+  reason?: string;
+  git: boolean;
+  /** The commands that running the project executes; none for a static site. */
+  runs: string[];
+  /** The person allowed these very commands and scripts for good. */
+  runAllowed: boolean;
+};
+
+export type TaskStatus = "idle" | "busy" | "retry";
+export type PlanItem = { content: string; status: string; priority?: string };
+export type WorkspaceSession = {
+  id: string;
+  status: TaskStatus;
+  retry: { attempt: number; message: string } | null;
+  todos: PlanItem[];
+  error: string | null;
+};
+
+export type PhaseId = "plan" | "build" | "test" | "run" | "ready";
+export type PhaseStep = { id: PhaseId; label: string; state: "pending" | "active" | "done" | "failed" };
+/** How far the current request is: five steps, the one in focus, and the line that says so. */
+export type Phase = { steps: PhaseStep[]; current: PhaseId | null; label: string; failed: boolean };
+
+export type RunnerStatus = "idle" | "installing" | "starting" | "verifying" | "running" | "failed" | "stopped";
+export type RunnerStage = "detect" | "install" | "start" | "runtime" | "verify";
+export type RunnerLogLine = { t: number; stream: "system" | "stdout" | "stderr"; line: string };
+export type PageQualityFinding = { where: string; check: string; detail: string };
+export type PageVerification = {
+  ok: boolean;
+  title?: string;
+  blank: boolean;
+  errors: string[];
+  warnings?: string[];
+  quality?: PageQualityFinding[];
+  skipped?: boolean;
+  timedOut?: boolean;
+  checkedAt?: number;
+  [field: string]: unknown;
+};
+/** Why a run failed: which step, what kind of cause, and what a person can do about it. */
+export type RunFailure = {
+  stage: RunnerStage;
+  category: string;
+  summary: string;
+  /** The output lines that show it, secrets masked. */
+  excerpt?: string;
+  databaseIssue?: string;
+  tool?: string;
+  toolName?: string;
+  installUrl?: string;
+  systemTool?: boolean;
+  toolchain?: string;
+  command?: string;
+  /** The network was the cause: the same run can work once it is back. */
+  retryable?: boolean;
+  exitCode?: number | null;
+};
+/** The project's dev server as the Preview shows it. */
+export type RunnerSnapshot = {
+  status: RunnerStatus;
+  dir: string;
+  updatedAt?: number;
+  /** The current step's headline. */
+  phase?: string;
+  project?: { kind: string; frameworkLabel?: string; packageManager?: string; noPreview?: boolean; reason?: string };
+  /** A new number means a new start: load the page again even on the same address. */
+  run?: number;
+  command?: string;
+  port?: number;
+  url?: string;
+  verification?: PageVerification;
+  error?: RunFailure;
+  /** Files changed that the running server shows only after a restart. */
+  stale?: boolean;
+  logTail: RunnerLogLine[];
+};
+
+export type GitCounts = Record<"modified" | "added" | "deleted" | "renamed" | "untracked" | "conflicted", number>;
+export type GitRepository = {
+  ok: true;
+  repo: true;
+  root: string;
+  /** The folder lies inside a repository that is not its own. */
+  nested: boolean;
+  branch: string | null;
+  upstream: string | null;
+  ahead: number;
+  behind: number;
+  counts: GitCounts;
+  files: { path: string; code: string }[];
+  remotes: { name: string; url: string }[];
+  lastCommit: string | null;
+  changes: number;
+  clean: boolean;
+};
+export type GitStatus =
+  GitRepository | { ok: true; repo: false } | { ok: false; category: string; message?: string; detail?: string };
+export type GitOutcome = {
+  action: string;
+  ok: boolean;
+  message: string;
+  category?: string;
+  detail?: string;
+  at: number;
+  retried?: boolean;
+};
+/** A push that waits for the network. */
+export type PendingOperation = { action: string; dir: string; attempts: number; at: number };
+
+/** A task whose request broke off with the connection. */
+export type ResumeOffer = {
+  sessionId: string;
+  dir: string | null;
+  reason: string;
+  auto: boolean;
+  sent?: boolean;
+  resumed?: boolean;
+};
+
+export type RecentFolder = { dir: string; name: string; lastOpened: number; exists: boolean };
+
+/** One chat of the `chats:list` action. */
+export type ChatRow = {
+  id: string;
+  title: string;
+  directory?: string;
+  updated: number;
+  pinned: boolean;
+  missing: boolean;
+  current: boolean;
+  status: TaskStatus;
+  otherFolder: boolean;
+};

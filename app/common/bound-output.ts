@@ -1,0 +1,26 @@
+type Bounded = { text: string; truncated: boolean; bytes: number; lines: number };
+
+const isContinuation = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
+
+/** Cuts a long text to a head and a tail of UTF-8 bytes, never inside a character, with a notice of what was kept between them. */
+export function boundOutput(value: unknown, { limit = 200_000, head = 80_000, noun = "output" } = {}): Bounded {
+  const bytes = Buffer.isBuffer(value) ? value : Buffer.from(String(value ?? ""), "utf8");
+  const whole = bytes.toString("utf8");
+  let lines = 1;
+  for (let at = whole.indexOf("\n"); at >= 0; at = whole.indexOf("\n", at + 1)) lines++;
+  if (bytes.length <= limit) return { text: whole, truncated: false, bytes: bytes.length, lines };
+
+  const headLength = Math.min(head, Math.floor(limit / 2));
+  let headEnd = headLength;
+  while (headEnd > 0 && isContinuation(bytes[headEnd])) headEnd--;
+  let tailStart = Math.max(0, bytes.length - Math.max(1, limit - headLength));
+  while (isContinuation(bytes[tailStart])) tailStart++;
+  const notice = [
+    "\n\n",
+    `Original ${noun}: ${bytes.length} bytes / ${lines} lines\n`,
+    `Preserved: first ${headEnd} bytes + last ${bytes.length - tailStart} bytes\n`,
+    "[Middle section omitted]\n\n",
+  ].join("");
+  const text = bytes.toString("utf8", 0, headEnd) + notice + bytes.toString("utf8", tailStart);
+  return { text, truncated: true, bytes: bytes.length, lines };
+}

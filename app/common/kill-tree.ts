@@ -1,0 +1,58 @@
+import { type ChildProcess, execFile } from "node:child_process";
+import { setTimeout as pause } from "node:timers/promises";
+import { TASKKILL } from "./commands.ts";
+
+type Timing = {
+  /** How long the processes may take to end by themselves; 0 kills them at once. */
+  graceMs?: number;
+  /** When the waiting stops, counted from the start. */
+  limitMs?: number;
+  pollMs?: number;
+};
+
+/**
+ * Ends a child and everything it started, and answers whether the tree is known to be ended.
+ * Outside Windows the child must lead a process group of its own (`detached: true`), or it is ended alone.
+ */
+export async function killTree(child: ChildProcess, timing: Timing = {}): Promise<boolean> {
+  if (!child.pid) return true;
+  return process.platform === "win32" ? endWindowsTree(child, child.pid) : endGroup(child, child.pid, timing);
+}
+
+const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
+
+/** Waits for the whole group: its leader may be gone while other members still run. */
+async function endGroup(child: ChildProcess, pid: number, { graceMs = 3_000, limitMs = 4_000, pollMs = 50 }: Timing) {
+  const signal = (name: NodeJS.Signals | 0) => {
+    try {
+      return process.kill(-pid, name);
+    } catch {
+      return false;
+    }
+  };
+  const start = Date.now();
+  let killed = graceMs <= 0;
+  if (!signal(killed ? "SIGKILL" : "SIGTERM")) {
+    if (!hasExited(child)) child.kill("SIGKILL");
+    return true;
+  }
+  while (signal(0) && Date.now() - start < limitMs) {
+    if (!killed && Date.now() - start >= graceMs) {
+      signal("SIGKILL");
+      killed = true;
+    }
+    await pause(pollMs);
+  }
+  return true;
+}
+
+async function endWindowsTree(child: ChildProcess, pid: number) {
+  // The number of an exited process may belong to somebody else's by now.
+  if (hasExited(child)) return false;
+  const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
+  const ended = await new Promise<boolean>((resolve) =>
+    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout: 4_000, windowsHide: true }, (error) => resolve(!error)),
+  );
+  if (!hasExited(child)) await Promise.race([exited, pause(4_000, undefined, { ref: false })]);
+  return ended;
+}

@@ -1,15 +1,91 @@
 /**
  * What the product's server answers: the objects of its RPC session at `/api`, written once for the studio that calls
- * them and the server that implements them.
+ * them and the server that implements them. A call that the server doesn't know fails with "'name' is not a function".
  */
-import type { RpcTarget } from "capnweb";
+import type { RpcStub, RpcTarget } from "capnweb";
+import type { AccountApi, Answer } from "./account.ts";
 
+export type * from "./account.ts";
+export type * from "./chat.ts";
+export type * from "./connections.ts";
+export type * from "./workspace.ts";
+
+/** A tone of the deployment's banner strip. */
+export type BannerTone = "neutral" | "info" | "success" | "warning" | "danger" | "brand";
+
+/** An outside provider whose accounts may sign in here. */
+export type AuthVendor = { vendorId: string; displayName: string; logo?: { url: string } };
+
+/** How this deployment is set up. Fields that an older server lacks are optional. */
 export type ServerConfig = {
   siteName: string | null;
+  siteLogo?: { url: string } | null;
+  /** `#rrggbb` */
+  accentColor?: string | null;
+  /** Markdown shown above every page. */
+  banner?: string | null;
+  bannerColor?: BannerTone | null;
+  /** One line in the top bar. */
+  announcement?: string | null;
+  coworkersEnabled?: boolean;
+  coworkersUrl?: string | null;
+  authVendors?: AuthVendor[];
+  passwordAuthEnabled?: boolean;
+  signupsEnabled?: boolean;
+  emailVerificationRequired?: boolean;
+  passwordResetEnabled?: boolean;
+  billingEnabled?: boolean;
+  /** What older servers send in place of `billingEnabled`. */
+  stripeBillingEnabled?: boolean;
+  cloudflareLimitsEnabled?: boolean;
+  hostedAiLimitsEnabled?: boolean;
 };
 
-/** The session's first object; it needs no sign-in. */
+/** A sign-in at an outside provider that is under way. Release it when the wait is over. */
+export interface GatekeeperLoginAttempt extends RpcTarget {
+  /** The session token, once the person has finished at the provider. */
+  wait(): Promise<string>;
+}
+
+export type GatekeeperLoginOptions = {
+  /** Asks for a claim, which still gives the token after the session or the window broke. */
+  reclaimable?: boolean;
+  /** Where the provider's last page sends the browser; only the application's own address is followed. */
+  completionRedirect?: string;
+};
+
+export type GatekeeperLogin = {
+  /** The provider's page for the person. */
+  url: string;
+  attempt: RpcStub<GatekeeperLoginAttempt>;
+  claim?: string;
+};
+
+/**
+ * The session's first object; it needs no sign-in. A password travels only as a 32-byte hash made on the page. Where a
+ * call gives a session token or null, null means "refused"; a failure carries a sentence for people.
+ */
 export interface PublicApi extends RpcTarget {
-  ping(): number;
-  getServerConfig(): ServerConfig;
+  ping(): Answer<number>;
+  getServerConfig(): Answer<ServerConfig>;
+  /** The signed-in object. A refused token fails with "Invalid session token". */
+  authenticate(token: string): Answer<AccountApi>;
+
+  /** The id that salts the password hash of the account with this username or e-mail address, or null. */
+  resolvePasswordLoginId(name: string): Answer<string | null>;
+  login(loginId: string, passwordHash: Uint8Array): Answer<string | null>;
+  /** Null when the username is taken. */
+  createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string): Answer<string | null>;
+
+  requestPasswordReset(email: string): Answer<void>;
+  resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array): Answer<string | null>;
+  resetPassword(linkToken: string, passwordHash: Uint8Array): Answer<string | null>;
+
+  verifyEmail(linkToken: string): Answer<string | null>;
+  verifyEmailOtp(email: string, code: string): Answer<string | null>;
+  resendVerificationEmail(email: string): Answer<void>;
+
+  startGatekeeperLogin(vendorId: string, options?: GatekeeperLoginOptions): Answer<GatekeeperLogin>;
+  /** Null while the person hasn't finished. */
+  claimGatekeeperLogin(claim: string): Answer<string | null>;
 }

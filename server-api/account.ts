@@ -1,0 +1,85 @@
+/** The signed-in object: a person's own account, and the way to their workspaces and connections. */
+import type { RpcStub, RpcTarget } from "capnweb";
+import type { ConnectedAccountsListener, GatekeeperApp, GatekeeperVendor, OpenedPage, Subscription } from "./connections.ts";
+import type { BrimloSummary, OutputEntry, OutputFormat, Workspace } from "./workspace.ts";
+
+/** The server may answer at once or later; over the session both are a promise. */
+export type Answer<T> = T | Promise<T>;
+
+export type CurrentUser = { id: string; name: string; email: string | null; username: string | null };
+
+/** A model that answers in chats. */
+export type Model = { id: string; name: string; type: string };
+
+export type BillingStatus = {
+  /** Whether this deployment bills at all. */
+  enabled: boolean;
+  plan: string;
+  creditsRemaining: number;
+};
+
+/** A named assistant that a chat can run as. */
+export type Agent = { id: string; name: string; description?: string };
+
+/** One stretch of an agent's work. Times are milliseconds since 1970. */
+export type AgentRun = {
+  runId: string;
+  runtime: "cloud" | "coworker" | "local";
+  agentName: string;
+  contextTitle?: string;
+  contextId?: string;
+  status: "running" | "completed" | "failed" | "cancelled";
+  error?: string;
+  startedAt: number;
+  endedAt?: number;
+};
+
+export interface AccountApi extends RpcTarget {
+  whoami(): Answer<CurrentUser>;
+  amIAdmin(): Answer<boolean>;
+  getConsent(): Answer<{ analytics: boolean }>;
+  getUiFeatureFlags(): Answer<Record<string, boolean>>;
+  /** Ends this session: its token is refused from now on. */
+  logout(): Answer<void>;
+  /** Every other session of the account ends. */
+  changePassword(oldHash: Uint8Array, newHash: Uint8Array): Answer<void>;
+
+  isEmailVerified(): Answer<boolean>;
+  resendOwnVerificationEmail(): Answer<void>;
+
+  setOwnDisplayName(name: string): Answer<void>;
+  /** A JPEG of at most 256 KiB. */
+  setAvatar(jpeg: Uint8Array): Answer<void>;
+  /** The person's JPEG, empty for none. */
+  getAvatar(userId: string): Answer<Uint8Array>;
+  isOnboardingCompleted(): Answer<boolean>;
+  completeOnboarding(): Answer<void>;
+
+  /** The first is the default. */
+  listModels(): Answer<Model[]>;
+  setPreferredModel(modelId: string | null): Answer<void>;
+  getBillingStatus(): Answer<BillingStatus>;
+  /** Newest first. */
+  listAgentRuns(): Answer<AgentRun[]>;
+  listAgents(): Answer<Agent[]>;
+  createAgent(agent: { name: string }): Answer<Agent>;
+  /** Ready-made prompts for what the person has typed so far. */
+  suggestPrompts(text: string): Answer<{ prompt: string }[]>;
+
+  listBrimlos(): Answer<BrimloSummary[]>;
+  /** A new, empty workspace. Calls on it may be made before this one is answered. */
+  newBrimlo(): Answer<Workspace>;
+  openBrimlo(workspaceId: string): Answer<Workspace>;
+  listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
+  listOutputFormats(): Answer<OutputFormat[]>;
+
+  listGatekeeperApps(): Answer<GatekeeperApp[]>;
+  listGatekeeperVendors(): Answer<GatekeeperVendor[]>;
+  /** Tells the listener every connected account, then `ready`, then each change, until the subscription is released. */
+  subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>): Answer<Subscription>;
+  /** The vendor's page where the person connects an account, for all its resources or those of the patterns. */
+  connectAccount(vendorId: string, urlPatterns?: string[]): Answer<OpenedPage>;
+  ensureAccountResources(accountId: string, urlPatterns: string[]): Answer<OpenedPage>;
+  reconnectAccount(accountId: string): Answer<OpenedPage>;
+  disconnectAccount(accountId: string): Answer<void>;
+}

@@ -1,9 +1,12 @@
 /** The composition root: which application this is, what it is made of, and the order in which it starts and ends. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { app, Menu, protocol, session } from "electron";
+import { app, Menu, protocol, safeStorage, session } from "electron";
+import { createBridge } from "./bridge/bridge.ts";
+import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, giveUpStart, holdQuit, registerReturnLinks } from "./lifecycle.ts";
+import { createSessionStore } from "./session-token/session-store.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
@@ -35,15 +38,27 @@ protocol.registerSchemesAsPrivileged([
   },
 ]);
 
+const sessionStore = createSessionStore(
+  join(app.getPath("userData"), "session.bin"),
+  {
+    isAvailable: () => safeStorage.isEncryptionAvailable(),
+    encrypt: (text) => safeStorage.encryptString(text),
+    decrypt: (sealed) => safeStorage.decryptString(sealed),
+  },
+  console.warn,
+);
 const windows = createWindows({
   uiUrl,
   appUrl,
   title: flavor.title,
   folder: here,
   preload: join(here, PRELOAD_FILE),
-  readToken: async () => null,
+  readToken: async () => sessionStore.get(),
   events: { created: () => {}, pageReplaced: () => {}, closed: () => {}, lookAtToken: () => {} },
 });
+const bridge = createBridge({ windows, uiUrl, folder: here });
+// What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
+const services: ShellServices = { session: sessionStore, bringForward: () => bringForward(windows.mainAppWindow()) };
 const testFlavor = flavor.localServerPort
   ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
   : null;
@@ -57,6 +72,7 @@ async function start() {
   const icon = appIcon(here);
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
+  registerShellIpc(bridge, services);
   setMenu();
   if (testFlavor && !(await testFlavor.startTestServer())) return;
   windows.createWindow();

@@ -291,6 +291,14 @@ export type SendChannel = Extract<Member, { kind: "send" }>["channel"];
 export type EventChannel = Extract<Member, { kind: "event" }>["channel"];
 export type AnswerOf<Channel extends RequestChannel> =
   Find<"request", Channel> extends RequestMember<string, never, unknown, infer Answer> ? Answer : never;
+type FieldsOf<Payload> = Payload extends object ? keyof Payload : never;
+/** What a page sent, as a handler gets it: nothing about the values is known, only which fields there may be. */
+export type PayloadOf<Channel extends RequestChannel | SendChannel> =
+  Find<"request" | "send", Channel> extends { shape: (...args: never) => infer Payload }
+    ? [FieldsOf<Payload>] extends [never]
+      ? unknown
+      : { [Field in FieldsOf<Payload>]?: unknown }
+    : never;
 export type EventOf<Channel extends EventChannel> = Find<"event", Channel> extends { payload: infer Payload } ? Payload : never;
 
 type Callable<T> =

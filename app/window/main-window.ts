@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { app, BaseWindow, nativeImage, session, type WebContents, WebContentsView } from "electron";
+import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import { guardHome } from "./guards.ts";
 import { isUiOrigin, originOf } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
@@ -153,7 +154,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
   }
 
   /** Delivered only while the home view shows the studio; nothing is kept for later. */
-  function sendToStudio(window: BaseWindow, channel: string, payload: unknown) {
+  function sendToStudio<Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) {
     const page = homeView(window)?.webContents;
     if (!page || page.isDestroyed() || !isUiOrigin(page.getURL(), uiUrl)) return;
     page.send(channel, payload);
@@ -165,7 +166,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     createWindow,
     homeView,
     sendToStudio,
-    notifyStudios(channel: string, payload: unknown) {
+    notifyStudios<Channel extends EventChannel>(channel: Channel, payload: EventOf<Channel>) {
       for (const window of openWindows()) sendToStudio(window, channel, payload);
     },
     reloadStudios() {

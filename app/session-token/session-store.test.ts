@@ -1,0 +1,91 @@
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createSessionStore } from "./session-store.ts";
+
+let folder: string;
+let file: string;
+let lines: string[];
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "velmo-session-"));
+  file = join(folder, "data", "session.bin");
+  lines = [];
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** Sealed texts begin with the account's name, and only that account opens them. */
+function start({ available = true, account = "me" } = {}) {
+  const secrets = {
+    isAvailable: () => available,
+    encrypt: (text: string) => Buffer.from(`${account}:${Buffer.from(text).toString("base64")}`),
+    decrypt(sealed: Buffer) {
+      const [owner, text] = sealed.toString().split(":");
+      if (owner !== account) throw new Error("sealed by another account");
+      return Buffer.from(text!, "base64").toString();
+    },
+  };
+  return createSessionStore(file, secrets, (line) => lines.push(line));
+}
+
+test("a session outlives the run, sealed and readable by this user alone", () => {
+  expect(start().get()).toBe(null);
+  expect(start().set("account:secret")).toBe(true);
+  expect(readFileSync(file, "utf8")).not.toContain("secret");
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(start().get()).toBe("account:secret");
+  start().clear();
+  expect(existsSync(file)).toBe(false);
+  expect(start().get()).toBe(null);
+  expect(lines).toEqual([]);
+});
+
+test("what is no token is refused, and the one before stays", () => {
+  const store = start();
+  const longest = "x".repeat(4096);
+  expect(store.set(longest)).toBe(true);
+  for (const value of [`${longest}x`, "", "a b", "a\tb", "tokén", "token\n", 7, undefined]) expect(store.set(value)).toBe(false);
+  expect(store.get()).toBe(longest);
+  expect(start().get()).toBe(longest);
+});
+
+test("without a secret store nothing is written, and no earlier session comes back later", () => {
+  start().set("first:1");
+  const store = start({ available: false });
+  expect(store.get()).toBe(null);
+  store.set("second:2");
+  expect(store.get()).toBe("second:2");
+  expect(existsSync(file)).toBe(false);
+  expect(start().get()).toBe(null);
+});
+
+test("another account's file signs nobody in, and stays until a new session replaces it", () => {
+  start({ account: "other" }).set("theirs:1");
+  const store = start();
+  expect(store.get()).toBe(null);
+  expect(lines).toEqual(["[velmo] the saved session could not be read: sealed by another account"]);
+  expect(existsSync(file)).toBe(true);
+  store.set("mine:2");
+  expect(start().get()).toBe("mine:2");
+});
+
+test("a session that cannot be saved holds for this run, and the one before does not come back", () => {
+  start().set("first:1");
+  // The new file cannot be written beside the old one.
+  mkdirSync(`${file}.tmp`);
+  const store = start();
+  expect(store.set("second:2")).toBe(true);
+  expect(store.get()).toBe("second:2");
+  expect(lines[0]).toMatch(/^\[velmo\] the session could not be saved: /);
+  expect(start().get()).toBe(null);
+});
+
+test.skipIf(process.getuid?.() === 0)("a file that cannot be removed is emptied at sign-out", () => {
+  start().set("first:1");
+  chmodSync(join(folder, "data"), 0o500);
+  start().clear();
+  chmodSync(join(folder, "data"), 0o700);
+  expect(readFileSync(file, "utf8")).toBe("");
+  expect(start().get()).toBe(null);
+  writeFileSync(file, "");
+});

@@ -1,0 +1,94 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { writeWhole } from "../common/atomic-write.ts";
+
+/** What the operating system offers to keep secrets. */
+export type SecretStore = {
+  isAvailable: () => boolean;
+  encrypt: (text: string) => Uint8Array;
+  decrypt: (sealed: Buffer) => string;
+};
+
+/** Printable ASCII without blanks: the only texts that a server hands out as tokens. */
+export function isTokenShaped(value: unknown): value is string {
+  return typeof value === "string" && /^[!-~]{1,4096}$/.test(value);
+}
+
+/**
+ * Keeps the signed-in person's session token, on disk only as the operating system's secret store encrypts it. Without
+ * such a store the person is signed in for this run only. The token never reaches a log line.
+ */
+export function createSessionStore(file: string, secrets: SecretStore, log: (line: string) => void) {
+  let token: string | null = null;
+  let known = false;
+
+  function canKeep(): boolean {
+    try {
+      return secrets.isAvailable();
+    } catch {
+      return false;
+    }
+  }
+
+  function read(): string | null {
+    if (!canKeep()) return null;
+    try {
+      const sealed = readFileSync(file);
+      const text = sealed.length ? secrets.decrypt(sealed) : null;
+      return isTokenShaped(text) ? text : null;
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      if (code !== "ENOENT") log(`[velmo] the saved session could not be read: ${message}`);
+      return null;
+    }
+  }
+
+  /** The next start must not sign an earlier account in again, so a file that cannot go is emptied. */
+  function forgetFile() {
+    try {
+      rmSync(file, { force: true });
+    } catch (error) {
+      log(`[velmo] the saved session could not be removed: ${(error as Error).message}`);
+      try {
+        writeFileSync(file, "");
+      } catch (again) {
+        log(`[velmo] the saved session could not be emptied: ${(again as Error).message}`);
+      }
+    }
+  }
+
+  return {
+    /** The token, or null when signed out. */
+    get(): string | null {
+      if (!known) {
+        token = read();
+        known = true;
+      }
+      return token;
+    },
+    /** Keeps the token; false when it has no token's shape, and the one before stays. */
+    set(value: unknown): boolean {
+      if (!isTokenShaped(value)) return false;
+      token = value;
+      known = true;
+      if (!canKeep()) {
+        forgetFile();
+        return true;
+      }
+      try {
+        writeWhole(file, secrets.encrypt(value));
+      } catch (error) {
+        log(`[velmo] the session could not be saved: ${(error as Error).message}`);
+        forgetFile();
+      }
+      return true;
+    },
+    /** Signs out. */
+    clear() {
+      token = null;
+      known = true;
+      forgetFile();
+    },
+  };
+}
+
+export type SessionStore = ReturnType<typeof createSessionStore>;

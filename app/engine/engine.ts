@@ -1,0 +1,76 @@
+/** What the rest of the shell may ask of the coding engine, and what it lends to it. */
+import type { EventEmitter } from "node:events";
+import type { BaseWindow } from "electron";
+import type { LocalStart } from "../bridge/records.ts";
+
+export type EngineHeaders = { Authorization: string };
+
+/** One run of the engine: a new one has a new port and a new password. */
+export type RunningEngine = {
+  /** Scheme, host and port of its HTTP interface. */
+  origin: string;
+  /** Every request to it must carry these. */
+  headers: EngineHeaders;
+  /** The session token of the account it works for, for the product server alone. */
+  token: string;
+};
+
+export type EngineEvents = {
+  /** The engine listens. Whoever follows it begins here. */
+  started: [engine: RunningEngine];
+  /** The engine is about to end, or its start was called off. Nothing may be asked of it any more. */
+  stopped: [];
+};
+
+/** How the engine reaches a tool server: one entry of its `mcp` configuration. */
+export type McpEntry = { enabled: true; timeout?: number } & (
+  | { type: "remote"; url: string; headers: { Authorization: string }; oauth?: false }
+  | { type: "local"; command: string[]; environment: Record<string, string> }
+);
+
+/** The tool sets the engine may be lent, in the order in which it is told of them. */
+export const MCP_KEYS = [
+  "velmo_screenshots",
+  "velmo_browser",
+  "velmo_mobile",
+  "ooahz_gczmf",
+  "velmo_preview",
+  "velmo_build",
+  "velmo_reference",
+  "velmo_toolchains",
+  "velmo_remote",
+] as const;
+export type McpEntries = Partial<Record<(typeof MCP_KEYS)[number], McpEntry>>;
+
+/** What a tool set may need to know of the run that it is started for. */
+export type EngineRun = {
+  window: BaseWindow | null;
+  /** The road to the product server's models that needs no session token. */
+  proxy: { url: string; key: string };
+};
+
+/** Tools for the engine. `start` is called at each start of the engine; `close`, when given, at its end. */
+export type ToolSet = {
+  /** What the log calls it when it does not start: the engine then runs without it. */
+  label: string;
+  start: (run: EngineRun) => Promise<{ entries: McpEntries; close?: () => Promise<void> }>;
+};
+
+export type Engine = {
+  /**
+   * The running engine, started when there is none. All who ask at once get the same one. Fails with the code
+   * `NEEDS_AUTH` when nobody is signed in and `OPENCODE_MISSING` when its program is not there.
+   */
+  ensureCodeAgent: (window: BaseWindow | null) => Promise<RunningEngine>;
+  /** The same as an answer for the studio. */
+  startForStudio: (window: BaseWindow | null) => Promise<LocalStart>;
+  /** Ends the engine, also one that is still starting. Completes when its processes are gone; never fails. */
+  shutdownCodeAgent: () => Promise<void>;
+  /** The running engine's origin; null while none runs. */
+  codeServerOrigin: () => string | null;
+  /** What a request to the running engine must carry; empty while none runs. */
+  engineHeaders: () => EngineHeaders | Record<string, never>;
+  /** Lends tools from the next start on. */
+  lendTools: (tools: ToolSet) => void;
+  events: EventEmitter<EngineEvents>;
+};

@@ -1,10 +1,95 @@
-import { mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { link, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 
-/** Writes a small file whole: readable by this user alone, and never half there. */
-export function writeWhole(file: string, content: string | Uint8Array) {
+const RETRIES = 6;
+
+/** How long to wait before trying a refused rename again, or null to give up: a virus scan or an indexer holds a file only briefly. */
+function patience(error: unknown, retry: number, retries: number): number | null {
+  const code = (error as NodeJS.ErrnoException).code ?? "";
+  return retry <= retries && ["EPERM", "EACCES", "EBUSY"].includes(code) ? 25 * retry : null;
+}
+
+const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`;
+
+/**
+ * Writes a small file whole: a reader sees the old content or the new, never half. Readable by this user alone unless `mode`
+ * says otherwise. When it returns, the content is in place; when it throws, the old file is as it was.
+ */
+export function writeFileAtomic(file: string, data: string | Uint8Array, { mode = 0o600, retries = RETRIES } = {}) {
   mkdirSync(dirname(file), { recursive: true });
-  const temporary = `${file}.tmp`;
-  writeFileSync(temporary, content, { mode: 0o600 });
-  renameSync(temporary, file);
+  const temporary = temporaryFor(file);
+  try {
+    // What a crashed run left behind would keep its own permissions.
+    rmSync(temporary, { force: true });
+    writeFileSync(temporary, data, { mode, flag: "wx", flush: true });
+    for (let retry = 1; ; retry++) {
+      try {
+        return renameSync(temporary, file);
+      } catch (error) {
+        const wait = patience(error, retry, retries);
+        if (wait === null) throw error;
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
+      }
+    }
+  } catch (error) {
+    try {
+      rmSync(temporary, { force: true });
+    } catch {
+      // The first error says more.
+    }
+    throw error;
+  }
+}
+
+type Replacement = {
+  mode?: number;
+  temporary?: string;
+  /** Runs when the new content is whole on disk, just before it takes its place. Throwing leaves the old file as it was. */
+  beforeMove?: () => Promise<void>;
+  /** False: fail with EEXIST instead of replacing something. */
+  overwrite?: boolean;
+};
+
+/** `writeFileAtomic` for large content, which may come in pieces: nothing in it holds the event loop. The folder must exist. */
+export async function replaceFile(
+  file: string,
+  data: Uint8Array | Iterable<string>,
+  { mode = 0o600, temporary = temporaryFor(file), beforeMove, overwrite = true }: Replacement = {},
+) {
+  const handle = await open(temporary, "wx", mode);
+  try {
+    try {
+      await handle.writeFile(data);
+      await handle.sync();
+    } finally {
+      await handle.close();
+    }
+    await beforeMove?.();
+    if (!overwrite && (await linkNew(temporary, file))) return await rm(temporary, { force: true });
+    for (let retry = 1; ; retry++) {
+      try {
+        return await rename(temporary, file);
+      } catch (error) {
+        const wait = patience(error, retry, RETRIES);
+        if (wait === null) throw error;
+        await sleep(wait);
+      }
+    }
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** False where the disk knows no hard links, the only move that never replaces anything. */
+async function linkNew(from: string, to: string): Promise<boolean> {
+  try {
+    await link(from, to);
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
+    return false;
+  }
 }

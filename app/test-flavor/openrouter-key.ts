@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
-import { writeWhole } from "../common/atomic-write.ts";
+import { writeFileAtomic } from "../common/atomic-write.ts";
 
 export const KEY_PREFIX = "sk-or-";
 
@@ -32,7 +32,7 @@ export function createOpenRouterKeyStore(file: string, secrets: SecretStore) {
       if (!secrets.isEncryptionAvailable()) {
         throw new Error("This computer cannot encrypt the key for your user, so it was not saved.");
       }
-      writeWhole(file, secrets.encryptString(text.trim()));
+      writeFileAtomic(file, secrets.encryptString(text.trim()));
     },
     clear: () => rmSync(file, { force: true }),
   };

@@ -1,0 +1,47 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { findSecrets, looksSecret } from "./secret-files.ts";
+
+const NAME = "file name looks like a secrets file";
+const CONTENT = "contains what looks like an API key or private key";
+// Put together here, so that no scanner takes this file for a leak.
+const marker = (kind: string) => `-----BEGIN ${kind}PRIVATE ${"KEY-----"}`;
+const letters = (count: number) => "aB3".repeat(20).slice(0, count);
+
+test.each([
+  [".env", ".ENV", "a/.env.local", "a\\.env", ".env.example.bak", "id_rsa", "keys/ID_ED25519", "a/server.pem", ".npmrc"],
+  ["credentials.json", "a/service-account-7/x.json", "service-account.json", "cert.P12"],
+])("%s and the like are secrets by name", (...files) => {
+  expect(files.filter((file) => looksSecret(file) !== NAME)).toEqual([]);
+});
+
+test("names that only come close are not", () => {
+  const files = [".env.example", "a/.env.Sample", ".env.template", "id_rsa.pub", "environment", "my.env", "key", "a.pem/b.txt"];
+  expect(files.filter((file) => looksSecret(file))).toEqual([]);
+});
+
+test.each([
+  [marker(""), marker("ENCRYPTED ")],
+  [marker("OPENSSH "), marker("PGP ")],
+  [`key=${"AKIA"}ABCDEFGHIJKLMNOP;`, `key=${"AKIA"}abcdefghijklmnop;`],
+  [`ghp_${letters(36)}`, `ghp_${letters(35)}`],
+  [`sk-${"ant-"}${letters(24)}`, `sk-${letters(23)}`],
+  [`sk_${"live_"}${letters(20)}`, `ask_${"live_"}${letters(20)}`],
+  [`xox${"b-"}${letters(20)}`, `xox${"b-"}${letters(19)}`],
+  [`AIza${letters(35)}`, `AIza${letters(36)}`],
+])("%s is a secret, %s is not", (secret, harmless) => {
+  expect([looksSecret("", secret), looksSecret("", harmless)]).toEqual([CONTENT, null]);
+});
+
+test("a folder's files are judged by name and by what they hold", async () => {
+  const dir = mkdtempSync(join(tmpdir(), "velmo-secrets-"));
+  mkdirSync(join(dir, "a"));
+  writeFileSync(join(dir, "a", "notes.txt"), marker("RSA "));
+  writeFileSync(join(dir, "large.txt"), marker("RSA ") + "x".repeat(1_000_000));
+  expect(await findSecrets(dir, ["gone/.env", "a\\notes.txt", "large.txt", "gone.txt", "a"])).toEqual([
+    { file: "gone/.env", reason: NAME },
+    { file: "a/notes.txt", reason: CONTENT },
+  ]);
+});

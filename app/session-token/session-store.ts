@@ -1,5 +1,5 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
-import { writeWhole } from "../common/atomic-write.ts";
+import { writeFileAtomic } from "../common/atomic-write.ts";
 
 /** What the operating system offers to keep secrets. */
 export type SecretStore = {
@@ -75,7 +75,7 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
         return true;
       }
       try {
-        writeWhole(file, secrets.encrypt(value));
+        writeFileAtomic(file, secrets.encrypt(value));
       } catch (error) {
         log(`[velmo] the session could not be saved: ${(error as Error).message}`);
         forgetFile();

@@ -72,7 +72,7 @@ test("another account's file signs nobody in, and stays until a new session repl
 test("a session that cannot be saved holds for this run, and the one before does not come back", () => {
   start().set("first:1");
   // The new file cannot be written beside the old one.
-  mkdirSync(`${file}.tmp`);
+  mkdirSync(`${file}.${process.pid}.tmp`);
   const store = start();
   expect(store.set("second:2")).toBe(true);
   expect(store.get()).toBe("second:2");

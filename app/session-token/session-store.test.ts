@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -80,12 +81,20 @@ test("a session that cannot be saved holds for this run, and the one before does
   expect(start().get()).toBe(null);
 });
 
-test.skipIf(process.getuid?.() === 0)("a file that cannot be removed is emptied at sign-out", () => {
+test("a file that cannot be removed is emptied at sign-out", () => {
   start().set("first:1");
-  chmodSync(join(folder, "data"), 0o500);
-  start().clear();
-  chmodSync(join(folder, "data"), 0o700);
+  const { rmSync: remove } = fs;
+  fs.rmSync = () => {
+    throw new Error("EPERM: operation not permitted");
+  };
+  syncBuiltinESMExports();
+  try {
+    start().clear();
+  } finally {
+    fs.rmSync = remove;
+    syncBuiltinESMExports();
+  }
   expect(readFileSync(file, "utf8")).toBe("");
+  expect(lines).toEqual(["[velmo] the saved session could not be removed: EPERM: operation not permitted"]);
   expect(start().get()).toBe(null);
-  writeFileSync(file, "");
 });

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { app, Menu, protocol, safeStorage, session } from "electron";
 import { createBridge } from "./bridge/bridge.ts";
 import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
+import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, giveUpStart, holdQuit, registerReturnLinks } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
@@ -75,6 +76,7 @@ async function start() {
   registerShellIpc(bridge, services);
   setMenu();
   if (testFlavor && !(await testFlavor.startTestServer())) return;
+  answerForMissingServices(bridge);
   windows.createWindow();
   app.on("activate", () => {
     if (!windows.mainAppWindow()) windows.createWindow();

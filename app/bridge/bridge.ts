@@ -24,6 +24,7 @@ type Acting<Channel extends SendChannel, From> = (message: From, payload: Payloa
 export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiUrl: string; folder: string }) {
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
   const offlinePage = join(folder, "chrome", "offline.html");
+  const handled = new Set<RequestChannel>();
   const openWindows = () => BaseWindow.getAllWindows().filter((window) => !window.isDestroyed());
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
@@ -38,6 +39,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
 
   /** Answers requests from any page of the application. */
   function handleFromApp<Channel extends RequestChannel>(channel: Channel, handler: Answering<Channel, Message>) {
+    handled.add(channel);
     ipcMain.handle(channel, (message, payload) => {
       ipcSender.assert(message);
       return handler(message, payload ?? {});
@@ -60,6 +62,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     senderWindow,
     studioWindow,
     handleFromApp,
+    isHandled: (channel: RequestChannel) => handled.has(channel),
     onFromApp,
     /** Answers requests from a window's studio page. Other callers get the answer `refused`, or fail when there is none. */
     remoteHandle<Channel extends RequestChannel>(

@@ -42,11 +42,7 @@ const text = (value: unknown) => (typeof value === "string" ? value : "");
 export const velmoDesktop = {
   bringForward: send("window:bring-forward", nothing),
   openCoworkers: send("shell:open-coworkers", (agentId?: string | null) => agentId ?? null),
-  saveFile: request(
-    "shell:save-file",
-    (file: R.SaveFileRequest) => file,
-    of<R.Result<{ path: string }, { canceled: boolean }>>(),
-  ),
+  saveFile: request("shell:save-file", (file: R.SaveFileRequest) => file, of<R.SavedFile>()),
   showSavedFile: send("shell:show-saved-file", (file: string) => file),
   onFullscreenChange: event("shell:fullscreen", of<boolean>()),
   auth: {
@@ -151,20 +147,20 @@ export const velmoDesktop = {
   },
   picker: {
     start: request("preview:pick-start", nothing, of<R.Result>()),
-    cancel: request("preview:pick-cancel", nothing, of<R.Result>()),
+    cancel: request("preview:pick-cancel", nothing, of<{ ok: boolean }>()),
     onPicked: event("preview:picked", of<R.Picked>()),
   },
   github: {
-    status: request("github:status", (force = false) => ({ force }), of<R.GithubStatus>()),
+    status: request("github:status", (force = false) => ({ force }), of<R.GithubStatus | null>()),
     signIn: request("github:signin", nothing, of<{ ok: boolean; [field: string]: unknown }>()),
-    ensure: request("github:ensure", nothing, of<{ ready: boolean; status: R.GithubStatus; state?: R.GithubSignIn }>()),
-    cancel: request("github:cancel", nothing, of<R.Result>()),
-    signOut: request("github:signout", nothing, of<R.GithubStatus>()),
+    ensure: request("github:ensure", nothing, of<{ ready: boolean; status?: R.GithubStatus; state?: R.GithubSignIn }>()),
+    cancel: request("github:cancel", nothing, of<{ ok: boolean }>()),
+    signOut: request("github:signout", nothing, of<R.GithubStatus | null>()),
     onStatus: event("github:status", of<R.GithubStatus>()),
     onSignIn: event("github:signin", of<R.GithubSignIn>()),
   },
   browsing: {
-    clear: request("browsing:clear", nothing, of<{ ok: boolean; cleared: unknown; error?: string }>()),
+    clear: request("browsing:clear", nothing, of<{ ok: boolean; cleared: string[]; error?: string }>()),
   },
   browser: {
     show: send("browser:show", (id: string, rect: R.Rectangle) => ({ id, rect })),
@@ -291,6 +287,15 @@ export type SendChannel = Extract<Member, { kind: "send" }>["channel"];
 export type EventChannel = Extract<Member, { kind: "event" }>["channel"];
 export type AnswerOf<Channel extends RequestChannel> =
   Find<"request", Channel> extends RequestMember<string, never, unknown, infer Answer> ? Answer : never;
+/** Every channel on which the page asks for an answer. */
+export function requestChannels(): RequestChannel[] {
+  const channelsOf = (table: object): RequestChannel[] => {
+    const { kind, channel } = table as { kind?: string; channel: RequestChannel };
+    return kind ? (kind === "request" ? [channel] : []) : Object.values(table).flatMap(channelsOf);
+  };
+  return channelsOf(velmoDesktop);
+}
+
 type FieldsOf<Payload> = Payload extends object ? keyof Payload : never;
 /** What a page sent, as a handler gets it: nothing about the values is known, only which fields there may be. */
 export type PayloadOf<Channel extends RequestChannel | SendChannel> =

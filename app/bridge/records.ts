@@ -15,7 +15,7 @@ export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?
 export type FolderList = { recent: RecentFolder[]; current: string | null };
 export type ConfirmedFolder = { ok: true; dir: string } | { ok: false; cancelled?: boolean; message?: string };
 
-export type TerminalExit = { code: number | null; signal: number | string | null; reason: string | null };
+export type TerminalExit = { code: number | null; signal: number | null; reason: string };
 export type LocalTerminal = { id: string; title: string; buffer: string; end: number; exit: TerminalExit | null };
 
 export type FileMatch = { path: string; line: number; text: string };
@@ -111,7 +111,19 @@ export type QuestionCard = {
 };
 export type QuestionEvent = { type: "ask"; card: QuestionCard } | { type: "done"; id: string };
 
-export type SaveFileRequest = { name: string; bytes: Uint8Array; [field: string]: unknown };
+/** An export that the page has finished; only then is the person asked where it goes. */
+export type SaveFileRequest = {
+  bytes: Uint8Array | ArrayBuffer;
+  suggestedName?: string;
+  /** With its dot, such as ".pdf". */
+  extension?: string;
+  /** The file type's name in the dialog. */
+  description?: string;
+};
+export type SavedFile =
+  | { ok: true; path: string; size: number }
+  | { ok: false; canceled: true; error?: undefined }
+  | { ok: false; canceled?: false; error: string };
 
 export type BuildSnapshot = Record<string, unknown>;
 export type ToolchainProgress = { active: boolean; fraction: number | null; toolchain: string; labels: string[] };

@@ -1,6 +1,15 @@
 import type { SessionStore } from "../../session-token/session-store.ts";
 import type { Bridge } from "../bridge.ts";
+import { type ActivityStore, registerActivityIpc } from "./activity.ts";
+import { registerBrowserIpc, type SideBrowser } from "./browser.ts";
+import { type ChangeList, registerChangeIpc } from "./changes.ts";
+import { type LocalFiles, registerFileIpc } from "./files.ts";
+import { type GithubAuth, registerGithubIpc } from "./github.ts";
+import { type EngineBridge, type FolderChoice, registerLocalTaskIpc } from "./local-tasks.ts";
+import { type LocalPreview, registerPreviewIpc } from "./preview.ts";
+import { type QuestionRelay, registerQuestionIpc } from "./questions.ts";
 import { registerAuthIpc } from "./session.ts";
+import { type LocalTerminals, registerTerminalIpc } from "./terminals.ts";
 import { registerWindowIpc } from "./window.ts";
 
 /**
@@ -10,10 +19,28 @@ import { registerWindowIpc } from "./window.ts";
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
+  workspace?: FolderChoice & { isAllowedDirectory: (dir: string) => boolean; changes: ChangeList };
+  engineBridge?: EngineBridge;
+  files?: LocalFiles;
+  terminals?: LocalTerminals;
+  activity?: ActivityStore;
+  questions?: QuestionRelay;
+  preview?: LocalPreview;
+  browser?: SideBrowser;
+  github?: GithubAuth;
 };
 
 /** Registers every channel that the shell itself serves. Called once for the process, never for each window. */
 export function registerShellIpc(bridge: Bridge, services: ShellServices) {
-  registerAuthIpc(bridge, services.session, services.bringForward);
+  registerAuthIpc(bridge, services);
   registerWindowIpc(bridge);
+  registerLocalTaskIpc(bridge, services);
+  registerTerminalIpc(bridge, services);
+  registerFileIpc(bridge, services);
+  registerChangeIpc(bridge, services);
+  registerPreviewIpc(bridge, services);
+  registerBrowserIpc(bridge, services);
+  registerActivityIpc(bridge, services);
+  registerGithubIpc(bridge, services);
+  registerQuestionIpc(bridge, services);
 }

@@ -47,7 +47,7 @@ type Replacement = {
   mode?: number;
   temporary?: string;
   /** Runs when the new content is whole on disk, just before it takes its place. Throwing leaves the old file as it was. */
-  beforeMove?: () => Promise<void>;
+  beforeMove?: (temporary: string) => Promise<void>;
   /** False: fail with EEXIST instead of replacing something. */
   overwrite?: boolean;
 };
@@ -66,7 +66,7 @@ export async function replaceFile(
     } finally {
       await handle.close();
     }
-    await beforeMove?.();
+    await beforeMove?.(temporary);
     if (!overwrite && (await linkNew(temporary, file))) return await rm(temporary, { force: true });
     for (let retry = 1; ; retry++) {
       try {

@@ -1,0 +1,230 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import {
+  badFileName,
+  deletePath,
+  locatePath,
+  MAX_FILE_BYTES,
+  readPreviewFile,
+  readTextFile,
+  removeFile,
+  renamePath,
+  searchFiles,
+  writeTextFile,
+} from "./local-files.ts";
+
+let outside: string;
+let dir: string;
+let trashed: string[];
+const trash = async (abs: string) => {
+  trashed.push(abs);
+  rmSync(abs, { recursive: true });
+};
+const put = (path: string, content: string | Uint8Array = "") => {
+  mkdirSync(dirname(join(dir, path)), { recursive: true });
+  writeFileSync(join(dir, path), content);
+};
+const text = (path: string) => readFileSync(join(dir, path), "utf8");
+
+beforeEach(() => {
+  outside = mkdtempSync(join(tmpdir(), "velmo-files-"));
+  dir = join(outside, "project");
+  trashed = [];
+  put("a.txt", "one");
+  put("src/b.txt", "two");
+  put(".git/config", "[core]");
+  writeFileSync(join(outside, "private.txt"), "private");
+});
+
+const NOT_INSIDE = "That is not a file inside the project folder.";
+const OUTSIDE = "That file is outside the project folder.";
+const ITSELF = (done: string) => `The project folder itself is not ${done} from here.`;
+
+test("no path leads out of the folder", async () => {
+  symlinkSync(outside, join(dir, "out"));
+  symlinkSync(join(outside, "private.txt"), join(dir, "private.txt"));
+  const refusals: [string, string][] = [
+    ["../private.txt", NOT_INSIDE],
+    ["src\\..\\..\\private.txt", NOT_INSIDE],
+    [join(outside, "private.txt"), NOT_INSIDE],
+    ["C:private.txt", NOT_INSIDE],
+    ["a.txt\0", NOT_INSIDE],
+    ["out/private.txt", OUTSIDE],
+    ["out/new.txt", OUTSIDE],
+    ["private.txt", OUTSIDE],
+  ];
+  for (const [path, error] of refusals) {
+    expect(await readTextFile(dir, path)).toEqual({ ok: false, error });
+    expect(await writeTextFile(dir, path, "x", null)).toEqual({ ok: false, error });
+    expect(await locatePath(dir, path)).toEqual({ ok: false, error });
+    if (path === "private.txt") continue;
+    expect(await renamePath(dir, path, "c.txt")).toEqual({ ok: false, error });
+    expect(await deletePath(dir, path, { trash })).toEqual({ ok: false, error });
+    expect(await removeFile(dir, path, "")).toEqual({ ok: false, error });
+  }
+  expect([readdirSync(outside).sort(), trashed]).toEqual([["private.txt", "project"], []]);
+});
+
+test("nothing inside .git changes, by its name or through a link", async () => {
+  symlinkSync(".git", join(dir, "settings"));
+  symlinkSync(".git/config", join(dir, "config"));
+  const inGit = (done: string) => ({
+    ok: false,
+    error: `Files inside .git are not ${done} from here: Git runs what is in them.`,
+  });
+  const { version } = (await readTextFile(dir, "config")) as { version: string };
+  for (const path of [".git/config", ".GIT/config", "settings/config", "settings/hooks"]) {
+    expect(await writeTextFile(dir, path, "x", path.endsWith("hooks") ? null : version)).toEqual(inGit("saved"));
+    expect(await removeFile(dir, path, version)).toEqual(inGit("removed"));
+    expect(await renamePath(dir, path, "c")).toEqual(inGit("renamed"));
+    expect(await deletePath(dir, path, { trash })).toEqual(inGit("deleted"));
+  }
+  expect(await writeTextFile(dir, "config", "x", version)).toEqual(inGit("saved"));
+  expect([readdirSync(join(dir, ".git")), text(".git/config")]).toEqual([["config"], "[core]"]);
+});
+
+test("a save replaces only the version that was edited, and says what happened otherwise", async () => {
+  const read = (await readTextFile(dir, "a.txt")) as { version: string };
+  const save = (path: string, base: string | null) => writeTextFile(dir, path, "mine", base);
+  put("a.txt", "the agent's");
+  const conflict = (error: string) => ({ ok: false, error, conflict: true });
+  expect(await save("a.txt", read.version)).toEqual(conflict("This file changed on disk since you opened it."));
+  expect(await save("a.txt", null)).toEqual(conflict("A file with that name appeared in the meantime."));
+  expect(await save("gone.txt", read.version)).toEqual(conflict("This file was removed while you were editing it."));
+  expect(await save("gone/new.txt", null)).toEqual({ ok: false, error: "Its folder is not there." });
+  expect(await save("src", read.version)).toEqual({ ok: false, error: "That is a folder, not a file." });
+  expect([text("a.txt"), readdirSync(dir).sort()]).toEqual(["the agent's", [".git", "a.txt", "src"]]);
+});
+
+test("a save keeps the link it goes through, the file's permissions and its byte-order mark", async () => {
+  put("run.sh", "\uFEFFecho");
+  chmodSync(join(dir, "run.sh"), 0o775);
+  symlinkSync("../run.sh", join(dir, "src/run"));
+  const read = await readTextFile(dir, "src/run");
+  expect(read).toMatchObject({ ok: true, content: "echo", bom: true });
+  const { version } = read as { version: string };
+  expect(await writeTextFile(dir, "src/run", "echo", version, { bom: true })).toEqual({ ok: true, version });
+  expect(await writeTextFile(dir, "src/run", "echo hello", version)).toMatchObject({ ok: true });
+  expect(text("run.sh")).toBe("echo hello");
+  expect(statSync(join(dir, "run.sh")).mode & 0o777).toBe(0o775);
+  expect(lstatSync(join(dir, "src/run")).isSymbolicLink()).toBe(true);
+  expect(readdirSync(dir).sort()).toEqual([".git", "a.txt", "run.sh", "src"]);
+});
+
+test("the editor opens UTF-8 text up to its limit", async () => {
+  const late = Buffer.from(`${"x".repeat(8_000)}\0`);
+  const files: [string | Uint8Array, object][] = [
+    ["", { ok: true, content: "" }],
+    [late, { ok: true }],
+    [late.subarray(1), { binary: true }],
+    [Buffer.from([0x61, 0xff]), { binary: true }],
+    ["x".repeat(MAX_FILE_BYTES), { ok: true }],
+    ["x".repeat(MAX_FILE_BYTES + 1), { tooLarge: true }],
+  ];
+  for (const [content, answer] of files) {
+    put("c.txt", content);
+    expect(await readTextFile(dir, "c.txt")).toMatchObject(answer);
+  }
+  expect(await readTextFile(dir, "gone.txt")).toMatchObject({ missing: true });
+  expect(await readTextFile(dir, "gone/c.txt")).toEqual({ ok: false, error: "Its folder is not there.", missing: true });
+});
+
+test("a task's file is removed only while it is what the task wrote", async () => {
+  const { version } = (await readTextFile(dir, "a.txt")) as { version: string };
+  expect(await removeFile(dir, "src/b.txt", version)).toMatchObject({ ok: false, conflict: true });
+  symlinkSync("a.txt", join(dir, "link"));
+  expect(await removeFile(dir, "link", version)).toMatchObject({ ok: false, conflict: true });
+  expect(await removeFile(dir, "a.txt", version)).toEqual({ ok: true });
+  expect(await removeFile(dir, "a.txt", version)).toEqual({ ok: true });
+  expect([existsSync(join(dir, "a.txt")), text("src/b.txt")]).toEqual([false, "two"]);
+});
+
+test("renaming and deleting a link leave what it leads to", async () => {
+  symlinkSync("src", join(dir, "link"));
+  expect(await renamePath(dir, "link", "other")).toEqual({ ok: true, path: "other" });
+  expect(await renamePath(dir, "other/b.txt", "c.txt")).toEqual({ ok: true, path: "src/c.txt" });
+  expect(await deletePath(dir, "other", { trash })).toEqual({ ok: true });
+  expect([trashed, text("src/c.txt")]).toEqual([[join(dir, "other")], "two"]);
+  symlinkSync(".", join(dir, "self"));
+  for (const path of ["", ".", "/", "./", "self"]) {
+    expect(await deletePath(dir, path, { trash })).toEqual({ ok: false, error: ITSELF("deleted") });
+  }
+  expect(await renamePath(dir, "", "x")).toEqual({ ok: false, error: ITSELF("renamed") });
+});
+
+test("a rename never replaces something, and a failed deletion is not called done", async () => {
+  put("c.txt", "three");
+  expect(await renamePath(dir, "a.txt", "c.txt")).toEqual({ ok: false, error: "c.txt is already there." });
+  expect(await renamePath(dir, "a.txt", "a.txt")).toEqual({ ok: true, path: "a.txt" });
+  expect(await renamePath(dir, "gone.txt", "d.txt")).toMatchObject({ ok: false, missing: true });
+  const broken = () => Promise.reject(new Error("no room"));
+  expect(await deletePath(dir, "a.txt", { trash: broken })).toEqual({
+    ok: false,
+    error: "It could not be moved to the Trash (no room).",
+  });
+  expect([text("a.txt"), text("c.txt")]).toEqual(["one", "three"]);
+});
+
+test.each([
+  [" ", "Give it a name."],
+  [" a", "A name cannot start or end with a space."],
+  ["..", "That name is taken by the folder itself."],
+  ["a:b", 'A name cannot hold any of these: < > : " / \\ | ? *'],
+  ["a\u0007", 'A name cannot hold any of these: < > : " / \\ | ? *'],
+  ["a.", "A name cannot end with a dot or a space."],
+  ["Com1.txt", "Com1.txt is a name Windows keeps for itself."],
+  [".GIT", "That name is Git's own."],
+  ["é".repeat(128), "That name is too long."],
+  ["console.log", null],
+  [".gitignore", null],
+])("the name %j: %s", (name, answer) => expect(badFileName(name)).toBe(answer));
+
+test("a search finds names and lines, and stays out of what tools make", async () => {
+  put("node_modules/pkg/needle.js", "needle");
+  put("src/Needle.txt", "nothing\r\n  a NEEDLE here  \r\n");
+  put("z.txt", "needle\n".repeat(5));
+  put("picture.png", Buffer.from("needle\0"));
+  symlinkSync(dir, join(dir, "loop"));
+  expect(await searchFiles(dir, " needle ")).toEqual({
+    ok: true,
+    names: ["src/Needle.txt"],
+    matches: [
+      ...[1, 2, 3].map((line) => ({ path: "z.txt", line, text: "needle" })),
+      { path: "src/Needle.txt", line: 2, text: "a NEEDLE here" },
+    ],
+    truncated: false,
+  });
+  expect(await searchFiles(dir, "n")).toEqual({ ok: false, error: "Type at least two characters." });
+});
+
+test("a search stops at each of its limits and says so", async () => {
+  for (let n = 0; n < 100; n++) put(`many/${n}.txt`, "needle\n".repeat(3));
+  const search = async (limits: object) => {
+    const found = await searchFiles(dir, "needle", limits);
+    return found.ok && [found.matches.length, found.truncated];
+  };
+  expect(await search({ limit: 301 })).toEqual([300, false]);
+  expect(await search({})).toEqual([200, true]);
+  expect(await search({ limit: 300, maxFiles: 70 })).toEqual([207, true]);
+  expect(await search({ ms: 0 })).toEqual([0, true]);
+});
+
+test("a preview carries pictures and nothing else", async () => {
+  put("photo.JPG", "abc");
+  expect(await readPreviewFile(dir, "photo.JPG")).toEqual({ ok: true, base64: "YWJj", mime: "image/jpeg", bytes: 3 });
+  expect(await readPreviewFile(dir, "a.txt")).toEqual({ ok: false, error: "This kind of file is not previewed here." });
+});

@@ -1,0 +1,80 @@
+import { lstat, mkdir, realpath } from "node:fs/promises";
+import { join, relative, sep } from "node:path";
+import { isInsideFolder } from "../../common/inside-folder.ts";
+
+export type Refusal = { ok: false; error: string; missing?: true; conflict?: true; tooLarge?: true; binary?: true };
+export type Place = { ok: true; root: string; abs: string; exists: boolean };
+
+export const refuse = (error: string, flags: Omit<Refusal, "ok" | "error"> = {}): Refusal => ({ ok: false, error, ...flags });
+/** The system's word for what went wrong, for the end of a sentence. */
+export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "error";
+export const slashed = (path: string): string => path.split(sep).join("/");
+const segmentsOf = (rel: string) => rel.split(/[/\\]+/).filter((segment) => segment !== "" && segment !== ".");
+
+/** Whether a path names the project folder itself. */
+export const isFolderItself = (rel: unknown): boolean => typeof rel !== "string" || segmentsOf(rel).length === 0;
+
+/** Git runs what lies in `.git`, so nothing there is changed for a page: not by its name, and not through a link (`place`). */
+export const namesGit = (rel: unknown): boolean =>
+  typeof rel === "string" && segmentsOf(rel).some((segment) => segment.toLowerCase() === ".git");
+export const leadsIntoGit = ({ root, abs }: Place): boolean => namesGit(relative(root, abs));
+
+function contains(root: string, abs: string): boolean {
+  const [folder, path] = process.platform === "win32" ? [root.toLowerCase(), abs.toLowerCase()] : [root, abs];
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}
+
+async function rootFor(dir: string, rel: unknown): Promise<{ root: string; segments: string[] } | Refusal> {
+  if (!isInsideFolder(rel) || isFolderItself(rel)) return refuse("That is not a file inside the project folder.");
+  try {
+    return { root: await realpath(dir), segments: segmentsOf(rel) };
+  } catch {
+    return refuse("The project folder is not there any more.");
+  }
+}
+
+const absent = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(codeOf(error));
+
+/** Where the item itself lies, its parent's links followed: a link is placed as the link, not as what it leads to. */
+export async function placeItem(dir: string, rel: unknown): Promise<Place | Refusal> {
+  const start = await rootFor(dir, rel);
+  if ("ok" in start) return start;
+  const { root, segments } = start;
+  let abs: string;
+  try {
+    abs = join(await realpath(join(root, ...segments.slice(0, -1))), segments.at(-1)!);
+  } catch (error) {
+    return absent(error) ? refuse("Its folder is not there.", { missing: true }) : refuse("That file cannot be reached.");
+  }
+  if (!contains(root, abs)) return refuse("That file is outside the project folder.");
+  try {
+    await lstat(abs);
+    return { ok: true, root, abs, exists: true };
+  } catch (error) {
+    return absent(error) ? { ok: true, root, abs, exists: false } : refuse("That file cannot be reached.");
+  }
+}
+
+/** Where a path leads with every link followed; refused when that is outside the project folder. */
+export async function place(dir: string, rel: unknown): Promise<Place | Refusal> {
+  const start = await rootFor(dir, rel);
+  if ("ok" in start) return start;
+  const { root, segments } = start;
+  let abs: string;
+  try {
+    abs = await realpath(join(root, ...segments));
+  } catch (error) {
+    return absent(error) ? placeItem(dir, rel) : refuse("That file cannot be reached.");
+  }
+  return contains(root, abs) ? { ok: true, root, abs, exists: true } : refuse("That file is outside the project folder.");
+}
+
+/** Makes the folders above a path that are missing, and never one outside the project folder. */
+export async function makeFoldersFor(dir: string, rel: string): Promise<void> {
+  const segments = segmentsOf(rel);
+  for (let depth = 1; depth < segments.length; depth++) {
+    const folder = await place(dir, segments.slice(0, depth).join("/"));
+    if (!folder.ok) return;
+    if (!folder.exists) await mkdir(folder.abs).catch(() => {});
+  }
+}

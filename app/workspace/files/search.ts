@@ -1,0 +1,56 @@
+import { realpath } from "node:fs/promises";
+import type { FileMatch, Result } from "../../bridge/records.ts";
+import { decodeText, readSmall } from "./content.ts";
+import { walkFolder } from "./walk.ts";
+
+const MAX_SEARCHED_BYTES = 512 * 1024;
+const MAX_NAMES = 100;
+const MAX_MATCHES_PER_FILE = 3;
+const MAX_MATCH_TEXT = 200;
+const FILES_AT_ONCE = 64;
+
+export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean }>;
+
+/** The files whose path or text holds `query`, whatever the case. Stops at its limits and then says `truncated`. */
+export async function searchFiles(
+  dir: string,
+  query: unknown,
+  { limit = 200, maxFiles = 6_000, ms = 4_000 } = {},
+): Promise<SearchResult> {
+  const wanted = typeof query === "string" ? query.trim().toLowerCase() : "";
+  if (wanted.length < 2 || wanted.length > 200) return { ok: false, error: "Type at least two characters." };
+  const root = await realpath(dir).catch(() => null);
+  if (root === null) return { ok: false, error: "The project folder is not there any more." };
+
+  const names: string[] = [];
+  const matches: FileMatch[] = [];
+  let truncated = false;
+  let seen = 0;
+  const walk = walkFolder(root, ms);
+  const nextFiles = () => walk.next(Math.min(FILES_AT_ONCE, maxFiles - seen));
+  for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
+    const full = matches.length >= limit;
+    const found = full ? [] : await Promise.all(batch.map((path) => matchingLines(root, path, wanted)));
+    for (const [at, path] of batch.entries()) {
+      if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
+      if (matches.length >= limit) truncated = true;
+      else matches.push(...(found[at] ?? []).slice(0, limit - matches.length));
+    }
+    seen += batch.length;
+  }
+  return { ok: true, names, matches, truncated: truncated || walk.unfinished() };
+}
+
+async function matchingLines(root: string, path: string, wanted: string): Promise<FileMatch[]> {
+  const file = await readSmall(`${root}/${path}`, MAX_SEARCHED_BYTES).catch(() => null);
+  const text = file && decodeText(file.bytes);
+  // Most files hold nothing: one look at the whole text spares cutting it into lines.
+  if (!text?.toLowerCase().includes(wanted)) return [];
+  const found: FileMatch[] = [];
+  for (const [at, line] of text.split(/\r?\n/).entries()) {
+    if (!line.toLowerCase().includes(wanted)) continue;
+    found.push({ path, line: at + 1, text: line.trim().slice(0, MAX_MATCH_TEXT) });
+    if (found.length === MAX_MATCHES_PER_FILE) break;
+  }
+  return found;
+}

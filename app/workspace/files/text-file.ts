@@ -1,0 +1,134 @@
+import { randomBytes } from "node:crypto";
+import { chmod, lstat, readFile, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { Result } from "../../bridge/records.ts";
+import { replaceFile } from "../../common/atomic-write.ts";
+import { decodeText, versionOf } from "./content.ts";
+import { codeOf, leadsIntoGit, namesGit, type Place, place, placeItem, type Refusal, refuse } from "./place.ts";
+
+/** The largest file the editor opens, and the largest it saves. */
+export const MAX_FILE_BYTES = 2 * 1024 * 1024;
+const BYTE_ORDER_MARK = "\uFEFF";
+const PERMISSIONS = 0o777;
+
+const A_FOLDER = "That is a folder, not a file.";
+const GONE = "This file is not there any more.";
+const NOT_SAVED_IN_GIT = "Files inside .git are not saved from here: Git runs what is in them.";
+const NOT_REMOVED_IN_GIT = "Files inside .git are not removed from here: Git runs what is in them.";
+
+export type TextFile = Result<
+  { content: string; version: string; bom: boolean },
+  { missing: true; tooLarge: true; binary: true; conflict: true }
+>;
+
+/** A text file with its version, which a save of it has to hand back. */
+export async function readTextFile(dir: string, rel: unknown): Promise<TextFile> {
+  const at = await place(dir, rel);
+  if (!at.ok) return at;
+  const info = await stat(at.abs).catch(() => null);
+  if (!info) return refuse(GONE, { missing: true });
+  if (!info.isFile()) return refuse(A_FOLDER);
+  if (info.size > MAX_FILE_BYTES) {
+    return refuse("This file is larger than 2 MB, which is more than the editor opens.", { tooLarge: true });
+  }
+  try {
+    const bytes = await readFile(at.abs);
+    const text = decodeText(bytes);
+    if (text === null) return refuse("This is not a text file.", { binary: true });
+    const bom = text.startsWith(BYTE_ORDER_MARK);
+    return { ok: true, content: bom ? text.slice(1) : text, version: versionOf(bytes), bom };
+  } catch (error) {
+    return refuse(`This file could not be read (${codeOf(error)}).`);
+  }
+}
+
+/**
+ * Saves a text, but only over the version that was edited; `baseVersion` is null for a file that should not exist yet. Whatever
+ * happens, the disk holds the old file or the new one, whole.
+ */
+export async function writeTextFile(
+  dir: string,
+  rel: unknown,
+  content: unknown,
+  baseVersion: string | null,
+  { bom = false } = {},
+): Promise<Result<{ version: string }, { conflict: true }>> {
+  if (typeof content !== "string") return refuse("Nothing to save.");
+  if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
+  const bytes = Buffer.from(bom ? BYTE_ORDER_MARK + content : content);
+  if (bytes.length > MAX_FILE_BYTES) return refuse("The file is larger than 2 MB, which is more than the editor saves.");
+  const at = await place(dir, rel);
+  if (!at.ok) return refuse(at.error);
+  if (leadsIntoGit(at)) return refuse(NOT_SAVED_IN_GIT);
+  const mode = await checkBase(at, baseVersion);
+  if (typeof mode === "object") return mode;
+
+  let changed: Refusal | null = null;
+  try {
+    await replaceFile(at.abs, bytes, {
+      mode: mode ?? 0o644,
+      temporary: join(dirname(at.abs), `.${basename(at.abs)}.velmo-save-${randomBytes(4).toString("hex")}`),
+      overwrite: at.exists,
+      async beforeMove(temporary) {
+        if (mode === undefined) return;
+        await chmod(temporary, mode);
+        // Writing took a moment, in which the agent may have written the same file.
+        const now = await checkBase(at, baseVersion);
+        if (typeof now === "object") changed = now;
+        if (changed) throw changed;
+      },
+    });
+  } catch (error) {
+    if (changed) return changed;
+    if (!at.exists && codeOf(error) === "EEXIST") return refuse(APPEARED, { conflict: true });
+    return refuse(`The file could not be saved (${codeOf(error)}).`);
+  }
+  return { ok: true, version: versionOf(bytes) };
+}
+
+const APPEARED = "A file with that name appeared in the meantime.";
+
+/** The permissions of the file about to be replaced, undefined when there is none; or why it may not be replaced. */
+async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<number | undefined | Refusal> {
+  const removed = refuse("This file was removed while you were editing it.", { conflict: true });
+  if (!exists) return baseVersion === null ? undefined : removed;
+  const info = await stat(abs).catch(() => null);
+  if (!info) return removed;
+  if (!info.isFile()) return refuse(A_FOLDER);
+  if (baseVersion === null) return refuse(APPEARED, { conflict: true });
+  try {
+    if (versionOf(await readFile(abs)) === baseVersion) return info.mode & PERMISSIONS;
+    return refuse("This file changed on disk since you opened it.", { conflict: true });
+  } catch (error) {
+    return refuse(`This file could not be read to check it (${codeOf(error)}).`);
+  }
+}
+
+/** Deletes a file for good, but only while it is the version its caller wrote. One that is gone already counts as deleted. */
+export async function removeFile(
+  dir: string,
+  rel: unknown,
+  expectedVersion: string,
+): Promise<Result<object, { conflict: true }>> {
+  if (namesGit(rel)) return refuse(NOT_REMOVED_IN_GIT);
+  const at = await placeItem(dir, rel);
+  if (!at.ok) return refuse(at.error);
+  if (leadsIntoGit(at)) return refuse(NOT_REMOVED_IN_GIT);
+  if (!at.exists) return { ok: true };
+  const changed = refuse("This file changed on disk since it was written.", { conflict: true });
+  try {
+    const info = await lstat(at.abs);
+    // A link in the file's place is somebody's later work, whatever it leads to.
+    if (info.isSymbolicLink()) return changed;
+    if (!info.isFile()) return refuse(A_FOLDER);
+    if (versionOf(await readFile(at.abs)) !== expectedVersion) return changed;
+  } catch (error) {
+    return refuse(`This file could not be read to check it (${codeOf(error)}).`);
+  }
+  try {
+    await rm(at.abs);
+    return { ok: true };
+  } catch (error) {
+    return refuse(`The file could not be removed (${codeOf(error)}).`);
+  }
+}

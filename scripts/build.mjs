@@ -43,6 +43,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       output: join(out, "web/index.html"),
       make: async () => {
         process.env.VITE_SERVER_HOST = serverHost;
+        process.env.VITE_FLAVOR = flavor.name;
         await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
         writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
       },

@@ -18,7 +18,7 @@ export function Welcome({ session }: { session: RpcStub<PublicApi> }) {
       <h1 className="font-[family-name:--font-display] text-[length:--text-display]">
         <strong>velmo</strong> studio
       </h1>
-      <p role="status" className="text-[--ink-soft]">
+      <p role="status" className="text-ink-soft">
         {words[state]}
       </p>
     </main>

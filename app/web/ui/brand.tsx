@@ -1,0 +1,25 @@
+/** The V on its tile. */
+export function BrandMark({ size = 40, className = "" }: { size?: number; className?: string }) {
+  return (
+    <svg viewBox="0 0 40 40" width={size} height={size} className={`flex-none text-ink ${className}`} aria-hidden="true">
+      <rect width="40" height="40" rx="10" fill="currentColor" />
+      <path
+        d="M12 11.5 20 28l8-16.5"
+        fill="none"
+        stroke="var(--ground)"
+        strokeWidth="4"
+        strokeLinecap="round"
+        strokeLinejoin="round"
+      />
+    </svg>
+  );
+}
+
+/** "velmo studio" in the brand's own voice; nothing else is set in the serif at this size. */
+export function Wordmark({ className = "" }: { className?: string }) {
+  return (
+    <span className={`font-serif text-display tracking-[-0.025em] whitespace-nowrap ${className}`}>
+      <b className="font-[650]">velmo</b> studio
+    </span>
+  );
+}

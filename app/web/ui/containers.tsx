@@ -1,0 +1,105 @@
+import { Slot } from "radix-ui";
+import type { ComponentProps, ReactNode } from "react";
+import { Button } from "./button.tsx";
+import { ChevronRight, Sparkles } from "./icons.ts";
+
+/** One thing set apart from the page. Drawn on a link or button (`asChild`) it answers to the pointer. */
+export function Card({ asChild, className = "", ...props }: ComponentProps<"div"> & { asChild?: boolean }) {
+  const Element = asChild ? Slot.Root : "div";
+  return <Element {...props} className={`ui-card ${className}`} />;
+}
+
+/** A line of a list, 33 px high: an icon, a name that is cut rather than wrapped, and what belongs at the end. */
+export function Row({
+  icon,
+  trailing,
+  selected,
+  asChild,
+  className = "",
+  children,
+  ...props
+}: ComponentProps<"button"> & { icon?: ReactNode; trailing?: ReactNode; selected?: boolean; asChild?: boolean }) {
+  const look = { className: `ui-row ${className}`, "data-selected": selected ? "" : undefined };
+  if (asChild) {
+    return (
+      <Slot.Root {...look} {...props}>
+        {children}
+      </Slot.Root>
+    );
+  }
+  return (
+    <button type="button" {...look} {...props}>
+      {icon}
+      <span className="ui-row-label">{children}</span>
+      {trailing}
+    </button>
+  );
+}
+
+/** Names a group of rows. */
+export function SectionLabel({ children, className = "", ...props }: ComponentProps<"h2">) {
+  return (
+    <h2 {...props} className={`ui-section-label ${className}`}>
+      {children}
+    </h2>
+  );
+}
+
+/** Stands where a list has nothing yet, and says what will be there and how it starts. */
+export function EmptyState({
+  title,
+  description,
+  actionLabel,
+  onAction,
+  icon = <Sparkles />,
+  className = "",
+}: {
+  title: string;
+  description?: ReactNode;
+  actionLabel?: string;
+  onAction?: () => void;
+  icon?: ReactNode;
+  className?: string;
+}) {
+  return (
+    <div className={`ui-empty ${className}`}>
+      <span className="ui-tile">{icon}</span>
+      <h2 className="text-[14px] font-medium">{title}</h2>
+      {description && <p className="mt-1 max-w-96 text-balance text-ink-soft">{description}</p>}
+      {actionLabel && onAction && (
+        <Button className="mt-4" onClick={onAction}>
+          {actionLabel}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** Scrolls what doesn't fit. Named, it can also be reached and scrolled by keyboard. */
+export function ScrollArea({ label, className = "", ...props }: ComponentProps<"div"> & { label?: string }) {
+  const reachable = label ? { role: "region", "aria-label": label, tabIndex: 0 } : {};
+  return <div {...reachable} {...props} className={`ui-scroll ${className}`} />;
+}
+
+/** One line that opens to show the rest. */
+export function Disclosure({
+  summary,
+  open,
+  className = "",
+  children,
+}: {
+  summary: ReactNode;
+  open?: boolean;
+  className?: string;
+  children: ReactNode;
+}) {
+  return (
+    <details className={`ui-disclosure ${className}`} open={open}>
+      <summary>
+        <ChevronRight />
+        {summary}
+      </summary>
+      {children}
+    </details>
+  );
+}

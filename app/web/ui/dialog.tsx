@@ -1,0 +1,113 @@
+import { Dialog as Primitive } from "radix-ui";
+import { type ReactNode, useState } from "react";
+import { Button, IconButton } from "./button.tsx";
+import { X } from "./icons.ts";
+
+type DialogProps = {
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  title: string;
+  description?: ReactNode;
+  size?: "small" | "medium" | "large";
+  /** Off while work is going on that must not be left half done. */
+  dismissable?: boolean;
+  /** The buttons: the one that goes on last, at the right. */
+  footer?: ReactNode;
+  /** Off when the content shows the title itself; a screen reader still hears it. */
+  showTitle?: boolean;
+  className?: string;
+  children?: ReactNode;
+};
+
+/** Takes the whole attention for one question or one short piece of work. Escape and a click beside it close it. */
+export function Dialog({
+  open,
+  onOpenChange,
+  title,
+  description,
+  size = "medium",
+  dismissable = true,
+  footer,
+  showTitle = true,
+  className = "",
+  children,
+}: DialogProps) {
+  return (
+    <Primitive.Root open={open} onOpenChange={(next) => (next || dismissable) && onOpenChange(next)}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="ui-veil">
+          <Primitive.Content
+            className={`ui-dialog ${className}`}
+            data-size={size}
+            // Radix asks for a description or for the word that there is none.
+            {...(description ? {} : { "aria-describedby": undefined })}
+          >
+            <div className="grid gap-4 p-6">
+              <div className={showTitle ? "grid gap-1 pr-8" : "sr-only"}>
+                <Primitive.Title className="text-[16px] leading-6">{title}</Primitive.Title>
+                {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}
+              </div>
+              {children}
+              {footer && <div className="mt-1 flex flex-wrap justify-end gap-2">{footer}</div>}
+            </div>
+            {dismissable && (
+              <Primitive.Close asChild>
+                <IconButton label="Close" className="absolute top-4 right-4">
+                  <X />
+                </IconButton>
+              </Primitive.Close>
+            )}
+          </Primitive.Content>
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+/**
+ * Asks before something that can't be taken back. Stays open and busy while `onConfirm` works, and closes when it is
+ * done; when it fails it stays open, and the caller says why.
+ */
+export function ConfirmDialog({
+  confirmLabel,
+  cancelLabel = "Cancel",
+  danger,
+  onConfirm,
+  ...dialog
+}: Omit<DialogProps, "footer" | "dismissable"> & {
+  /** The deed as a verb: "Delete", never "OK". */
+  confirmLabel: string;
+  cancelLabel?: string;
+  danger?: boolean;
+  onConfirm: () => unknown;
+}) {
+  const [busy, setBusy] = useState(false);
+  async function confirm() {
+    setBusy(true);
+    try {
+      await onConfirm();
+      dialog.onOpenChange(false);
+    } catch (error) {
+      console.error(`"${confirmLabel}" failed:`, error);
+    } finally {
+      setBusy(false);
+    }
+  }
+  return (
+    <Dialog
+      size="small"
+      {...dialog}
+      dismissable={!busy}
+      footer={
+        <>
+          <Button disabled={busy} onClick={() => dialog.onOpenChange(false)}>
+            {cancelLabel}
+          </Button>
+          <Button variant={danger ? "danger" : "primary"} busy={busy} onClick={confirm}>
+            {confirmLabel}
+          </Button>
+        </>
+      }
+    />
+  );
+}

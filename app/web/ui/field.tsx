@@ -1,0 +1,73 @@
+import { type ComponentProps, createContext, type ReactNode, useContext, useId, useState } from "react";
+import { IconButton } from "./button.tsx";
+import { Eye, EyeOff } from "./icons.ts";
+
+type FieldIds = { id: string; "aria-describedby"?: string; "aria-invalid"?: true };
+const FieldContext = createContext<FieldIds | null>(null);
+/** What ties a control to the label, hint and error of the `Field` around it. */
+export const useField = (): FieldIds | null => useContext(FieldContext);
+
+/** One question of a form: its label, its control, a hint, and what is wrong with the answer. */
+export function Field({
+  label,
+  hint,
+  error,
+  aside,
+  children,
+}: {
+  label: ReactNode;
+  hint?: ReactNode;
+  error?: ReactNode;
+  /** At the label's end, such as "Forgot password?". */
+  aside?: ReactNode;
+  children: ReactNode;
+}) {
+  const id = useId();
+  const said = error || hint;
+  return (
+    <div className="grid gap-1.5">
+      <div className="flex items-baseline justify-between gap-3">
+        <label htmlFor={id} className="font-medium">
+          {label}
+        </label>
+        {aside}
+      </div>
+      <FieldContext value={{ id, "aria-describedby": said ? `${id}-said` : undefined, "aria-invalid": error ? true : undefined }}>
+        {children}
+      </FieldContext>
+      {said && (
+        <p id={`${id}-said`} className={`text-small ${error ? "text-bad" : "text-ink-soft"}`} role={error ? "alert" : undefined}>
+          {said}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** One line of text. Outside a `Field` it needs an `aria-label`. */
+export function TextInput({ className = "", ...props }: ComponentProps<"input">) {
+  return <input {...useField()} spellCheck={false} {...props} className={`ui-input ${className}`} />;
+}
+
+/** Several lines of text; `grows` makes it as tall as what is in it. */
+export function TextArea({ className = "", grows, ...props }: ComponentProps<"textarea"> & { grows?: boolean }) {
+  return <textarea {...useField()} {...props} data-grows={grows ? "" : undefined} className={`ui-input ${className}`} />;
+}
+
+/** A password that its owner can look at while typing. */
+export function PasswordInput({ className = "", ...props }: ComponentProps<"input">) {
+  const [shown, setShown] = useState(false);
+  return (
+    <div className={`relative ${className}`}>
+      <TextInput {...props} type={shown ? "text" : "password"} autoCapitalize="none" className="pr-10" />
+      <IconButton
+        label={shown ? "Hide password" : "Show password"}
+        size="small"
+        className="absolute top-1 right-1"
+        onClick={() => setShown(!shown)}
+      >
+        {shown ? <EyeOff /> : <Eye />}
+      </IconButton>
+    </div>
+  );
+}

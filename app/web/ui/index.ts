@@ -1,0 +1,27 @@
+/** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
+export { Avatar } from "./avatar.tsx";
+export { BrandMark, Wordmark } from "./brand.tsx";
+export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./button.tsx";
+export { Checkbox, type Option, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
+export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
+export { ConfirmDialog, Dialog } from "./dialog.tsx";
+export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
+export * from "./icons.ts";
+export {
+  ContextMenu,
+  Menu,
+  MenuCheckItem,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuSeparator,
+  MenuSub,
+} from "./menu.tsx";
+export { Popover } from "./popover.tsx";
+export { UiProvider } from "./provider.tsx";
+export { Resizer } from "./resizer.tsx";
+export { Select } from "./select.tsx";
+export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
+export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";
+export { addToast, type Toast, Toaster } from "./toasts.tsx";
+export { Tooltip } from "./tooltip.tsx";

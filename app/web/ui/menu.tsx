@@ -1,0 +1,150 @@
+import { DropdownMenu as AtControl, ContextMenu as AtPointer } from "radix-ui";
+import { type ComponentProps, createContext, type ReactNode, useContext } from "react";
+import { Check, ChevronRight } from "./icons.ts";
+import { Kbd } from "./status.tsx";
+
+// Both kinds of menu hold the same items; each item asks which kind it stands in.
+const Kind = createContext(AtControl as Pick<typeof AtControl, keyof typeof AtControl & keyof typeof AtPointer>);
+
+/** What can be done with a thing, from a button: `trigger` opens it, the children are its items. */
+export function Menu({
+  trigger,
+  align = "start",
+  side,
+  open,
+  onOpenChange,
+  className = "",
+  children,
+}: {
+  trigger: ReactNode;
+  align?: "start" | "center" | "end";
+  side?: "top" | "right" | "bottom" | "left";
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  className?: string;
+  children: ReactNode;
+}) {
+  return (
+    <AtControl.Root open={open} onOpenChange={onOpenChange} modal={false}>
+      <AtControl.Trigger asChild>{trigger}</AtControl.Trigger>
+      <AtControl.Portal>
+        <AtControl.Content className={`ui-menu ${className}`} align={align} side={side} sideOffset={4} collisionPadding={8}>
+          {children}
+        </AtControl.Content>
+      </AtControl.Portal>
+    </AtControl.Root>
+  );
+}
+
+/** The same items where somebody right-clicks. Offer them from a button too: not everyone has a second mouse button. */
+export function ContextMenu({ items, children }: { items: ReactNode; children: ReactNode }) {
+  return (
+    <AtPointer.Root modal={false}>
+      <AtPointer.Trigger asChild>{children}</AtPointer.Trigger>
+      <AtPointer.Portal>
+        <AtPointer.Content className="ui-menu" collisionPadding={8}>
+          <Kind value={AtPointer as unknown as typeof AtControl}>{items}</Kind>
+        </AtPointer.Content>
+      </AtPointer.Portal>
+    </AtPointer.Root>
+  );
+}
+
+type ItemProps = Omit<ComponentProps<typeof AtControl.Item>, "children"> & {
+  icon?: ReactNode;
+  shortcut?: string;
+  danger?: boolean;
+  children: ReactNode;
+};
+
+export function MenuItem({ icon, shortcut, danger, children, className = "", asChild, ...props }: ItemProps) {
+  const { Item } = useContext(Kind);
+  const look = { className: `ui-menu-item ${className}`, "data-danger": danger ? "" : undefined };
+  if (asChild) {
+    return (
+      <Item {...props} {...look} asChild>
+        {children}
+      </Item>
+    );
+  }
+  return (
+    <Item {...props} {...look}>
+      {icon}
+      <span className="flex-1">{children}</span>
+      {shortcut && <Kbd>{shortcut}</Kbd>}
+    </Item>
+  );
+}
+
+/** Something that is on or off; the menu stays open. */
+export function MenuCheckItem({ children, ...props }: ComponentProps<typeof AtControl.CheckboxItem>) {
+  const { CheckboxItem, ItemIndicator } = useContext(Kind);
+  return (
+    <CheckboxItem {...props} className="ui-menu-item" onSelect={(event) => event.preventDefault()}>
+      <span className="ui-menu-mark">
+        <ItemIndicator>
+          <Check />
+        </ItemIndicator>
+      </span>
+      <span className="flex-1">{children}</span>
+    </CheckboxItem>
+  );
+}
+
+/** One of several, such as a sort order. */
+export function MenuRadioGroup<Value extends string>({
+  value,
+  options,
+  onChange,
+}: {
+  value: Value;
+  options: readonly { value: Value; label: ReactNode; description?: ReactNode; disabled?: boolean }[];
+  onChange: (value: Value) => void;
+}) {
+  const { RadioGroup, RadioItem, ItemIndicator } = useContext(Kind);
+  return (
+    <RadioGroup value={value} onValueChange={(next) => onChange(next as Value)}>
+      {options.map((option) => (
+        <RadioItem key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
+          <span className="flex-1">
+            {option.label}
+            {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
+          </span>
+          <span className="ui-menu-mark">
+            <ItemIndicator>
+              <Check />
+            </ItemIndicator>
+          </span>
+        </RadioItem>
+      ))}
+    </RadioGroup>
+  );
+}
+
+export function MenuSub({ icon, label, children }: { icon?: ReactNode; label: ReactNode; children: ReactNode }) {
+  const { Sub, SubTrigger, SubContent, Portal } = useContext(Kind);
+  return (
+    <Sub>
+      <SubTrigger className="ui-menu-item">
+        {icon}
+        <span className="flex-1">{label}</span>
+        <ChevronRight />
+      </SubTrigger>
+      <Portal>
+        <SubContent className="ui-menu" sideOffset={6} collisionPadding={8}>
+          {children}
+        </SubContent>
+      </Portal>
+    </Sub>
+  );
+}
+
+export function MenuLabel({ children }: { children: ReactNode }) {
+  const { Label } = useContext(Kind);
+  return <Label className="ui-section-label">{children}</Label>;
+}
+
+export function MenuSeparator() {
+  const { Separator } = useContext(Kind);
+  return <Separator className="ui-menu-rule" />;
+}

@@ -1,0 +1,42 @@
+import { Popover as Primitive } from "radix-ui";
+import type { ReactNode } from "react";
+
+/** A small panel of its own beside the control that opens it. For a list of things to do, take a `Menu`. */
+export function Popover({
+  trigger,
+  label,
+  align = "start",
+  side,
+  open,
+  onOpenChange,
+  className = "",
+  children,
+}: {
+  trigger: ReactNode;
+  /** The panel's name for a screen reader. */
+  label: string;
+  align?: "start" | "center" | "end";
+  side?: "top" | "right" | "bottom" | "left";
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+  className?: string;
+  children: ReactNode;
+}) {
+  return (
+    <Primitive.Root open={open} onOpenChange={onOpenChange}>
+      <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          className={`ui-popover ${className}`}
+          aria-label={label}
+          align={align}
+          side={side}
+          sideOffset={6}
+          collisionPadding={8}
+        >
+          {children}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,57 @@
+import { Select as Primitive } from "radix-ui";
+import type { Option } from "./choices.tsx";
+import { useField } from "./field.tsx";
+import { Check, ChevronDown } from "./icons.ts";
+
+/** One of many answers. Outside a `Field` it needs an `aria-label`. */
+export function Select<Value extends string>({
+  value,
+  options,
+  onChange,
+  placeholder = "Choose…",
+  disabled,
+  className = "",
+  "aria-label": label,
+}: {
+  value: Value | null;
+  options: readonly Option<Value>[];
+  onChange: (value: Value) => void;
+  placeholder?: string;
+  disabled?: boolean;
+  className?: string;
+  "aria-label"?: string;
+}) {
+  return (
+    <Primitive.Root value={value ?? ""} onValueChange={(next) => onChange(next as Value)} disabled={disabled}>
+      <Primitive.Trigger {...useField()} aria-label={label} className={`ui-input ui-select ${className}`}>
+        <Primitive.Value placeholder={placeholder} />
+        <ChevronDown />
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          className="ui-menu min-w-(--radix-select-trigger-width)"
+          position="popper"
+          sideOffset={4}
+          collisionPadding={8}
+        >
+          <Primitive.Viewport>
+            {options.map((option) => (
+              <Primitive.Item key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
+                {option.icon}
+                <span className="min-w-0 flex-1">
+                  <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                  {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
+                </span>
+                <span className="ui-menu-mark">
+                  <Primitive.ItemIndicator>
+                    <Check />
+                  </Primitive.ItemIndicator>
+                </span>
+              </Primitive.Item>
+            ))}
+          </Primitive.Viewport>
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

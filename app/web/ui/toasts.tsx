@@ -1,0 +1,97 @@
+import { useEffect, useState, useSyncExternalStore } from "react";
+import { Button, IconButton } from "./button.tsx";
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "./icons.ts";
+
+export type Toast = {
+  title: string;
+  description?: string;
+  variant?: "info" | "success" | "warning" | "error";
+  /** One thing to do about it, such as "Undo". */
+  action?: { label: string; onClick: () => void };
+};
+type Shown = Toast & { id: number; stays: number };
+
+const READING_TIME = 5_000;
+let shown: readonly Shown[] = [];
+let last = 0;
+const listeners = new Set<() => void>();
+const change = (next: readonly Shown[]) => {
+  shown = next;
+  for (const listener of listeners) listener();
+};
+const remove = (id: number) => change(shown.filter((toast) => toast.id !== id));
+
+/**
+ * Tells the outcome of something the person did; the studio has no other way for it. The same words don't stand there
+ * twice. `timeout` is how long it stays, in milliseconds; 0 keeps it until it is closed.
+ */
+export function addToast(toast: Toast, { timeout }: { timeout?: number } = {}): void {
+  const stays = timeout ?? READING_TIME + (toast.description?.length ?? 0) * 30 + (toast.action ? 3_000 : 0);
+  const others = shown.filter((item) => item.title !== toast.title || item.description !== toast.description);
+  change([...others, { ...toast, id: ++last, stays }].slice(-4));
+}
+
+const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
+
+/** Where toasts appear. Mounted once, above every screen. */
+export function Toaster() {
+  const toasts = useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    () => shown,
+  );
+  return (
+    <section aria-label="Notifications" aria-live="polite">
+      <ol className="ui-toasts">
+        {toasts.map((toast) => (
+          <ToastRow key={toast.id} toast={toast} />
+        ))}
+      </ol>
+    </section>
+  );
+}
+
+function ToastRow({ toast }: { toast: Shown }) {
+  const [held, setHeld] = useState(false);
+  useEffect(() => {
+    // Nobody loses a message while reading it.
+    if (held || !toast.stays) return;
+    const timer = setTimeout(() => remove(toast.id), toast.stays);
+    return () => clearTimeout(timer);
+  }, [held, toast]);
+  const Sign = ICONS[toast.variant ?? "info"];
+  return (
+    <li
+      className="ui-toast"
+      data-variant={toast.variant ?? "info"}
+      role={toast.variant === "error" ? "alert" : undefined}
+      onPointerEnter={() => setHeld(true)}
+      onPointerLeave={() => setHeld(false)}
+      onFocus={() => setHeld(true)}
+      onBlur={() => setHeld(false)}
+    >
+      <Sign />
+      <div className="min-w-0 flex-1 py-px [overflow-wrap:anywhere]">
+        <strong className="font-medium">{toast.title}</strong>
+        {toast.description && <p className="text-ink-soft">{toast.description}</p>}
+      </div>
+      {toast.action && (
+        <Button
+          size="small"
+          className="-my-1"
+          onClick={() => {
+            remove(toast.id);
+            toast.action?.onClick();
+          }}
+        >
+          {toast.action.label}
+        </Button>
+      )}
+      <IconButton label="Dismiss" size="small" className="-my-1" onClick={() => remove(toast.id)}>
+        <X />
+      </IconButton>
+    </li>
+  );
+}

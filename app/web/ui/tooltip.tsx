@@ -1,0 +1,28 @@
+import { Tooltip as Primitive } from "radix-ui";
+import type { ReactNode } from "react";
+import { Kbd } from "./status.tsx";
+
+/** Names a control that has no visible words. Never the only place of something people must know. */
+export function Tooltip({
+  label,
+  shortcut,
+  side,
+  children,
+}: {
+  label: ReactNode;
+  shortcut?: string;
+  side?: "top" | "right" | "bottom" | "left";
+  children: ReactNode;
+}) {
+  return (
+    <Primitive.Root>
+      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content className="ui-tooltip" side={side} sideOffset={6} collisionPadding={8}>
+          {label}
+          {shortcut && <Kbd>{shortcut}</Kbd>}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -4,7 +4,8 @@ import { mkdtemp, readdir, rmdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, parse, resolve } from "node:path";
 import { promisify } from "node:util";
-import type { Phase, PhaseId, PlanItem, ResumeOffer, RunnerSnapshot, TaskStatus } from "../bridge/workspace-records.ts";
+import type { RunnerState } from "../bridge/runner-records.ts";
+import type { Phase, PhaseId, PlanItem, ResumeOffer, TaskStatus } from "../bridge/workspace-records.ts";
 import { folderKey } from "./workspace-state.ts";
 
 export const WRITE_CHECK = ".velmo-write-check-";
@@ -62,9 +63,9 @@ const STEPS: { id: PhaseId; label: string }[] = [
   { id: "ready", label: "Preview ready" },
 ];
 
-type RunnerState = Pick<RunnerSnapshot, "status" | "error">;
+type Run = { status: RunnerState["status"]; error?: { stage: string } };
 
-function stepInFocus(busy: boolean, todos: Pick<PlanItem, "status">[], runner: RunnerState | null): PhaseId | null {
+function stepInFocus(busy: boolean, todos: Pick<PlanItem, "status">[], runner: Run | null): PhaseId | null {
   const status = runner?.status;
   if (status === "installing" || status === "starting") return "test";
   if (status === "verifying") return "run";
@@ -80,10 +81,10 @@ export function computePhase({
 }: {
   busy: boolean;
   todos?: Pick<PlanItem, "status">[];
-  runner: RunnerState | null;
+  runner: Run | null;
 }): Phase {
   const stage = !busy && runner?.status === "failed" ? (runner.error?.stage ?? "start") : null;
-  const failed = stage && (stage === "verify" || stage === "runtime" ? "run" : "test");
+  const failed = stage === null ? null : stage === "verify" || stage === "runtime" ? "run" : "test";
   const current = failed ?? stepInFocus(busy, todos, runner);
   const at = STEPS.findIndex((step) => step.id === current);
   const stateOf = (index: number) => {
@@ -140,7 +141,7 @@ export function takeSseEvents(buffer: string): { events: string[]; rest: string 
 
 /** The address that "Open in browser" may hand out: only that of an app which runs now. */
 export function previewUrlToOpen(
-  runner: Pick<RunnerSnapshot, "status" | "url"> | null,
+  runner: Pick<RunnerState, "status" | "url"> | null,
 ): { ok: true; url: string } | { ok: false; message: string } {
   const refuse = (message: string) => ({ ok: false as const, message });
   if (runner?.status !== "running") return refuse("The app is not running, so there is no page to open. Press Run first.");

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import type { BaseWindow, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from "electron";
+import type { BaseWindow, MessageBoxOptions } from "electron";
 import type { EngineClient } from "./engine-client.ts";
 import { newTaskFolderPath } from "./task-folders.ts";
 import type { Tasks } from "./tasks.ts";
@@ -12,12 +12,13 @@ import { folderKey, isPlainAbsoluteFolder, type WorkspaceStore } from "./workspa
 
 const LIST_TIMEOUT = 5_000;
 
-/** The system's own dialogs, attached to the window that asks. */
+type PathQuestion = { title: string; buttonLabel: string; defaultPath: string };
+/** The system's own dialogs, attached to the window that asks. A path is null when the person chose none. */
 export type Dialogs = {
   /** The index of the button that was chosen. */
   ask: (window: BaseWindow | null, options: MessageBoxOptions) => Promise<number>;
-  chooseFolder: (window: BaseWindow, options: OpenDialogOptions) => Promise<string | null>;
-  chooseNewPath: (window: BaseWindow, options: SaveDialogOptions) => Promise<string | null>;
+  chooseFolder: (window: BaseWindow, question: PathQuestion) => Promise<string | null>;
+  nameNewFolder: (window: BaseWindow, question: PathQuestion & { nameFieldLabel: string }) => Promise<string | null>;
 };
 
 export type FolderRefusal = { ok: false; cancelled?: true; message?: string } & Partial<Omit<FolderCheck, "ok">>;
@@ -110,7 +111,6 @@ export function createFolders({ store, windows, tasks, engine, dialogs, defaultF
         title: "Choose a project folder",
         buttonLabel: "Use this folder",
         defaultPath: current && existsSync(current) ? current : defaultFolder,
-        properties: ["openDirectory", "createDirectory"],
       });
       return picked ? openFolder(window, picked, { chosen: true }) : null;
     },
@@ -132,12 +132,11 @@ export function createFolders({ store, windows, tasks, engine, dialogs, defaultF
     async newProject(window: BaseWindow | null): Promise<OpenedFolder | null> {
       if (!window || window.isDestroyed()) return null;
       const current = windows.stateOf(window)?.folder ?? store.currentFolder;
-      const path = await dialogs.chooseNewPath(window, {
+      const path = await dialogs.nameNewFolder(window, {
         title: "Create a new project",
         buttonLabel: "Create project",
         nameFieldLabel: "Project name:",
         defaultPath: join(current ? dirname(current) : defaultFolder, "my-app"),
-        properties: ["createDirectory", "showOverwriteConfirmation"],
       });
       if (!path) return null;
       // A save dialog may add an extension, which no folder needs.

@@ -5,6 +5,7 @@ import { app, Menu, protocol, safeStorage, session } from "electron";
 import { createBridge } from "./bridge/bridge.ts";
 import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
 import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
+import { setUpEngine } from "./engine/set-up.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, giveUpStart, holdQuit, registerReturnLinks } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
@@ -55,11 +56,25 @@ const windows = createWindows({
   folder: here,
   preload: join(here, PRELOAD_FILE),
   readToken: async () => sessionStore.get(),
-  events: { created: () => {}, pageReplaced: () => {}, closed: () => {}, lookAtToken: () => {} },
+  events: {
+    created: () => {},
+    pageReplaced: () => {},
+    closed: () => {},
+    lookAtToken: (window) => void engine.lookAtToken(window),
+  },
 });
 const bridge = createBridge({ windows, uiUrl, folder: here });
+const engine = setUpEngine({
+  windows,
+  uiUrl,
+  appUrl,
+  session: sessionStore,
+  offline: flavor.test,
+  devEnv,
+  workspace: () => null,
+});
 // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
-const services: ShellServices = { session: sessionStore, bringForward: () => bringForward(windows.mainAppWindow()) };
+const services: ShellServices = { session: sessionStore, engine, bringForward: () => bringForward(windows.mainAppWindow()) };
 const testFlavor = flavor.localServerPort
   ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
   : null;
@@ -74,6 +89,8 @@ async function start() {
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
   registerShellIpc(bridge, services);
+  // A shell that crashed may have left its engine running.
+  void engine.shutdownCodeAgent();
   setMenu();
   if (testFlavor && !(await testFlavor.startTestServer())) return;
   answerForMissingServices(bridge);
@@ -94,7 +111,7 @@ if (!app.requestSingleInstanceLock()) {
     forward();
   });
   void app.whenReady().then(() => start().catch(giveUpStart));
-  holdQuit({ stopWork: async () => {} });
+  holdQuit({ stopWork: engine.shutdownCodeAgent });
   app.on("will-quit", () => void testFlavor?.stop());
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
   app.on("window-all-closed", () => {

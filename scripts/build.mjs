@@ -1,7 +1,7 @@
 // @ts-check
 /** Builds what changed: the studio, the shell for its host, and the built-in server. `build({ host })` is also called by the other commands. */
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
@@ -29,6 +29,7 @@ function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ set
  */
 export async function build({ host = "chromium", flavor = { name: "test" }, log = console.log } = {}) {
   mkdirSync(out, { recursive: true });
+  linkEngine();
   const known = existsSync(stamps) ? JSON.parse(readFileSync(stamps, "utf8")) : {};
   const { build: run } = await import("vite");
   const config = join(root, "vite.config.ts");
@@ -78,6 +79,18 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     known[name] = now;
     writeFileSync(stamps, JSON.stringify(known, null, 2));
   }
+}
+
+/** Puts the coding engine's own program where the shell looks for it: the package's small starter needs an install script. */
+function linkEngine() {
+  const program = process.platform === "win32" ? "opencode.exe" : "opencode";
+  const system = process.platform === "win32" ? "windows" : process.platform;
+  const installed = join(root, `node_modules/opencode-${system}-${process.arch}/bin`, program);
+  const place = join(root, "bin", program);
+  if (!existsSync(installed) || (existsSync(place) && statSync(place).ino === statSync(installed).ino)) return;
+  mkdirSync(join(root, "bin"), { recursive: true });
+  rmSync(place, { force: true });
+  linkSync(installed, place);
 }
 
 /** The same rule that the shell follows when it starts, so that page and shell talk to one server. */

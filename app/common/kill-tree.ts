@@ -15,8 +15,7 @@ type Timing = {
  * Outside Windows the child must lead a process group of its own (`detached: true`), or it is ended alone.
  */
 export async function killTree(child: ChildProcess, timing: Timing = {}): Promise<boolean> {
-  // A group's number is its leader's; 0 and 1 would name every process there is.
-  if (!child.pid || child.pid <= 1) return true;
+  if (!child.pid) return true;
   return process.platform === "win32" ? endWindowsTree(child, child.pid) : endGroup(child, child.pid, timing);
 }
 

@@ -1,3 +1,4 @@
+import type { LocalEngine } from "../../engine/set-up.ts";
 import type { SessionStore } from "../../session-token/session-store.ts";
 import type { Bridge } from "../bridge.ts";
 import { type ActivityStore, registerActivityIpc } from "./activity.ts";
@@ -20,6 +21,7 @@ export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
   workspace?: FolderChoice & { isAllowedDirectory: (dir: string) => boolean; changes: ChangeList };
+  engine?: Pick<LocalEngine, "startForStudio" | "accountChanged">;
   engineBridge?: EngineBridge;
   files?: LocalFiles;
   terminals?: LocalTerminals;

@@ -6,7 +6,6 @@ import type { ShellServices } from "./index.ts";
 
 /** The studio's way to the coding engine on this computer. */
 export type EngineBridge = {
-  start: (window: BaseWindow) => Promise<LocalStart>;
   /** Fails with a sentence when the call breaks a rule; what the engine says comes back as an answer. */
   call: (window: BaseWindow, request: PayloadOf<"local:call">) => Promise<LocalAnswer>;
   folders: (window: BaseWindow) => FolderList;
@@ -26,7 +25,7 @@ const text = (value: unknown) => (typeof value === "string" ? value : "");
 export function registerLocalTaskIpc({ remoteHandle }: Bridge, services: ShellServices) {
   const noEngine: LocalStart = { ok: false, reason: "missing" };
   const notRunning: LocalAnswer = { ok: false, status: 0, reason: "stopped" };
-  remoteHandle("local:start", ({ window }) => services.engineBridge?.start(window) ?? noEngine);
+  remoteHandle("local:start", ({ window }) => services.engine?.startForStudio(window) ?? noEngine);
   remoteHandle("local:call", ({ window }, request) => services.engineBridge?.call(window, request) ?? notRunning);
   remoteHandle("local:folders", ({ window }) => services.engineBridge?.folders(window) ?? { recent: [], current: null });
 

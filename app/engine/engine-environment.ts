@@ -1,0 +1,105 @@
+import { randomBytes } from "node:crypto";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+
+/** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
+const HIDDEN_FROM_ENGINE = ["SSH_AUTH_SOCK", "SSH_AGENT_PID"];
+
+export type EngineCredentials = { username: string; password: string; authorization: string };
+
+/** A new password for one run of the engine: its port is open to every program here, and its interface runs commands. */
+export function engineCredentials(): EngineCredentials {
+  const username = "opencode";
+  const password = randomBytes(32).toString("hex");
+  return { username, password, authorization: `Basic ${Buffer.from(`${username}:${password}`).toString("base64")}` };
+}
+
+/** Variables to set; `undefined` takes one away. */
+export type EnvironmentChanges = Record<string, string | undefined>;
+
+type Settings = {
+  env: NodeJS.ProcessEnv;
+  dataFolder: string;
+  /** The folder with the engine's program. It goes to the front: another version further on must not run instead. */
+  programFolder: string;
+  workingFolder: string;
+  credentials: EngineCredentials;
+  /** Fetch no public list of models and look for no update. */
+  offline: boolean;
+};
+
+/** How the engine's environment differs from the shell's. Its settings and data are its own, never the person's. */
+export function engineEnvironment(settings: Settings): EnvironmentChanges {
+  const { env, dataFolder, programFolder, workingFolder, credentials, offline } = settings;
+  const path = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
+  const folders = (env[path] ?? "").split(delimiter).filter((folder) => folder && folder !== programFolder);
+  return {
+    [path]: [programFolder, ...folders].join(delimiter),
+    ...(process.platform !== "win32" && { PWD: workingFolder }),
+    ...(env.VELMO_OPENCODE_STORE_SET !== "1" && {
+      XDG_DATA_HOME: env.XDG_DATA_HOME || join(dataFolder, "agent-store"),
+      XDG_CONFIG_HOME: engineConfigHome(dataFolder),
+      VELMO_OPENCODE_STORE_SET: "1",
+      // The agent pushes with the sign-in of the person's own `gh`, which looks for it in the configuration home.
+      GH_CONFIG_DIR: env.GH_CONFIG_DIR || githubConfigFolder(env),
+    }),
+    ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),
+    OPENCODE_SERVER_USERNAME: credentials.username,
+    OPENCODE_SERVER_PASSWORD: credentials.password,
+    ...Object.fromEntries(HIDDEN_FROM_ENGINE.map((name) => [name, undefined])),
+  };
+}
+
+/** Where the engine looks for settings, in place of the person's own. */
+export const engineConfigHome = (dataFolder: string) => join(dataFolder, "agent-config");
+
+function githubConfigFolder(env: NodeJS.ProcessEnv): string {
+  if (env.XDG_CONFIG_HOME) return join(env.XDG_CONFIG_HOME, "gh");
+  if (process.platform === "win32" && env.APPDATA) return join(env.APPDATA, "GitHub CLI");
+  return join(env.HOME || homedir(), ".config", "gh");
+}
+
+/**
+ * Calls `start`, which spawns before it returns, in a changed environment and working folder, and puts both back at once:
+ * what the shell starts later sees neither the engine's password nor its settings.
+ */
+export function withEngineEnvironment<Result>(changes: EnvironmentChanges, folder: string, start: () => Result): Result {
+  const before = Object.keys(changes).map((name) => [name, process.env[name]] as const);
+  const leave = enter(folder);
+  try {
+    apply(Object.entries(changes));
+    return start();
+  } finally {
+    apply(before);
+    leave();
+  }
+}
+
+function apply(variables: (readonly [string, string | undefined])[]) {
+  for (const [name, value] of variables) {
+    if (value === undefined) delete process.env[name];
+    else process.env[name] = value;
+  }
+}
+
+/** A folder that cannot be entered changes nothing. */
+function enter(folder: string): () => void {
+  try {
+    const before = process.cwd();
+    process.chdir(folder);
+    return () => process.chdir(before);
+  } catch {
+    return () => {};
+  }
+}
+
+/** The shell's environment as it is at each reading, without the person's SSH agent: for the project's own programs. */
+export function envWithoutSshAgent(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const hidden = (name: string | symbol) => typeof name === "string" && HIDDEN_FROM_ENGINE.includes(name);
+  return new Proxy(env, {
+    get: (target, name) => (hidden(name) ? undefined : Reflect.get(target, name)),
+    has: (target, name) => !hidden(name) && Reflect.has(target, name),
+    ownKeys: (target) => Reflect.ownKeys(target).filter((name) => !hidden(name)),
+    getOwnPropertyDescriptor: (target, name) => (hidden(name) ? undefined : Reflect.getOwnPropertyDescriptor(target, name)),
+  });
+}

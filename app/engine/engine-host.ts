@@ -1,0 +1,246 @@
+import { EventEmitter } from "node:events";
+import { connect } from "node:net";
+import { join } from "node:path";
+import type { BaseWindow } from "electron";
+import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
+import { engineConfiguration } from "./engine-configuration.ts";
+import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
+import { type EngineNote, reserveLoopbackPort, stopEnginesOn } from "./leftover-engines.ts";
+import { FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
+import { type Routes, startTokenProxy } from "./token-proxy.ts";
+
+const START_LIMIT = 120_000;
+
+/** What the engine's start asks of the local code workspace. */
+export type EngineWorkspace = {
+  /** The workspace's own tool servers, which outlive the engine. */
+  mcpEntry: () => Promise<McpEntries>;
+  /** Writes the agent's instructions into a folder and gives the file. */
+  instructionsPath: (folder: string) => string | Promise<string>;
+  /** Lets the engine's existing tasks keep their folders. Nobody else knows of the engine before it completes. */
+  seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
+};
+
+type Collaborators = {
+  dataFolder: string;
+  /** The server's model services: `code` for the engine, `phone` for the mobile runtime. */
+  routes: Routes & { code: string };
+  /** A model that the person's environment asks for, by the engine's full id. */
+  modelOverride: string | null;
+  /** The test flavour reaches no public address. */
+  offline: boolean;
+  readToken: (window: BaseWindow | null) => Promise<string | null>;
+  findEngine: () => string | null;
+  /** Said when the engine's program is missing. */
+  productSite: string;
+  projectFolder: () => string;
+  workspace: () => EngineWorkspace | null;
+  note: EngineNote;
+};
+
+const coded = (message: string, code: string) => Object.assign(new Error(message), { code });
+const signedOut = () => coded("Sign in to Velmo first.", "NEEDS_AUTH");
+
+/** One start of the engine and all that was made for it. */
+type Run = {
+  /** Aborted when nobody wants this run any more; the start then goes no further. */
+  over: AbortController;
+  /** Ends the engine's own process at once, and nothing else. */
+  kill: AbortController;
+  /** The account it works for, once known. */
+  token: string | null;
+  /** Its port, from just before its process exists. */
+  port: number | null;
+  engine: RunningEngine | null;
+  ready: Promise<RunningEngine>;
+  closers: (() => Promise<unknown>)[];
+};
+
+/** Keeps one coding engine: started when first needed, for the account signed in then, and never two at once. */
+export function createEngineHost(collaborators: Collaborators) {
+  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, workspace, note } = collaborators;
+  const events = new EventEmitter<EngineEvents>();
+  const toolSets: ToolSet[] = [];
+  let current: Run | null = null;
+  /** Completes when every earlier run has ended: two engines would meet in the same store. */
+  let ended: Promise<unknown> = Promise.resolve();
+
+  async function ensureCodeAgent(window: BaseWindow | null): Promise<RunningEngine> {
+    const known = current;
+    if (known?.engine && !(await answers(known.engine.origin))) {
+      console.warn("[velmo] the coding engine had ended by itself; it starts again");
+      if (current === known) void end(known);
+    }
+    current ??= begin(window);
+    return current.ready;
+  }
+
+  function begin(window: BaseWindow | null): Run {
+    const made = { over: new AbortController(), kill: new AbortController(), token: null, port: null, engine: null, closers: [] };
+    const ready = Promise.resolve().then(() => start(run, window, ended));
+    const run: Run = Object.assign(made, {
+      // What broke off at the end of the engine's process says less than why it was ended.
+      ready: ready.catch((error) => Promise.reject(made.over.signal.aborted ? made.over.signal.reason : error)),
+    });
+    run.ready.catch(() => {
+      if (current !== run) return;
+      current = null;
+      ended = close(run);
+    });
+    return run;
+  }
+
+  async function start(run: Run, window: BaseWindow | null, earlier: Promise<unknown>): Promise<RunningEngine> {
+    const { signal } = run.over;
+    await earlier;
+    await note.cleanupStaleOpencodeServe();
+    const token = await readToken(window);
+    signal.throwIfAborted();
+    if (!token) throw signedOut();
+    run.token = token;
+    const programFolder = findEngine();
+    if (!programFolder) {
+      throw coded(
+        `Velmo could not find its coding engine. Reinstall Velmo from ${productSite} to repair it.`,
+        "OPENCODE_MISSING",
+      );
+    }
+    const { createOpencodeServer } = await import("@opencode-ai/sdk/server");
+    const port = await reserveLoopbackPort();
+    const proxy = await startTokenProxy(token, routes);
+    run.closers.push(proxy.close);
+    const [tools, catalog] = await Promise.all([
+      startTools(run, { window, proxy }),
+      fetchCodeCatalog(routes.code, token, { signal }),
+    ]);
+    const instructions = (await workspace()?.instructionsPath(join(engineConfigHome(dataFolder), "opencode"))) ?? null;
+    signal.throwIfAborted();
+
+    const workingFolder = collaborators.projectFolder();
+    const credentials = engineCredentials();
+    const { authorization } = credentials;
+    const changes = engineEnvironment({ env: process.env, dataFolder, programFolder, workingFolder, credentials, offline });
+    const config = engineConfiguration({
+      model: modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL,
+      models: catalog?.models ?? FALLBACK_CODE_MODELS,
+      proxy,
+      mcp: tools,
+      instructions,
+    });
+    // Noted before it exists: a shell that dies while its engine starts must leave a trace of it.
+    note.rememberCodeServer(port);
+    run.port = port;
+    const server = await withEngineEnvironment(changes, workingFolder, () =>
+      createOpencodeServer({ hostname: "127.0.0.1", port, timeout: START_LIMIT, config, signal: run.kill.signal }),
+    );
+    const { origin } = new URL(server.url);
+    await workspace()?.seedApprovedFolders(origin, authorization);
+    // Nobody watched the account while there was no engine to stop.
+    const now = await readToken(window);
+    signal.throwIfAborted();
+    if (now !== token) {
+      void end(run, now ? undefined : signedOut());
+      signal.throwIfAborted();
+    }
+    run.engine = { origin, headers: { Authorization: authorization }, token };
+    tell("started", run.engine);
+    return run.engine;
+  }
+
+  /** Starts what is lent to the engine. A set that does not start is missing, and the engine works without it. */
+  async function startTools(run: Run, details: EngineRun): Promise<McpEntries> {
+    const own = toolSets.map(async ({ label, start }) => {
+      try {
+        const { entries, close } = await start(details);
+        if (close) run.closers.push(close);
+        return entries;
+      } catch (error) {
+        console.error(`${label} did not start:`, error);
+        return {};
+      }
+    });
+    const lent = workspace()?.mcpEntry() ?? {};
+    return Object.assign({}, ...(await Promise.all([lent, ...own])));
+  }
+
+  /** Ends the current run, also in the middle of its start. */
+  function end(run: Run, reason = new Error("The coding engine was stopped while it was starting.")): Promise<unknown> {
+    current = null;
+    run.over.abort(reason);
+    // Who follows the engine ends first, while it still answers.
+    tell("stopped");
+    const closing = close(run);
+    ended = Promise.all([ended, closing]);
+    return closing;
+  }
+
+  async function close(run: Run) {
+    if (run.port) await stopEnginesOn(run.port);
+    run.kill.abort();
+    // A start that was called off goes no further than its current step, and may have opened more by then.
+    await run.ready.catch(() => {});
+    await Promise.all(run.closers.splice(0).map((closeOne) => closeOne().catch(() => {})));
+    if (run.port) note.forget(run.port);
+  }
+
+  /** A follower's failure is its own: the engine starts and ends without it. */
+  function tell<Name extends keyof EngineEvents>(name: Name, ...details: EngineEvents[Name]) {
+    for (const follower of events.listeners(name) as ((...details: EngineEvents[Name]) => unknown)[]) {
+      try {
+        follower(...details);
+      } catch (error) {
+        console.error(`[velmo] after the engine ${name}:`, error);
+      }
+    }
+  }
+
+  /** The engine belongs to one account: another one, or none, ends it. */
+  function holdTo(token: string | null) {
+    if (current?.token && current.token !== token) void end(current, token ? undefined : signedOut());
+  }
+
+  const host: Engine = {
+    ensureCodeAgent,
+    async startForStudio(window) {
+      try {
+        await ensureCodeAgent(window);
+        return { ok: true };
+      } catch (error) {
+        const { code } = error as NodeJS.ErrnoException;
+        if (code === "NEEDS_AUTH") return { ok: false, reason: "auth" };
+        if (code === "OPENCODE_MISSING") return { ok: false, reason: "missing" };
+        console.error("[velmo] the local engine did not start:", error);
+        return { ok: false, reason: "failed" };
+      }
+    },
+    async shutdownCodeAgent() {
+      if (current) return void (await end(current));
+      // What a crashed run left behind ends too, and the next start waits for that.
+      ended = ended.then(note.cleanupStaleOpencodeServe);
+      await ended;
+    },
+    codeServerOrigin: () => current?.engine?.origin ?? null,
+    engineHeaders: () => current?.engine?.headers ?? {},
+    lendTools: (tools) => void toolSets.push(tools),
+    events,
+  };
+  return {
+    ...host,
+    holdTo,
+    /** Ends the engine's process without waiting: for the moment in which the shell's own process exits. */
+    abandon: () => current?.kill.abort(),
+  };
+}
+
+/** Whether something still listens there: an engine that crashed says nothing. */
+function answers(origin: string): Promise<boolean> {
+  const { hostname, port } = new URL(origin);
+  return new Promise((resolve) => {
+    const socket = connect(Number(port), hostname);
+    const say = (there: boolean) => {
+      socket.destroy();
+      resolve(there);
+    };
+    socket.once("connect", () => say(true)).once("error", () => say(false));
+  });
+}

@@ -1,0 +1,92 @@
+import { join } from "node:path";
+import { app, type BaseWindow, dialog } from "electron";
+import { PRODUCTION_SERVER } from "../flavor.ts";
+import type { SessionStore } from "../session-token/session-store.ts";
+import type { Windows } from "../window/main-window.ts";
+import { isUiOrigin } from "../window/policy.ts";
+import { createTokenReader } from "./account-token.ts";
+import { createEngineHost, type EngineWorkspace } from "./engine-host.ts";
+import { engineFolder } from "./find-engine.ts";
+import { createEngineNote } from "./leftover-engines.ts";
+import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
+
+type Collaborators = {
+  windows: Windows;
+  uiUrl: string;
+  appUrl: string;
+  session: SessionStore;
+  /** The test flavour's engine reaches no public address. */
+  offline: boolean;
+  devEnv: (name: string) => string | undefined;
+  /** The local code workspace, once there is one. */
+  workspace: () => (EngineWorkspace & { startFolder: () => string }) | null;
+  /** Told the account when another one, or none, is signed in. */
+  identify?: (account: string | null) => void;
+};
+
+/** The coding engine of this application: for the account that is signed in, until it signs out or the shell ends. */
+export function setUpEngine({ windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify = () => {} }: Collaborators) {
+  const dataFolder = app.getPath("userData");
+  const note = createEngineNote(join(dataFolder, "code-server.json"));
+  const tokens = createTokenReader({
+    kept: session.get,
+    homePage: (window) => windows.homeView(window)?.webContents,
+    isStudio: (url) => isUiOrigin(url, uiUrl),
+    identify,
+  });
+  const currentCodeProject = () => workspace()?.startFolder() ?? legacyCodeFolder(dataFolder) ?? resolveDefaultCodeProject();
+  const { holdTo, abandon, ...engine } = createEngineHost({
+    dataFolder,
+    routes: {
+      code: devEnv("VELMO_CODE_PROXY_URL") ?? `${appUrl}/api/code/v1`,
+      phone: `${appUrl}/api/code/phone/v1`,
+    },
+    modelOverride: process.env.VELMO_CODE_MODEL || process.env.OPENCODE_MODEL || null,
+    offline,
+    readToken: tokens.readAuthToken,
+    findEngine: () =>
+      engineFolder({
+        override: devEnv("VELMO_OPENCODE_BIN"),
+        shipped: app.isPackaged ? (process.resourcesPath ?? "") : app.getAppPath(),
+      }),
+    productSite: PRODUCTION_SERVER,
+    projectFolder: currentCodeProject,
+    workspace,
+    note,
+  });
+  engine.events.on("stopped", () => {
+    windows.notifyStudios("local:event", { type: "engine.stopped", directory: null, properties: {} });
+  });
+  process.once("exit", abandon);
+
+  return {
+    ...engine,
+    currentCodeProject,
+    readAuthToken: tokens.readAuthToken,
+    /** Compares the engine's account with the one a window shows, and ends the engine of any other. */
+    async lookAtToken(window: BaseWindow) {
+      const token = await tokens.readAuthToken(window);
+      if (!window.isDestroyed()) holdTo(token);
+    },
+    /** The same at once, when the studio has just signed in or out. */
+    accountChanged() {
+      const token = session.get();
+      if (!token) tokens.forget();
+      holdTo(token);
+    },
+    /** The engine learns of new tools only at its start: asks the person whether that may be now. */
+    async offerCodeRestart(window: BaseWindow, detail: string) {
+      const { response } = await dialog.showMessageBox(window, {
+        type: "question",
+        message: "Restart the coding engine now?",
+        detail,
+        buttons: ["Restart", "Later"],
+        defaultId: 0,
+        cancelId: 1,
+      });
+      if (response === 0) await engine.shutdownCodeAgent();
+    },
+  };
+}
+
+export type LocalEngine = ReturnType<typeof setUpEngine>;

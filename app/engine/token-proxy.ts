@@ -1,0 +1,194 @@
+import { randomBytes } from "node:crypto";
+import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
+import https from "node:https";
+import { pipeline, type Readable } from "node:stream";
+import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
+import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
+import { trimAddress } from "../flavor.ts";
+
+const MAX_BODY = 50 * 1024 * 1024;
+const MAX_ERROR = 4_000;
+const MAX_SENTENCE = 300;
+const SEGMENT = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*$/;
+
+const KEPT_FROM_SERVER = new Set(
+  "authorization host connection keep-alive proxy-authorization proxy-connection te trailer transfer-encoding upgrade content-length accept-encoding cookie expect".split(
+    " ",
+  ),
+);
+const KEPT_FROM_CLIENT = new Set("content-encoding content-length transfer-encoding connection keep-alive set-cookie".split(" "));
+
+/** Where each first segment of a path leads: the address of a model service. */
+export type Routes = Record<string, string>;
+export type TokenProxy = { url: string; key: string; close: () => Promise<void> };
+
+/**
+ * Carries model calls of this computer to the person's server with the session token, which the callers never see: they
+ * have a key that opens nothing but these routes, and only until `close`.
+ */
+export async function startTokenProxy(token: string, routes: Routes, options: ListenOptions = {}): Promise<TokenProxy> {
+  if (typeof token !== "string" || !token) throw new Error("no token to forward");
+  for (const base of Object.values(routes)) {
+    if (!/^https?:\/\//.test(base)) throw new Error(`not an upstream URL: ${base}`);
+  }
+  const key = randomBytes(32).toString("hex");
+  const agents = { "http:": new http.Agent({ keepAlive: true }), "https:": new https.Agent({ keepAlive: true }) };
+
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    if (!bearerMatches(request, key)) return refuse(response, 401, "unauthorized");
+    if (request.method !== "GET" && request.method !== "POST") return refuse(response, 405, "method not allowed");
+    const target = upstreamUrl(routes, request.url);
+    if (!target) return refuse(response, 404, "not found");
+    const body = request.method === "POST" ? await readBody(request, MAX_BODY) : undefined;
+    if (body === null) return refuse(response, 413, "request too large");
+
+    const hungUp = new AbortController();
+    response.once("close", () => hungUp.abort());
+    if (response.destroyed) return;
+    let upstream: IncomingMessage;
+    try {
+      upstream = await ask(target, request, body, hungUp.signal);
+    } catch {
+      return refuse(response, 502, "Velmo could not be reached.");
+    }
+    await passBack(upstream, response);
+  }
+
+  function ask(
+    target: string,
+    request: IncomingMessage,
+    body: Buffer | undefined,
+    signal: AbortSignal,
+  ): Promise<IncomingMessage> {
+    const headers: OutgoingHttpHeaders = {};
+    for (const [name, value] of Object.entries(request.headers)) {
+      if (typeof value === "string" && !KEPT_FROM_SERVER.has(name)) headers[name] = value;
+    }
+    headers.authorization = `Bearer ${token}`;
+    if (body) headers["content-length"] = body.length;
+    const secure = target.startsWith("https:");
+    const options = { method: request.method, headers, signal, agent: agents[secure ? "https:" : "http:"] };
+    return new Promise((resolve, reject) => {
+      const sent = (secure ? https : http).request(target, options, resolve);
+      sent.on("error", (error: NodeJS.ErrnoException) => {
+        // The server had closed the kept connection just before it was used again: nothing reached it.
+        if (sent.reusedSocket && error.code === "ECONNRESET") resolve(ask(target, request, body, signal));
+        else reject(error);
+      });
+      sent.end(body);
+    });
+  }
+
+  const server = await listenOnLoopback(
+    (request, response) => void serve(request, response).catch(() => response.destroy()),
+    options,
+  );
+  return {
+    url: server.url,
+    key,
+    async close() {
+      await server.close();
+      for (const agent of Object.values(agents)) agent.destroy();
+    },
+  };
+}
+
+/** The address behind a request's target; null for everything that is not plainly below one of the routes. */
+export function upstreamUrl(routes: Routes, target: unknown): string | null {
+  if (typeof target !== "string" || !target.startsWith("/")) return null;
+  const mark = target.indexOf("?");
+  const path = mark < 0 ? target : target.slice(0, mark);
+  const query = mark < 0 ? "" : target.slice(mark);
+  const [route = "", ...segments] = path.slice(1).split("/");
+  if (!Object.hasOwn(routes, route) || !segments.length || !segments.every((segment) => SEGMENT.test(segment))) return null;
+  const base = trimAddress(routes[route]);
+  const address = `${base}/${segments.join("/")}${query}`;
+  if (!URL.canParse(address)) return null;
+  const [wanted, allowed] = [new URL(address), new URL(base)];
+  const inside = wanted.origin === allowed.origin && wanted.pathname.startsWith(`${trimAddress(allowed.pathname)}/`);
+  return inside ? wanted.href : null;
+}
+
+const errorBody = (message: string) => ({ error: { message, type: "velmo_desktop_proxy" } });
+
+function refuse(response: ServerResponse, status: number, message: string) {
+  if (!response.destroyed) sendJson(response, status, errorBody(message));
+}
+
+async function passBack(upstream: IncomingMessage, response: ServerResponse) {
+  const status = upstream.statusCode ?? 502;
+  const body = decoded(upstream);
+  let start: Buffer | null = null;
+  if (status >= 400) {
+    start = await readError(body);
+    const sentence = restatedFailure(start, status);
+    if (sentence) {
+      body.destroy();
+      return refuse(response, status >= 500 ? 502 : status, sentence);
+    }
+  }
+  const headers = Object.entries(upstream.headers).filter(([name]) => !KEPT_FROM_CLIENT.has(name));
+  response.writeHead(status, Object.fromEntries(headers));
+  if (start) return response.end(start);
+  // An event stream's first word may take long: its reader should know by then that it was accepted.
+  response.flushHeaders();
+  try {
+    for await (const chunk of body) {
+      if (response.destroyed) return;
+      if (!response.write(chunk)) await drained(response);
+    }
+    response.end();
+  } catch {
+    if (response.destroyed) return;
+    if (!/event-stream/i.test(String(upstream.headers["content-type"]))) return response.destroy();
+    const message = "The connection to Velmo was interrupted while the reply was coming. Please try again.";
+    response.end(`\ndata: ${JSON.stringify(errorBody(message))}\n\n`);
+  }
+}
+
+/** The body as the server meant it, whatever it was packed in. */
+function decoded(upstream: IncomingMessage): Readable {
+  const coding = upstream.headers["content-encoding"]?.trim().toLowerCase();
+  const unpack = { gzip: createGunzip, "x-gzip": createGunzip, deflate: createInflate, br: createBrotliDecompress }[coding ?? ""];
+  return unpack ? pipeline(upstream, unpack(), () => {}) : upstream;
+}
+
+const drained = (response: ServerResponse) =>
+  new Promise<void>((resolve) => {
+    const go = () => {
+      response.off("drain", go).off("close", go);
+      resolve();
+    };
+    response.once("drain", go).once("close", go);
+  });
+
+/** A failure's whole text; null when it is longer than any that is passed on, or breaks off. */
+async function readError(body: Readable): Promise<Buffer | null> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  try {
+    for await (const chunk of body) {
+      size += chunk.length;
+      if (size > MAX_ERROR * 4) return null;
+      chunks.push(chunk);
+    }
+  } catch {
+    return null;
+  }
+  const whole = Buffer.concat(chunks);
+  return whole.toString("utf8").length > MAX_ERROR ? null : whole;
+}
+
+/** The sentence to put in place of a failure that the engine could not show; null when it can. */
+function restatedFailure(body: Buffer | null, status: number): string | null {
+  let said: unknown;
+  try {
+    const { error, message } = JSON.parse(body?.toString("utf8") ?? "") ?? {};
+    if (typeof error?.message === "string" && error.message) return null;
+    said = typeof error === "string" ? error : message;
+  } catch {
+    // Not JSON: a page of something between here and the model.
+  }
+  const sentence = typeof said === "string" ? said.trim().slice(0, MAX_SENTENCE) : "";
+  return sentence || `Velmo’s model service answered with an error (HTTP ${status}). Please try again.`;
+}

@@ -1,0 +1,297 @@
+import { execFileSync, spawn } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import type { RunningEngine } from "../app/engine/engine.ts";
+import { toolsForEachRun } from "../app/engine/engine-configuration.ts";
+import { createEngineHost } from "../app/engine/engine-host.ts";
+import { createEngineNote } from "../app/engine/leftover-engines.ts";
+import { callStopped, currentSignal } from "../app/workspace/tool-call-context.ts";
+import { freePort, launch, newHome, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+
+declare global {
+  interface Window {
+    velmoDesktop: VelmoDesktop;
+    /** The engine's events that the page has heard. */
+    heard: string[];
+  }
+}
+
+const program = join(import.meta.dirname, "../bin");
+
+/** The engines whose environment names this folder: those of one run of the application. */
+function enginesOf(home: string): number[] {
+  return readdirSync("/proc").flatMap((name) => {
+    try {
+      if (!/^\d+$/.test(name) || !readFileSync(`/proc/${name}/environ`, "utf8").includes(home)) return [];
+      return /opencode\0serve\0/.test(readFileSync(`/proc/${name}/cmdline`, "utf8")) ? [Number(name)] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+const isRunning = (command: string) => execFileSync("ps", ["-eo", "args="]).toString().split("\n").includes(command);
+
+/** One person's task in the engine, as the studio would run it. */
+async function task(engine: RunningEngine, folder: string) {
+  const call = async (method: string, path: string, body?: unknown) => {
+    const answer = await fetch(`${engine.origin}${path}?directory=${encodeURIComponent(folder)}`, {
+      method,
+      headers: { ...engine.headers, "content-type": "application/json" },
+      body: body ? JSON.stringify(body) : null,
+    });
+    expect(answer.ok, `${method} ${path}: ${answer.status}`).toBe(true);
+    return answer.status === 204 ? null : answer.json();
+  };
+  const { id } = (await call("POST", "/session", {})) as { id: string };
+  return {
+    id,
+    say: (text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
+    stop: () => call("POST", `/session/${id}/abort`),
+    questions: async () =>
+      ((await call("GET", "/permission")) as { id: string; sessionID: string; permission: string }[]).filter(
+        ({ sessionID }) => sessionID === id,
+      ),
+  };
+}
+
+describe("a running engine", () => {
+  const token = "ada:the-session-token";
+  const home = newHome();
+  const folder = join(home, "project");
+  let model: ModelServer;
+  let engine: RunningEngine;
+  let host: ReturnType<typeof createEngineHost>;
+  let waiting: { stopped: () => boolean; signal: AbortSignal | undefined } | null = null;
+
+  beforeAll(async () => {
+    mkdirSync(folder);
+    model = await startModelServer();
+    host = createEngineHost({
+      dataFolder: home,
+      routes: { code: model.url },
+      modelOverride: null,
+      offline: true,
+      readToken: async () => token,
+      findEngine: () => program,
+      productSite: "",
+      projectFolder: () => folder,
+      workspace: () => null,
+      note: createEngineNote(join(home, "code-server.json")),
+    });
+    const tool = (name: string) => ({ name, description: name, inputSchema: { type: "object", properties: {} } });
+    host.lendTools(
+      toolsForEachRun({
+        key: "velmo_browser",
+        label: "browser tools",
+        oauth: false,
+        timeout: 600_000,
+        spec: {
+          name: "velmo-browser",
+          title: "Browser",
+          tools: [tool("look"), tool("wait")],
+          async call(name) {
+            if (name === "look") return { text: "A page about boats." };
+            const signal = currentSignal();
+            await new Promise<void>((resolve) => {
+              waiting = { signal, stopped: callStopped };
+              signal?.addEventListener("abort", () => resolve());
+            });
+            return { text: "late" };
+          },
+        },
+      }),
+    );
+    host.lendTools({
+      label: "broken tools",
+      start: async () => {
+        throw new Error("no port left");
+      },
+    });
+    const both = await Promise.all([host.ensureCodeAgent(null), host.ensureCodeAgent(null)]);
+    engine = both[0];
+    expect(both[1]).toBe(engine);
+  });
+  afterEach(() => model.reset());
+  afterAll(async () => {
+    await host.shutdownCodeAgent();
+    await model.close();
+    expect(enginesOf(home)).toEqual([]);
+  });
+
+  test("is one process behind a password, and neither it nor the shell keeps what the other needs", async () => {
+    expect((await fetch(`${engine.origin}/session`)).status).toBe(401);
+    const [pid, ...more] = enginesOf(home);
+    expect(more).toEqual([]);
+    const environment = readFileSync(`/proc/${pid}/environ`, "utf8");
+    expect(environment).not.toContain(token);
+    expect(environment).toContain(`XDG_CONFIG_HOME=${home}/agent-config`);
+    expect(process.env.OPENCODE_SERVER_PASSWORD).toBeUndefined();
+    expect(process.env.XDG_CONFIG_HOME ?? "").not.toContain(home);
+  });
+
+  test("reaches the server's models with the person's token, and uses the tools it is lent", async () => {
+    model.say({ calls: [{ name: "velmo_browser_look", args: {} }] }, { text: "It is about boats." });
+    const { say } = await task(engine, folder);
+    await say("What is on the page?");
+    await until(() => expect(model.work()).toHaveLength(2), 20_000);
+    const [first, second] = model.work();
+    expect(first?.headers.authorization).toBe(`Bearer ${token}`);
+    expect(first?.body.model).toBe("velmo/pro");
+    expect(first?.tools).toEqual(expect.arrayContaining(["velmo_browser_look", "velmo_browser_wait"]));
+    expect(second?.results).toEqual(["A page about boats."]);
+  });
+
+  test("tells a lent tool when the person presses Stop", async () => {
+    model.say({ calls: [{ name: "velmo_browser_wait", args: {} }] });
+    const { say, stop } = await task(engine, folder);
+    await say("Wait for it.");
+    await until(() => expect(waiting).not.toBeNull(), 20_000);
+    expect(waiting?.signal?.aborted).toBe(false);
+    await stop();
+    await until(() => expect(waiting?.signal?.aborted).toBe(true));
+  });
+
+  test("ends the model's answer when the person presses Stop", async () => {
+    model.say({ text: ["A long", " story"], until: new Promise(() => {}) });
+    const { say, stop } = await task(engine, folder);
+    await say("Tell me a story.");
+    await until(() => expect(model.work()).toHaveLength(1), 20_000);
+    await stop();
+    expect(await model.work()[0]?.finished).toBe(false);
+  });
+
+  // The engine itself decides by the rules it was given, so it is asked, and not the rules.
+  test.each([
+    ["git status", "runs"],
+    ["ls -la", "runs"],
+    ["npm install", "asks"],
+    ["cat .env", "asks"],
+    ["cat $HOME/.ssh/id_rsa", "asks"],
+    ["git diff --no-index /dev/null /etc/hostname", "asks"],
+    ["cat notes.txt > copy.txt", "asks"],
+    ["ls && rm -rf notes", "asks"],
+  ])("%s %s", async (command, outcome) => {
+    model.say({ calls: [{ name: "bash", args: { command, description: "Looks around" } }] }, { text: "Done." });
+    const { say, stop, questions } = await task(engine, folder);
+    await say("Look around.");
+    const seen = await until(async () => {
+      if ((await questions()).length) return "asks";
+      if (model.work().length > 1) return "runs";
+      throw new Error("Nothing happened.");
+    }, 20_000);
+    expect(seen).toBe(outcome);
+    await stop();
+  });
+});
+
+describe("the application's engine", () => {
+  const data = (app: Running) => join(app.home, "config/Velmo Test");
+  const start = (app: Running) => app.page.evaluate(() => window.velmoDesktop.local.start());
+  const signIn = (app: Running, token: string | null) =>
+    app.page.evaluate((given) => {
+      const { auth } = window.velmoDesktop;
+      return given ? auth.set(given) : auth.clear();
+    }, token);
+  const notedPort = (app: Running) => JSON.parse(readFileSync(join(data(app), "code-server.json"), "utf8")).port as number;
+  let model: ModelServer;
+  let app: Running;
+
+  beforeAll(async () => {
+    model = await startModelServer();
+  });
+  afterAll(() => model.close());
+  beforeEach(async () => {
+    app = await launch({ env: { VELMO_CODE_PROXY_URL: model.url } });
+    await app.page.evaluate(() => {
+      const heard: string[] = [];
+      Object.assign(window, { heard });
+      window.velmoDesktop.local.onEvent((event: { type: string }) => heard.push(event.type));
+    });
+  });
+  afterEach(async () => {
+    await app.stop();
+    expect(enginesOf(app.home)).toEqual([]);
+  });
+  const heard = () => app.page.evaluate(() => window.heard);
+
+  test("needs an account, belongs to it, and ends with everything it runs when another signs in", async () => {
+    expect(await start(app)).toEqual({ ok: false, reason: "auth" });
+    expect(enginesOf(app.home)).toEqual([]);
+
+    await signIn(app, "ada:1");
+    expect(await Promise.all([start(app), start(app)])).toEqual([{ ok: true }, { ok: true }]);
+    const [engine, ...more] = enginesOf(app.home);
+    expect(more).toEqual([]);
+    const password = readFileSync(`/proc/${engine}/environ`, "utf8").match(/OPENCODE_SERVER_PASSWORD=(\w+)/)?.[1];
+    const headers = { Authorization: `Basic ${btoa(`opencode:${password}`)}` };
+    const { say, questions, id } = await task({ origin: `http://127.0.0.1:${notedPort(app)}`, headers, token: "" }, app.home);
+    const command = `sleep ${notedPort(app)}`;
+    model.say({ calls: [{ name: "bash", args: { command, description: "Waits" } }] });
+    await say("Wait.");
+    const [question] = await until(async () => {
+      const open = await questions();
+      expect(open).toHaveLength(1);
+      return open;
+    }, 20_000);
+    await fetch(`http://127.0.0.1:${notedPort(app)}/session/${id}/permissions/${question?.id}?directory=${app.home}`, {
+      method: "POST",
+      headers: { ...headers, "content-type": "application/json" },
+      body: JSON.stringify({ response: "once" }),
+    });
+    await until(() => expect(isRunning(command)).toBe(true));
+
+    await signIn(app, "bob:2");
+    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    expect(isRunning(command)).toBe(false);
+    await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
+    expect(await start(app)).toEqual({ ok: true });
+  });
+
+  test("ends when the person signs out while it starts", async () => {
+    await signIn(app, "ada:1");
+    const started = start(app);
+    await until(() => expect(enginesOf(app.home)).toHaveLength(1));
+    await signIn(app, null);
+    expect(await started).toEqual({ ok: false, reason: "auth" });
+    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    expect(await heard()).toEqual(["engine.stopped"]);
+  });
+
+  test("is not left behind by quitting while it starts", async () => {
+    await signIn(app, "ada:1");
+    void start(app).catch(() => {});
+    await until(() => expect(enginesOf(app.home)).toHaveLength(1));
+    await app.stop();
+    expect(enginesOf(app.home)).toEqual([]);
+  });
+
+  test("that a killed shell left running is ended by the next one, and the person's own engine is not", async () => {
+    await signIn(app, "ada:1");
+    await start(app);
+    const left = enginesOf(app.home);
+    expect(left).toHaveLength(1);
+    const gone = new Promise((resolve) => app.process.once("exit", resolve));
+    app.process.kill("SIGKILL");
+    await gone;
+    const own = spawn(join(program, "opencode"), ["serve", "--hostname=127.0.0.1", `--port=${await freePort()}`], {
+      env: { ...process.env, HOME: newHome(), XDG_DATA_HOME: newHome(), XDG_CONFIG_HOME: newHome() },
+    });
+    expect(enginesOf(app.home)).toEqual(left);
+    await app.browser.close();
+    app = await launch({ home: app.home, env: { VELMO_CODE_PROXY_URL: model.url } });
+    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    expect(own.exitCode).toBeNull();
+    own.kill();
+  });
+
+  test("starts without the server's list of models", async () => {
+    await app.stop();
+    app = await launch({ home: app.home, env: { VELMO_CODE_PROXY_URL: `http://127.0.0.1:${await freePort()}` } });
+    await signIn(app, "ada:1");
+    expect(await start(app)).toEqual({ ok: true });
+  });
+});

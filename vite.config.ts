@@ -59,6 +59,13 @@ const programs: Record<string, Library> = {
   "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },
   "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },
+  contract: { entry: "tests/contract/main.ts", file: "main.js", dir: join(root, "dist/contract") },
+  "contract-host": {
+    entry: "tests/contract/main.ts",
+    file: "main.host.js",
+    dir: join(root, "dist/contract"),
+    host: "host/index.ts",
+  },
   flavor: { entry: "app/flavor.ts", file: "flavor.js", dir: join(root, "dist/.tools") },
 };
 

@@ -1,12 +1,14 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app } from "./app.ts";
 import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
+import { followDownloads } from "./downloads.ts";
 import { hookHeaders } from "./net.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
+import { resourceName } from "./requests.ts";
 import { live, matchesFilter, type Session } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
@@ -24,13 +26,23 @@ export type OpenedPage = Page & { url: string; frameName: string; features: stri
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[] };
 type Attached = { sessionId: string; info: Cdp };
 
-const WEB_STORES = "cookies,local_storage,indexeddb,websql,service_workers,cache_storage,file_systems,shader_cache";
+const UNATTENDED: PageOwner = {
+  frames: new Set(),
+  event: () => {},
+  mayNavigate: () => true,
+  adopt: async () => false,
+  gone: () => {},
+};
 let screenTaken = false;
 
 /** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
 export class Browser {
   readonly chromium: Chromium;
   readonly onScreen: boolean;
+  /** Whether its pages have no window that a person could see. */
+  readonly headless: boolean;
+  #downloads = followDownloads((guid) => void this.send("Browser.cancelDownload", { guid }).catch(() => {}));
+  #downloadPath: string;
   #owners = new Map<string, PageOwner>();
   #targets = new Map<string, PageOwner>();
   #contexts = new Map<string, Promise<string>>();
@@ -43,12 +55,12 @@ export class Browser {
   constructor(profile: string, onScreen: boolean, temporary: boolean) {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
-    this.chromium = new Chromium({
-      profile,
-      headless: !(onScreen && app.hasScreen),
-      // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
-      args: onScreen ? app.commandLine.forChromium() : [],
-    });
+    this.headless = !(onScreen && app.hasScreen);
+    this.#downloadPath = join(profile, "Unfinished Downloads");
+    // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
+    const followed = app.commandLine.hasSwitch("remote-debugging-port");
+    const args = onScreen ? app.commandLine.forChromium() : followed ? ["--remote-debugging-port=0"] : [];
+    this.chromium = new Chromium({ profile, headless: this.headless, args });
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
@@ -66,7 +78,18 @@ export class Browser {
       flatten: true,
       filter: [{ type: "page" }],
     });
+    await this.#acceptDownloads();
     return this;
+  }
+
+  #acceptDownloads(browserContextId?: string) {
+    const downloadPath = this.#downloadPath;
+    return this.send("Browser.setDownloadBehavior", {
+      behavior: "allowAndName",
+      browserContextId,
+      downloadPath,
+      eventsEnabled: true,
+    });
   }
 
   send(method: string, params?: Cdp, sessionId?: string) {
@@ -115,37 +138,37 @@ export class Browser {
   }
   #ownerSession = new WeakMap<PageOwner, Session>();
 
-  async clearStorage(session: Session, origin?: string, _storages?: string[]) {
-    const page = [...this.#owners].find(([, owner]) => this.#ownerSession.get(owner) === session);
-    if (!page) return;
-    const origins = origin ? [origin] : [...this.#seenOrigins];
-    for (const item of origins) {
-      await this.send("Storage.clearDataForOrigin", { origin: item, storageTypes: WEB_STORES }, page[0]).catch(() => {});
-    }
-    if (!origin) {
-      const browserContextId = await this.#context(session);
-      await this.send("Storage.clearCookies", { browserContextId }).catch(() => {});
+  /** Empties what a partition's pages stored: everything, or one origin's part. */
+  async clearStorage(session: Session, origin = "*") {
+    await this.#inPage(session, async (sessionId) => {
+      await this.send("Storage.clearDataForOrigin", { origin: toChromium(origin), storageTypes: "all" }, sessionId);
+    });
+    if (origin === "*") {
+      await this.send("Storage.clearCookies", { browserContextId: await this.#contexts.get(session.partition) });
     }
   }
-  #seenOrigins = new Set<string>();
+
+  clearCache(session: Session) {
+    return this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", {}, sessionId));
+  }
+
+  /** Stores are reached through a page of their partition: one of its own, since any other may close meanwhile. */
+  async #inPage(session: Session, work: (sessionId: string) => Promise<unknown>) {
+    const page = await this.createPage(session, { ...UNATTENDED, frames: new Set() }, { width: 200, height: 200 });
+    await this.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId);
+    return work(page.sessionId).finally(() => this.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {}));
+  }
 
   #context(session: Session): Promise<string | undefined> {
     if (session.persistent) return Promise.resolve(undefined);
     const known = this.#contexts.get(session.partition);
     if (known) return known;
-    const made = this.send("Target.createBrowserContext", { disposeOnDetach: true }).then(
-      (answer) => answer.browserContextId as string,
-    );
+    const made = this.send("Target.createBrowserContext", { disposeOnDetach: true }).then(async ({ browserContextId }) => {
+      await this.#acceptDownloads(browserContextId);
+      return browserContextId as string;
+    });
     this.#contexts.set(session.partition, made);
     return made;
-  }
-
-  /** Ends a partition that lives in memory, with its pages and what they stored. */
-  async disposeContext(session: Session) {
-    const context = this.#contexts.get(session.partition);
-    this.#contexts.delete(session.partition);
-    this.#sessions.delete(session.partition);
-    if (context) await this.send("Target.disposeBrowserContext", { browserContextId: await context }).catch(() => {});
   }
 
   #take(event: CdpEvent) {
@@ -169,11 +192,20 @@ export class Browser {
         break;
       case "Target.targetDestroyed": {
         const owner = this.#targets.get(event.params.targetId);
+        this.#refused.delete(event.params.targetId);
         this.#targets.delete(event.params.targetId);
         for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
         owner?.gone();
         break;
       }
+      case "Browser.downloadWillBegin": {
+        const owner = this.#ownerOf(event.params.frameId);
+        this.#downloads.begin(event.params, owner && this.#ownerSession.get(owner), owner);
+        break;
+      }
+      case "Browser.downloadProgress":
+        this.#downloads.progress(event.params);
+        break;
       case "Target.targetCrashed":
         this.#targets.get(event.params.targetId)?.event(event);
         break;
@@ -192,12 +224,20 @@ export class Browser {
     if (at >= 0) {
       const [{ opener: by, ...opened }] = this.#opened.splice(at, 1) as [Opening];
       const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
-      if (!keep) await this.send("Target.closeTarget", { targetId: info.targetId }).catch(() => {});
+      if (!keep) this.#refuse(info.targetId, sessionId);
       return;
     }
     this.#attached.set(info.targetId, { sessionId, info });
     if (!this.#creating) this.#leaveOthersAlone();
   }
+
+  /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
+  #refuse(targetId: string, sessionId: string) {
+    this.#refused.add(targetId);
+    this.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+    this.send("Target.closeTarget", { targetId }).catch(() => {});
+  }
+  #refused = new Set<string>();
 
   /** Pages that another DevTools client opened are that client's own. */
   #leaveOthersAlone() {
@@ -209,10 +249,15 @@ export class Browser {
     }
   }
 
+  #ownerOf(frameId: string) {
+    return [...this.#targets.values()].find((item) => item.frames.has(frameId));
+  }
+
   async #request(paused: Cdp) {
     const { requestId, request, frameId, resourceType } = paused;
     const fail = (errorReason: string) => this.send("Fetch.failRequest", { requestId, errorReason });
-    const owner = [...this.#targets.values()].find((item) => item.frames.has(frameId));
+    if (this.#refused.has(frameId)) return fail("Aborted");
+    const owner = this.#ownerOf(frameId);
     const session = (owner && this.#ownerSession.get(owner)) ?? [...this.#sessions.values()][0];
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
@@ -223,7 +268,6 @@ export class Browser {
       const kind = paused.redirectedRequestId ? "redirect" : "navigate";
       if (!owner.mayNavigate(url, kind, this.#targets.get(frameId) === owner)) return fail("Aborted");
     }
-    if (/^https?:/.test(url)) this.#seenOrigins.add(new URL(request.url).origin);
     if (!session) return this.send("Fetch.continueRequest", { requestId });
 
     if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
@@ -234,7 +278,6 @@ export class Browser {
       if (answer.redirectURL) return this.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
     }
     if (schemeOf(request.url)) {
-      this.#seenOrigins.add(new URL(request.url).origin);
       const response = await session
         .serve(request.url, () => toRequest(url, request))
         .catch((error) => {
@@ -284,36 +327,49 @@ function toRequest(url: string, request: Cdp): Request {
   return new Request(url, { method: request.method, headers, body: body && new Uint8Array(body) });
 }
 
-function resourceName(type: string): string {
-  const names: Record<string, string> = { Document: "mainFrame", XHR: "xhr", Fetch: "xhr", Stylesheet: "stylesheet" };
-  return names[type] ?? type.toLowerCase();
+const browsers = new Set<Browser>();
+const homes = new Map<string, Promise<Browser>>();
+let inMemory: Promise<Browser> | null = null;
+let onScreenBrowser: Promise<Browser> | null = null;
+
+/**
+ * The browser of a partition, started when its first page is made. The first persistent partition is the window's own.
+ * Without a screen its browser also carries the partitions that live in memory, so that one DevTools client finds their
+ * pages; with one they live in a browser of their own, which shows nothing.
+ */
+export function browserOf(session: Session): Promise<Browser> {
+  const known = homes.get(session.partition);
+  if (known) return known;
+  const started = session.persistent ? startPersistent(session.partition) : startInMemory();
+  homes.set(session.partition, started);
+  return started;
 }
 
-const browsers = new Set<Browser>();
-const persistent = new Map<string, Promise<Browser>>();
-let inMemory: Promise<Browser> | null = null;
-
-/** The browser of a partition, started when its first page is made. The first persistent partition is the window's own. */
-export function browserOf(session: Session): Promise<Browser> {
-  if (!session.persistent) {
-    inMemory ??= launch(null, false);
-    return inMemory;
-  }
-  const name = session.partition.replace(/^persist:/, "") || "default";
-  const known = persistent.get(name);
-  if (known) return known;
+function startPersistent(partition: string): Promise<Browser> {
+  const name = partition.replace(/^persist:/, "") || "default";
   const onScreen = !screenTaken;
   screenTaken = true;
   const started = launch(join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_")), onScreen);
-  persistent.set(name, started);
+  if (onScreen) onScreenBrowser = started;
   return started;
+}
+
+function startInMemory(): Promise<Browser> {
+  if (onScreenBrowser && !app.hasScreen) return onScreenBrowser;
+  inMemory ??= launch(null, false);
+  return inMemory;
 }
 
 async function launch(profile: string | null, onScreen: boolean): Promise<Browser> {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
   const browser = new Browser(folder, onScreen, !profile);
   browsers.add(browser);
-  return browser.start();
+  await browser.start();
+  if (!onScreen && app.commandLine.hasSwitch("remote-debugging-port")) {
+    const port = readFileSync(join(folder, "DevToolsActivePort"), "utf8").split("\n")[0];
+    console.log(`[velmo] DevTools for the pages of ${profile ? basename(profile) : "memory"}: http://127.0.0.1:${port}`);
+  }
+  return browser;
 }
 
 /** For tests and the host's own pages: the browser with the window, when there is one. */

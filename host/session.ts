@@ -14,12 +14,30 @@ type BeforeRequest = (
   callback: (answer: { cancel?: boolean; redirectURL?: string }) => void,
 ) => void;
 
+/** What a partition's observers hear about one request of its pages. */
+export type RequestEnd = {
+  id: number;
+  url: string;
+  method: string;
+  resourceType: string;
+  webContentsId: number;
+  timestamp: number;
+  fromCache: boolean;
+  statusCode: number;
+  statusLine: string;
+  error: string;
+};
+type RequestObserver = (details: RequestEnd) => void;
+type Observed = { urls: string[]; listener: RequestObserver } | null;
+
 /** One browsing partition: a Chromium profile of its own when persistent, a browser context when it lives in memory. */
 export class Session extends EventEmitter {
   readonly partition: string;
   readonly handlers = new Map<string, Handler>();
   beforeSendHeaders: { urls: string[]; listener: BeforeSendHeaders } | null = null;
   beforeRequest: { urls: string[]; listener: BeforeRequest } | null = null;
+  /** Told when a request of this partition's pages got its whole answer, or failed. */
+  observers: { completed: Observed; failed: Observed } = { completed: null, failed: null };
   permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
   userAgent: string | null = null;
 
@@ -59,6 +77,12 @@ export class Session extends EventEmitter {
       this.beforeRequest = chosen ? { urls, listener: chosen } : null;
       this.#refresh();
     },
+    onCompleted: (filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null) => {
+      this.observers.completed = observed(filter, listener);
+    },
+    onErrorOccurred: (filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null) => {
+      this.observers.failed = observed(filter, listener);
+    },
   };
 
   /** A request of the shell's own, sent as this partition: its header hook applies, cookies of its pages do not. */
@@ -80,13 +104,17 @@ export class Session extends EventEmitter {
     return this.userAgent ?? "";
   }
 
+  /** Empties what this partition's pages stored; with an origin, that one's alone. */
   async clearStorageData(options?: { origin?: string; storages?: string[] }) {
-    await (await browserOf(this)).clearStorage(this, options?.origin, options?.storages);
+    await (await browserOf(this)).clearStorage(this, options?.origin);
   }
 
   async clearCache() {
-    await (await browserOf(this)).clearStorage(this, undefined, ["cachestorage"]);
+    await (await browserOf(this)).clearCache(this);
   }
+
+  /** Chromium keeps sign-ins to web servers with the partition's connections, which end with its pages. */
+  async clearAuthCache() {}
 
   /** Answers a request for a registered scheme, or none when this partition does not serve it. */
   async serve(address: string, request: () => Request): Promise<Response | null> {
@@ -98,6 +126,12 @@ export class Session extends EventEmitter {
   #refresh() {
     if (live.has(this)) void browserOf(this).then((browser: Browser) => browser.refreshPatterns());
   }
+}
+
+function observed(filter: { urls: string[] } | RequestObserver | null, listener?: RequestObserver | null): Observed {
+  const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
+  const chosen = typeof filter === "function" ? filter : listener;
+  return chosen ? { urls, listener: chosen } : null;
 }
 
 /** Partitions with a page: only these have a browser to tell about a new hook. */

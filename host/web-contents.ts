@@ -12,6 +12,7 @@ import { type IpcMainEvent, ipcMain } from "./ipc.ts";
 import { pressed, shortcuts } from "./menu.ts";
 import { NativeImage } from "./native-image.ts";
 import type { Report } from "./renderer/page-world.ts";
+import { watchRequests } from "./requests.ts";
 import { type Session, session as sessions } from "./session.ts";
 import { openedWindow } from "./window.ts";
 import { decode, encode } from "./wire.ts";
@@ -140,6 +141,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   #requested = new Set<string>();
   #status = 200;
   #failure = "";
+  #requests = watchRequests(this);
   #zoom = 1;
   #history: { entries: { url: string; title: string }[]; index: number } = { entries: [], index: 0 };
   #openHandler: ((details: WindowOpenDetails) => WindowOpenAnswer) | null = null;
@@ -462,9 +464,17 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Network.responseReceived":
         if (params.type === "Document" && params.frameId === this.#targetId) this.#status = params.response.status;
+        this.#requests.answered(params);
         return;
       case "Network.loadingFailed":
         if (params.type === "Document") this.#failure = params.errorText;
+        this.#requests.failed(params);
+        return;
+      case "Network.loadingFinished":
+        this.#requests.finished(params);
+        return;
+      case "Network.requestWillBeSent":
+        this.#requests.sent(params);
         return;
       case "Runtime.consoleAPICalled":
         this.#said(

@@ -134,7 +134,7 @@ export class BaseWindow extends EventEmitter {
       windowId: found.windowId,
       bounds: { left: x, top: y, width, height },
     });
-    if (!app.hasScreen) {
+    if (this.#contents?.browser?.headless) {
       // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
       await this.#contents?.cdp("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false });
     }

@@ -2,6 +2,7 @@
 
 import type { RecentFolder } from "./workspace-records.ts";
 
+export type * from "./runner-records.ts";
 export type * from "./workspace-records.ts";
 
 /** The answer to what a person or the agent asked for: done, or one sentence that says what to do next. */

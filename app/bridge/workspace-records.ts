@@ -1,4 +1,5 @@
 /** What a window shows of the local code workspace. Plain data only: these types hold in pages and in Node alike. */
+import type { RunnerSnapshot } from "./runner-records.ts";
 
 /** What the studio does through `ws:action`: `type` names the action, the rest are its fields. */
 export type WorkspaceAction = { type: string; [field: string]: unknown };
@@ -57,60 +58,6 @@ export type PhaseId = "plan" | "build" | "test" | "run" | "ready";
 export type PhaseStep = { id: PhaseId; label: string; state: "pending" | "active" | "done" | "failed" };
 /** How far the current request is: five steps, the one in focus, and the line that says so. */
 export type Phase = { steps: PhaseStep[]; current: PhaseId | null; label: string; failed: boolean };
-
-export type RunnerStatus = "idle" | "installing" | "starting" | "verifying" | "running" | "failed" | "stopped";
-export type RunnerStage = "detect" | "install" | "start" | "runtime" | "verify";
-export type RunnerLogLine = { t: number; stream: "system" | "stdout" | "stderr"; line: string };
-export type PageQualityFinding = { where: string; check: string; detail: string };
-export type PageVerification = {
-  ok: boolean;
-  title?: string;
-  blank: boolean;
-  errors: string[];
-  warnings?: string[];
-  quality?: PageQualityFinding[];
-  skipped?: boolean;
-  timedOut?: boolean;
-  checkedAt?: number;
-  [field: string]: unknown;
-};
-/** Why a run failed: which step, what kind of cause, and what a person can do about it. */
-export type RunFailure = {
-  stage: RunnerStage;
-  category: string;
-  summary: string;
-  /** The output lines that show it, secrets masked. */
-  excerpt?: string;
-  databaseIssue?: string;
-  tool?: string;
-  toolName?: string;
-  installUrl?: string;
-  systemTool?: boolean;
-  toolchain?: string;
-  command?: string;
-  /** The network was the cause: the same run can work once it is back. */
-  retryable?: boolean;
-  exitCode?: number | null;
-};
-/** The project's dev server as the Preview shows it. */
-export type RunnerSnapshot = {
-  status: RunnerStatus;
-  dir: string;
-  updatedAt?: number;
-  /** The current step's headline. */
-  phase?: string;
-  project?: { kind: string; frameworkLabel?: string; packageManager?: string; noPreview?: boolean; reason?: string };
-  /** A new number means a new start: load the page again even on the same address. */
-  run?: number;
-  command?: string;
-  port?: number;
-  url?: string;
-  verification?: PageVerification;
-  error?: RunFailure;
-  /** Files changed that the running server shows only after a restart. */
-  stale?: boolean;
-  logTail: RunnerLogLine[];
-};
 
 export type GitCounts = Record<"modified" | "added" | "deleted" | "renamed" | "untracked" | "conflicted", number>;
 export type GitRepository = {

@@ -15,7 +15,8 @@ type Timing = {
  * Outside Windows the child must lead a process group of its own (`detached: true`), or it is ended alone.
  */
 export async function killTree(child: ChildProcess, timing: Timing = {}): Promise<boolean> {
-  if (!child.pid) return true;
+  // A group's number is its leader's; 0 and 1 would name every process there is.
+  if (!child.pid || child.pid <= 1) return true;
   return process.platform === "win32" ? endWindowsTree(child, child.pid) : endGroup(child, child.pid, timing);
 }
 

@@ -1,0 +1,197 @@
+/** How a window comes to work in a folder: only one that the person picked, made, approved before, or allows now. */
+import { existsSync } from "node:fs";
+import { mkdir, readdir } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import type { BaseWindow, MessageBoxOptions } from "electron";
+import type { EngineClient } from "./engine-client.ts";
+import { newTaskFolderPath } from "./task-folders.ts";
+import type { Tasks } from "./tasks.ts";
+import type { WorkspaceWindows } from "./windows.ts";
+import { checkFolder, type FolderCheck, WRITE_CHECK } from "./workspace-logic.ts";
+import { folderKey, isPlainAbsoluteFolder, type WorkspaceStore } from "./workspace-state.ts";
+
+const LIST_TIMEOUT = 5_000;
+
+type PathQuestion = { title: string; buttonLabel: string; defaultPath: string };
+/** The system's own dialogs, attached to the window that asks. A path is null when the person chose none. */
+export type Dialogs = {
+  /** The index of the button that was chosen. */
+  ask: (window: BaseWindow | null, options: MessageBoxOptions) => Promise<number>;
+  chooseFolder: (window: BaseWindow, question: PathQuestion) => Promise<string | null>;
+  nameNewFolder: (window: BaseWindow, question: PathQuestion & { nameFieldLabel: string }) => Promise<string | null>;
+};
+
+export type FolderRefusal = { ok: false; cancelled?: true; message?: string } & Partial<Omit<FolderCheck, "ok">>;
+export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
+type Session = { id?: string; title?: string; parentID?: string; directory?: string; time?: { archived?: number } };
+
+type Collaborators = {
+  store: WorkspaceStore;
+  windows: WorkspaceWindows;
+  tasks: Pick<Tasks, "seenIn" | "statusOf">;
+  engine: Pick<EngineClient, "call">;
+  dialogs: Dialogs;
+  defaultFolder: string;
+  refreshGit: (dir: string) => void;
+};
+
+const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
+const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
+const paragraphs = (...texts: string[]) => texts.join("\n\n");
+
+export function createFolders({ store, windows, tasks, engine, dialogs, defaultFolder, refreshGit }: Collaborators) {
+  const isAllowedDirectory = (dir: unknown): dir is string =>
+    store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
+
+  /** Asks with "Cancel" as both the default and the way out; true for the other button. */
+  const allows = async (window: BaseWindow | null, message: string, detail: string, button: string) =>
+    (await dialogs.ask(window, {
+      ...{ type: "question", message, detail },
+      ...{ buttons: [button, "Cancel"], defaultId: 1, cancelId: 1, noLink: true },
+    })) === 0;
+
+  const tellFailure = (window: BaseWindow, message: string, dir: string, error: unknown) =>
+    dialogs.ask(window, { type: "error", message, detail: paragraphs(dir, (error as Error).message) });
+
+  /** `chosen`: the person picked this very folder in a dialog just now, which allows it. */
+  async function openFolder(window: BaseWindow | null, dir: unknown, { chosen = false } = {}): Promise<OpenedFolder> {
+    if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
+    const folder = resolve(dir);
+    if (!chosen && !isAllowedDirectory(dir)) {
+      const detail =
+        "The coding agent will be able to read and change the files in it and run commands there. Only allow a folder you meant to open.";
+      const allowed = await allows(window, "Let Velmo Code work in this folder?", paragraphs(folder, detail), "Allow");
+      if (!allowed) return CANCELLED;
+    }
+    const check = await checkFolder(dir);
+    if (!check.ok) {
+      const unreadable = process.platform !== "win32" && check.exists && check.readable === false;
+      const hint = "On macOS, allow it in System Settings → Privacy & Security → Files and Folders → Velmo.";
+      const detail = paragraphs(dir, check.message ?? "", ...(unreadable ? [hint] : []));
+      await dialogs.ask(window, { type: "warning", message: "Velmo Code can’t use that folder", detail });
+      return { ...check, ok: false };
+    }
+    store.approveFolder(folder);
+    store.setCurrentFolder(folder);
+    const state = window?.isDestroyed() ? undefined : windows.stateOf(window);
+    if (state) {
+      if (!state.folder || folderKey(state.folder) !== folderKey(folder)) state.session = null;
+      state.folder = folder;
+    }
+    refreshGit(folder);
+    windows.broadcast();
+    return { ok: true, dir: folder };
+  }
+
+  /** The tasks that use a folder: those the engine keeps, and those seen in this run should it not answer. */
+  async function tasksIn(window: BaseWindow | null, dir: string) {
+    const key = folderKey(dir);
+    const found = new Map<string, string>();
+    try {
+      const kept = (await engine.call<Session[]>("GET", "/session", { dir, window, timeout: LIST_TIMEOUT })) ?? [];
+      for (const { id, title, parentID, directory, time } of kept) {
+        const elsewhere = typeof directory === "string" && folderKey(directory) !== key;
+        if (id && !parentID && !time?.archived && !elsewhere) found.set(id, title || "Untitled task");
+      }
+    } catch {
+      // What this run has seen still counts.
+    }
+    for (const id of tasks.seenIn(dir)) if (!found.has(id)) found.set(id, "A task");
+    return { titles: [...found.values()], working: [...found.keys()].filter((id) => tasks.statusOf(id) !== "idle").length };
+  }
+
+  return {
+    isAllowedDirectory,
+    openFolder,
+
+    async pickFolder(window: BaseWindow | null): Promise<OpenedFolder | null> {
+      if (!window || window.isDestroyed()) return null;
+      const current = windows.stateOf(window)?.folder ?? store.currentFolder;
+      const picked = await dialogs.chooseFolder(window, {
+        title: "Choose a project folder",
+        buttonLabel: "Use this folder",
+        defaultPath: current && existsSync(current) ? current : defaultFolder,
+      });
+      return picked ? openFolder(window, picked, { chosen: true }) : null;
+    },
+
+    /** A folder of its own for a task that the person starts without choosing one. */
+    async newTaskFolder(window: BaseWindow | null, text: string): Promise<OpenedFolder | null> {
+      if (!window || window.isDestroyed()) return null;
+      let folder = defaultFolder;
+      try {
+        folder = newTaskFolderPath(defaultFolder, text);
+        await mkdir(folder, { recursive: true });
+      } catch (error) {
+        await tellFailure(window, "Could not create a folder for the new task", folder, error);
+        return null;
+      }
+      return openFolder(window, folder, { chosen: true });
+    },
+
+    async newProject(window: BaseWindow | null): Promise<OpenedFolder | null> {
+      if (!window || window.isDestroyed()) return null;
+      const current = windows.stateOf(window)?.folder ?? store.currentFolder;
+      const path = await dialogs.nameNewFolder(window, {
+        title: "Create a new project",
+        buttonLabel: "Create project",
+        nameFieldLabel: "Project name:",
+        defaultPath: join(current ? dirname(current) : defaultFolder, "my-app"),
+      });
+      if (!path) return null;
+      // A save dialog may add an extension, which no folder needs.
+      const folder = path.replace(/(?<=[^\\/])\.[^\\/.]+$/, "");
+      try {
+        if (existsSync(folder) && (await readdir(folder)).length) {
+          const answer = await dialogs.ask(window, {
+            type: "question",
+            message: `${basename(folder)} already exists and is not empty.`,
+            detail: "Velmo will work with the files that are already there. Nothing is deleted.",
+            ...{ buttons: ["Open existing folder", "Cancel"], defaultId: 0, cancelId: 1, noLink: true },
+          });
+          if (answer !== 0) return null;
+        }
+        await mkdir(folder, { recursive: true });
+      } catch (error) {
+        await tellFailure(window, "Could not create the project folder", folder, error);
+        return null;
+      }
+      return openFolder(window, folder, { chosen: true });
+    },
+
+    /** Asked before a new task starts in a folder that the person named: it may share it with other work. */
+    async confirmTaskFolder(window: BaseWindow | null, dir: unknown): Promise<OpenedFolder> {
+      if (!isPlainAbsoluteFolder(dir)) return NOT_USABLE;
+      const folder = resolve(dir);
+      const names = isAllowedDirectory(folder) ? await readdir(folder).catch(() => null) : null;
+      // Not allowed yet, gone or unreadable: opening it asks, or says why.
+      if (!names) return openFolder(window, folder);
+      const entries = names.filter((name) => !name.startsWith(WRITE_CHECK)).length;
+      const { titles, working } = await tasksIn(window, folder);
+      if (titles.length || entries) {
+        const warning =
+          "The new task will read and change those files, and share this folder’s settings (.env), database, Git and preview. To keep a new app separate, cancel and choose New folder.";
+        const detail = paragraphs(folder, titles.length ? usedBy(titles, working) : holds(entries), warning);
+        if (!(await allows(window, "Use an existing folder for this task?", detail, "Use this folder"))) return CANCELLED;
+      }
+      return openFolder(window, folder);
+    },
+  };
+}
+
+export type Folders = ReturnType<typeof createFolders>;
+
+const MOST_NAMES = 5;
+
+function usedBy(titles: string[], working: number): string {
+  const more = titles.length - MOST_NAMES;
+  const names = titles
+    .slice(0, MOST_NAMES)
+    .map((title) => `“${title}”`)
+    .join(", ");
+  const tasks = `Already used by ${titles.length} ${titles.length === 1 ? "task" : "tasks"}: ${names}`;
+  const busy = working ? ` ${working} ${working === 1 ? "is" : "are"} working there now.` : "";
+  return `${tasks}${more > 0 ? ` and ${more} more` : ""}.${busy}`;
+}
+
+const holds = (entries: number) => `It already has ${entries} ${entries === 1 ? "file or folder" : "files or folders"} in it.`;

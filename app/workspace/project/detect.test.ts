@@ -1,0 +1,174 @@
+import { utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { commandsToRun, detectProject, runFingerprint } from "./detect.ts";
+import { portKindFor, reloadsOnEdit, runScriptArgs, withPort } from "./dev-command.ts";
+import { folderWith } from "./fixture.ts";
+import { needsInstall, noteInstalled } from "./packages.ts";
+
+const pkg = (dependencies: string[], scripts: Record<string, string> = {}, more = {}) => ({
+  "package.json": { dependencies: Object.fromEntries(dependencies.map((name) => [name, "*"])), scripts, ...more },
+});
+const html = { "index.html": "<h1>Hello</h1>" };
+
+describe("what a folder holds", () => {
+  test.each<[string, Record<string, unknown>, Record<string, unknown>]>([
+    ["only dot files", { ".env": "A=1", ".DS_Store": "" }, { kind: "empty", git: false }],
+    ["only a repository", { ".git/": "" }, { kind: "empty", git: true }],
+    ["nothing that runs", { "notes.txt": "" }, { kind: "unknown", reason: "No package.json or index.html found." }],
+    [
+      "a design prototype alone",
+      { ".velmo/preview/index.html": "" },
+      { kind: "static", framework: "design-artifact", previewable: true },
+    ],
+    ["an app beside a prototype", { ...html, ".velmo/preview/index.html": "" }, { framework: "static" }],
+    ["a plain site", { ...html, "public/index.html": "" }, { kind: "static", frameworkLabel: "HTML/CSS/JS", root: undefined }],
+    [
+      "a site one folder down",
+      { "src/index.html": "", "public/index.html": "" },
+      { kind: "static", root: expect.stringMatching(/public$/) },
+    ],
+    ["a site with notebooks", { ...html, "a.ipynb": "{}" }, { kind: "static" }],
+    [
+      "broken package.json",
+      { "package.json": "{" },
+      { kind: "node", previewable: false, reason: "package.json is not valid JSON." },
+    ],
+    ["Next beside Vite", pkg(["next", "vite"], { dev: "next dev" }), { framework: "next", command: { portKind: "next" } }],
+    ["a Vite configuration file", { ...pkg(["react"], { dev: "vite" }), "vite.config.mjs": "" }, { framework: "vite-react" }],
+    [
+      "an extension in src",
+      { ...pkg(["vite"], { dev: "vite" }), "src/manifest.json": { manifest_version: 3 } },
+      { kind: "browser-extension", noPreview: true },
+    ],
+    ["a manifest of something else", { ...html, "manifest.json": { manifest_version: "3" } }, { kind: "static" }],
+    [
+      "a Safari extension",
+      { "Dark.xcodeproj/": "", "Shared (App)/": "" },
+      { kind: "safari-extension", reason: expect.stringContaining("Open Dark.xcodeproj in Xcode") },
+    ],
+    ["a desktop app", pkg(["electron"], { dev: "electron ." }), { kind: "desktop-app", noPreview: true }],
+    [
+      "a page that Electron wraps later",
+      pkg(["electron", "vite", "react"], { dev: "vite" }),
+      { framework: "vite-react", previewable: true },
+    ],
+    ["a phone app", pkg(["expo"], { start: "expo start" }), { kind: "node", mobile: true, noPreview: true }],
+    [
+      "a phone app with a web target",
+      pkg(["expo", "react-native-web"]),
+      { command: { bin: "npx", args: ["expo", "start", "--web"], portKind: "port", reloadsOnEdit: true } },
+    ],
+    [
+      "a phone app without a start",
+      pkg(["react-native", "react-native-web"], { serve: "x" }),
+      { previewable: false, noPreview: undefined, reason: "package.json has no dev, start or serve script." },
+    ],
+    [
+      "a broken notebook",
+      { "work/a.ipynb": "[]" },
+      {
+        kind: "notebook",
+        reason: expect.stringMatching(/work.a\.ipynb: NOT a valid notebook -- The top level must be a JSON object\.$/),
+      },
+    ],
+  ])("%s", (_name, files, expected) => {
+    const { command, ...project } = detectProject(folderWith(files));
+    expect({ root: undefined, noPreview: undefined, ...project, command }).toMatchObject(expected);
+  });
+
+  test("a folder that is gone is no prototype", () => {
+    expect(detectProject("/nowhere/at/all")).toMatchObject({ kind: "missing", reason: "The folder does not exist." });
+  });
+
+  test("a prototype wins over an app when the design is asked for", () => {
+    const dir = folderWith({ ...html, ".velmo/preview/index.html": "" });
+    expect(detectProject(dir, { design: true })).toMatchObject({
+      framework: "design-artifact",
+      root: join(dir, ".velmo/preview"),
+    });
+  });
+
+  test.each([
+    [{ "yarn.lock": "", "package-lock.json": "{}" }, {}, "yarn", "yarn.lock"],
+    [{}, { packageManager: "pnpm@9.1.0" }, "pnpm", "packageManager"],
+    [{}, { packageManager: "deno@2" }, "npm", "default"],
+  ])("its package manager, with %j and %j: %s", (files, fields, name, source) => {
+    const project = detectProject(folderWith({ ...pkg([], { dev: "vite" }, fields), ...files }));
+    expect(project).toMatchObject({ packageManager: name, packageManagerSource: source });
+  });
+});
+
+test.each([
+  ["next dev", "vite-react", "vite"],
+  ["vite --open", "next", "vite"],
+  ["nuxt dev", "nuxt", null],
+  ["invite", "node", null],
+  ["ng serve", "node", "port"],
+  ["node server.js", "remix", "vite"],
+])("%s in a %s project takes its port as %s", (script, framework, kind) => expect(portKindFor(script, framework)).toBe(kind));
+
+test("shows edits by itself only when a watching server runs", () => {
+  const watching = [
+    "vite",
+    "npx vite --open",
+    "next dev --turbo",
+    "vite build --watch",
+    "nodemon server.js",
+    "webpack serve",
+    "eleventy --quiet --serve",
+  ];
+  const still = [
+    "vite build && vite preview",
+    "node server.js",
+    "next start",
+    "serve",
+    "vite-node app.ts",
+    "eleventy && x --serve",
+  ];
+  expect([...watching, ...still].filter((script) => reloadsOnEdit(script, "vite"))).toEqual(watching);
+});
+
+test("a script's arguments are spelled for its package manager, and nothing else gets onto a command line", () => {
+  const command = { args: ["run", "dev"], script: "dev", portKind: "port", reloadsOnEdit: true } as const;
+  expect(withPort({ ...command, args: [...command.args], bin: "npm" }, 3000)).toEqual(["run", "dev", "--", "--port", "3000"]);
+  expect(withPort({ ...command, args: [...command.args], bin: "pnpm" }, 3000)).toEqual(["run", "dev", "--port", "3000"]);
+  expect(runScriptArgs("npm", "dev", ["--port", 3000])).toEqual(["run", "dev", "--", "--port", "3000"]);
+  expect(() => runScriptArgs("npm", "dev it")).toThrow('Refusing to run a script named "dev it".');
+  expect(() => runScriptArgs("npm", "dev", ["$(id)"])).toThrow('Refusing an unsafe argument "$(id)".');
+});
+
+test("packages are installed when one is missing or package.json changed later, and not again after that", () => {
+  expect(needsInstall(folderWith(pkg(["@scope/a", "b"])))).toBe(true);
+  const installed = folderWith({
+    ...pkg(["@scope/a", "b"]),
+    "node_modules/@scope/a/package.json": {},
+    "node_modules/b/index.js": "",
+    "node_modules/.package-lock.json": "{}",
+  });
+  expect(needsInstall(installed)).toBe(true);
+  writeFileSync(join(installed, "node_modules/b/package.json"), "{}");
+  const touch = (file: string, ms: number) => utimesSync(join(installed, file), ms / 1000, ms / 1000);
+  const then = Date.now() - 60_000;
+  touch("node_modules/.package-lock.json", then);
+  touch("package.json", then + 800);
+  expect(needsInstall(installed)).toBe(false);
+  touch("package.json", then + 1200);
+  expect(needsInstall(installed)).toBe(true);
+  noteInstalled(installed);
+  expect(needsInstall(installed)).toBe(false);
+  // npm makes no node_modules for these.
+  expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);
+});
+
+test("a permission to run ends when the commands or the scripts behind them change", () => {
+  const files = pkg(["vite"], { dev: "vite", postinstall: "echo 1", test: "a" });
+  const print = (changed: Record<string, unknown>) => runFingerprint(folderWith({ ...files, ...changed }));
+  const first = print({});
+  // Stored by earlier runs, so it must never come out differently.
+  expect(first).toBe("bf87ff10580c0daa376949247c08543a2e15f52d42f66e4b6d1e753ef70be4e4");
+  expect(commandsToRun(detectProject(folderWith(files)))).toEqual(["npm install", "npm run dev"]);
+  expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 1", test: "b" }))).toBe(first);
+  expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 2", test: "a" }))).not.toBe(first);
+  expect(runFingerprint(folderWith(html))).toBeNull();
+});

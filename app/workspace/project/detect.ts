@@ -1,0 +1,202 @@
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { DetectedProject, ProjectKind } from "../../bridge/runner-records.ts";
+import { isRecord, readJson } from "../../common/read-json.ts";
+import { chooseDevScript, devCommand } from "./dev-command.ts";
+import { describeNotebooks } from "./notebooks.ts";
+import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, readManifest, scriptsOf } from "./packages.ts";
+
+/** How every reason begins for a project that is no page. */
+export const NO_PREVIEW = "Preview isn't available for this kind of project.";
+
+type Framework = { id: string; label: string; mobile?: true };
+/** The first row with one of its packages decides; `vite` rows need Vite as well. */
+const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
+  { id: "expo", label: "Expo (React Native)", mobile: true, packages: ["expo"] },
+  { id: "react-native", label: "React Native", mobile: true, packages: ["react-native"] },
+  { id: "next", label: "Next.js", packages: ["next"] },
+  { id: "remix", label: "React Router / Remix", packages: ["@remix-run/dev", "@react-router/dev"] },
+  { id: "nuxt", label: "Nuxt", packages: ["nuxt"] },
+  { id: "sveltekit", label: "SvelteKit", packages: ["@sveltejs/kit"] },
+  { id: "astro", label: "Astro", packages: ["astro"] },
+  { id: "angular", label: "Angular", packages: ["@angular/core"] },
+  { id: "cra", label: "Create React App", packages: ["react-scripts"] },
+  { id: "vite-react", label: "React + Vite", packages: ["react"], vite: true },
+  { id: "vite-vue", label: "Vue + Vite", packages: ["vue"], vite: true },
+  { id: "vite-svelte", label: "Svelte + Vite", packages: ["svelte"], vite: true },
+  { id: "vite", label: "Vite", packages: [], vite: true },
+  { id: "react", label: "React", packages: ["react"] },
+  { id: "node-server", label: "Node server", packages: ["express", "fastify", "koa", "hono"] },
+];
+
+export function detectFramework(dir: string, manifest: Manifest | null): Framework {
+  const wanted = dependenciesOf(manifest);
+  const has = (name: string) => Object.hasOwn(wanted, name);
+  const vite = has("vite") || ["ts", "js", "mjs"].some((ending) => existsSync(join(dir, `vite.config.${ending}`)));
+  const found = FRAMEWORKS.find((row) => (row.vite ? vite : true) && (row.packages.some(has) || !row.packages.length));
+  if (!found) return { id: "node", label: "Node.js" };
+  const { id, label, mobile } = found;
+  return mobile ? { id, label, mobile } : { id, label };
+}
+
+/**
+ * What a folder holds, whether it can be shown as a page, and the command that starts it. Only reads, runs nothing, never throws.
+ * With `design`, a design prototype wins over an app.
+ */
+export function detectProject(dir: string, { design = false } = {}): DetectedProject {
+  const app = detectApp(dir);
+  if (app.kind === "missing" || app.kind === "unreadable" || (app.previewable && !design)) return app;
+  const prototype = join(dir, ".velmo", "preview");
+  if (!existsSync(join(prototype, "index.html"))) return app;
+  return { ...site(dir, app.git ?? false, prototype), framework: "design-artifact", frameworkLabel: "Design prototype" };
+}
+
+function detectApp(dir: string): DetectedProject {
+  if (!dir || !existsSync(dir)) return { kind: "missing", dir, previewable: false, reason: "The folder does not exist." };
+  let entries: string[];
+  try {
+    entries = readdirSync(dir);
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    return { kind: "unreadable", dir, previewable: false, reason: `The folder cannot be read (${code ?? message}).` };
+  }
+  const git = entries.includes(".git");
+  const visible = entries.filter((name) => !name.startsWith("."));
+  if (!visible.length) return { kind: "empty", dir, git, previewable: false, reason: "The folder is empty." };
+  const extension = browserExtension(dir, git) ?? safariExtension(dir, git, visible);
+  if (extension) return extension;
+  if (visible.includes("package.json")) return packageProject(dir, git, visible);
+
+  const root = ["", "public", "src", "dist", "www"].find(
+    (folder) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, "index.html")),
+  );
+  if (root !== undefined) return site(dir, git, root && join(dir, root));
+  return notebooks(dir, git) ?? { kind: "unknown", dir, git, previewable: false, reason: "No package.json or index.html found." };
+}
+
+function site(dir: string, git: boolean, root: string): DetectedProject {
+  return {
+    kind: "static",
+    dir,
+    git,
+    name: basename(dir),
+    ...(root ? { root } : {}),
+    framework: "static",
+    frameworkLabel: "HTML/CSS/JS",
+    needsInstall: false,
+    command: null,
+    previewable: true,
+  };
+}
+
+function packageProject(dir: string, git: boolean, visible: string[]): DetectedProject {
+  const parsed = readJson(join(dir, "package.json"));
+  if (parsed === undefined) return { kind: "node", dir, git, previewable: false, reason: "package.json is not valid JSON." };
+  const manifest = isRecord(parsed) ? parsed : {};
+  const { name: packageManager, source: packageManagerSource } = detectPackageManager(dir, manifest);
+  const { id: framework, label: frameworkLabel, mobile = false } = detectFramework(dir, manifest);
+  const scripts = scriptsOf(manifest);
+  const script = chooseDevScript(scripts, mobile);
+  const wanted = dependenciesOf(manifest);
+  const has = (name: string) => Object.hasOwn(wanted, name);
+  const name = typeof manifest.name === "string" ? manifest.name : basename(dir);
+
+  // A dev script that starts an ordinary web server is a page to show, whatever wraps the build later.
+  const desktop = has("electron") || has("@tauri-apps/cli") || visible.includes("src-tauri");
+  if (desktop && (!script || /electron|tauri/.test(script.text))) {
+    return notAPage(dir, git, "desktop-app", "Desktop app", {
+      name,
+      how: 'A desktop app opens in its own window, not in a page. To try it, run its start command yourself (for example `npm start`); to package it for this computer, use the build tool with kind "desktop".',
+    });
+  }
+  if (mobile && !has("react-native-web") && !Object.hasOwn(scripts, "web")) {
+    return notAPage(dir, git, "node", frameworkLabel, {
+      name,
+      framework,
+      mobile,
+      how: `${frameworkLabel} apps run on a phone, and this project has no web target (react-native-web is not installed). To try it, run it on Velmo's emulator phone with the build tool (kind "android"), or add react-native-web and react-dom to preview it in the browser.`,
+    });
+  }
+  const command = devCommand(packageManager, script, framework);
+  return {
+    kind: "node",
+    dir,
+    git,
+    name,
+    packageManager,
+    packageManagerSource,
+    framework,
+    frameworkLabel,
+    mobile,
+    needsInstall: needsInstall(dir, manifest),
+    command,
+    previewable: command !== null,
+    ...(command ? {} : { reason: "package.json has no dev, start or serve script." }),
+    scripts: Object.keys(scripts),
+  };
+}
+
+type Extra = { how: string; name?: string; framework?: string; mobile?: boolean };
+
+function notAPage(
+  dir: string,
+  git: boolean,
+  kind: ProjectKind,
+  frameworkLabel: string,
+  { how, ...more }: Extra,
+): DetectedProject {
+  return { kind, dir, git, frameworkLabel, ...more, previewable: false, noPreview: true, reason: `${NO_PREVIEW} ${how}` };
+}
+
+function browserExtension(dir: string, git: boolean): DetectedProject | null {
+  const found = ["", "src", "public", "extension"].some((folder) => {
+    const manifest = readJson(join(dir, folder, "manifest.json"));
+    return isRecord(manifest) && (manifest.manifest_version === 2 || manifest.manifest_version === 3);
+  });
+  if (!found) return null;
+  return notAPage(dir, git, "browser-extension", "Browser extension", {
+    how: "A browser extension runs inside the browser, not in a page. To try it, open your browser's extensions page, turn on developer mode and choose Load unpacked, then pick this folder.",
+  });
+}
+
+function safariExtension(dir: string, git: boolean, visible: string[]): DetectedProject | null {
+  const project = visible.find((name) => /\.(?:xcodeproj|xcworkspace)$/i.test(name));
+  if (!project && !visible.some((name) => /safari.*extension|\.appex$/i.test(name))) return null;
+  return notAPage(dir, git, "safari-extension", "Safari extension", {
+    how: `A Safari extension runs inside Safari. Open ${project ?? "the Xcode project"} in Xcode and run it, then turn the extension on in Safari settings.`,
+  });
+}
+
+function notebooks(dir: string, git: boolean): DetectedProject | null {
+  const found = describeNotebooks(dir);
+  if (!found.length) return null;
+  return notAPage(dir, git, "notebook", "Jupyter notebook", {
+    how: `A notebook opens in Jupyter or VS Code. Notebook check: ${found.map(({ line }) => line).join(" ")}`,
+  });
+}
+
+/** The command lines that a run executes, as a person would read them. */
+export function commandsToRun({ kind, command, needsInstall, packageManager }: DetectedProject): string[] {
+  if (kind !== "node" || !command) return [];
+  return [...(needsInstall ? [`${packageManager} install`] : []), [command.bin, ...command.args].join(" ")];
+}
+
+/**
+ * Sums up exactly what a run would execute, so that a permission given for it ends when that changes. Null: nothing of the project's.
+ * Stored and compared later: the text that is hashed must stay as it is.
+ */
+export function runFingerprint(dir: string): string | null {
+  const project = detectProject(dir);
+  const runs = commandsToRun(project);
+  if (!runs.length) return null;
+  const scripts = scriptsOf(readManifest(dir));
+  const dev = project.command?.script;
+  const names = [dev, "preinstall", "install", "postinstall", "prepare", dev && `pre${dev}`, dev && `post${dev}`];
+  const covered = names
+    .filter((name) => typeof name === "string")
+    .map((name) => [name, Object.hasOwn(scripts, name) ? scripts[name] : null]);
+  return createHash("sha256")
+    .update(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }))
+    .digest("hex");
+}

@@ -1,0 +1,96 @@
+import type { PackageManager, PortKind, ProjectCommand } from "../../bridge/runner-records.ts";
+
+/** Only such a script name is ever placed on a command line. */
+const SAFE_SCRIPT = /^[A-Za-z0-9_:.-]+$/;
+const SAFE_ARGUMENT = /^[A-Za-z0-9_.:/=-]+$/;
+
+const PHONE_SCRIPTS = ["web", "dev", "start"];
+const WEB_SCRIPTS = ["dev", "start", "serve", "preview"];
+
+export type DevScript = { name: string; text: string };
+
+/** The script that starts a project's dev server, by the names that people give it. */
+export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolean): DevScript | null {
+  for (const name of mobile ? PHONE_SCRIPTS : WEB_SCRIPTS) {
+    const text = Object.hasOwn(scripts, name) ? scripts[name] : undefined;
+    if (typeof text === "string" && SAFE_SCRIPT.test(name)) return { name, text };
+  }
+  return null;
+}
+
+const PORT_KINDS: { kind: PortKind; script: RegExp; framework: RegExp }[] = [
+  { kind: "vite", script: /\bvite\b/, framework: /^(?:vite.*|sveltekit|remix)$/ },
+  { kind: "next", script: /\bnext\b/, framework: /^next$/ },
+  { kind: "port", script: /\bexpo\b/, framework: /^expo$/ },
+  { kind: "port", script: /\bastro\b/, framework: /^astro$/ },
+  { kind: "port", script: /\bng\b/, framework: /^angular$/ },
+];
+
+/** How the dev server is told its port; null: it reads the `PORT` variable, which is always set. */
+export function portKindFor(script: string, framework: string): PortKind {
+  return PORT_KINDS.find((rule) => rule.script.test(script) || rule.framework.test(framework))?.kind ?? null;
+}
+
+export function portArgs(kind: PortKind, port: number): string[] {
+  switch (kind) {
+    case "vite":
+      return ["--port", String(port), "--strictPort", "--host", "127.0.0.1"];
+    case "next":
+      return ["-p", String(port)];
+    case "port":
+      return ["--port", String(port)];
+    default:
+      return [];
+  }
+}
+
+const RELOADS_ON_EDIT = new RegExp(
+  [
+    /\bvite(?![\w-])(?!\s+(?:build|preview)\b)/,
+    /\b(?:next|nuxt|nuxi|astro|remix|vinxi|svelte-kit|solid-start|wrangler)\s+dev\b/,
+    /\b(?:react-scripts|react-app-rewired|craco|docusaurus)\s+start\b/,
+    /\bwebpack-dev-server\b|\bwebpack\s+serve\b|\bparcel(?!\s+build\b)/,
+    /\b(?:ng|vue-cli-service)\s+serve\b|\bgatsby\s+develop\b|\bexpo\s+start\b|\btsx\s+watch\b/,
+    /\b(?:nodemon|ts-node-dev|live-server|browser-sync)\b|\beleventy\b[^&|;]*--serve\b/,
+    /\s--(?:watch|hot)\b/,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+);
+
+/** Whether the started server shows an edit by itself. */
+export function reloadsOnEdit(script: string | null, framework: string): boolean {
+  return script === null ? framework === "expo" : RELOADS_ON_EDIT.test(script);
+}
+
+/** The arguments that run a script, spelled for its package manager. Throws on a name or argument that a shell could read as more. */
+export function runScriptArgs(manager: PackageManager, script: string, extra: (string | number)[] = []): string[] {
+  if (!SAFE_SCRIPT.test(script)) throw new Error(`Refusing to run a script named ${JSON.stringify(script)}.`);
+  const added = extra.map(String);
+  for (const argument of added) {
+    if (!SAFE_ARGUMENT.test(argument)) throw new Error(`Refusing an unsafe argument ${JSON.stringify(argument)}.`);
+  }
+  return manager === "npm" && added.length ? ["run", script, "--", ...added] : ["run", script, ...added];
+}
+
+/** What starts a project's dev server, or null when it declares nothing that would. */
+export function devCommand(manager: PackageManager, script: DevScript | null, framework: string): ProjectCommand | null {
+  if (script) {
+    return {
+      bin: manager,
+      args: runScriptArgs(manager, script.name),
+      script: script.name,
+      portKind: portKindFor(script.text, framework),
+      reloadsOnEdit: reloadsOnEdit(script.text, framework),
+    };
+  }
+  if (framework !== "expo") return null;
+  const args = ["expo", "start", "--web"];
+  return { bin: "npx", args, script: null, portKind: "port", reloadsOnEdit: reloadsOnEdit(null, framework) };
+}
+
+/** The command with the flags that give it its port. npm hands on only what follows a separate `--`. */
+export function withPort({ bin, args, portKind }: ProjectCommand, port: number): string[] {
+  const flags = portArgs(portKind, port);
+  return flags.length && bin === "npm" ? [...args, "--", ...flags] : [...args, ...flags];
+}

@@ -1,0 +1,109 @@
+import { spawnSync } from "node:child_process";
+import { expect, test } from "vitest";
+import type { RunFailure } from "../../bridge/runner-records.ts";
+import { redact } from "../../common/redact.ts";
+import { brokenInstall, classifyFailure, failureReport, fixRequest } from "./failures.ts";
+import { findLocalUrl } from "./local-url.ts";
+import { appendOutput, collectedOutput, outputBuffer } from "./output-buffer.ts";
+
+const failed = (output: string, more: Partial<RunFailure> = {}): RunFailure => ({
+  ...classifyFailure(output),
+  stage: "start",
+  excerpt: output,
+  ...more,
+});
+
+test.each<[string, Record<string, unknown>]>([
+  ["Error: listen EADDRINUSE\nCannot find module 'x'", { category: "port" }],
+  ["Port 3000 is in use, trying another one", { category: "port" }],
+  ["connect ECONNREFUSED 127.0.0.1:5432", { category: "database", databaseIssue: "unreachable" }],
+  ["connect ECONNREFUSED 127.0.0.1:8080\nport 5432", { category: "network" }],
+  ["connect ECONNREFUSED 127.0.0.1:54321", { category: "network" }],
+  ["Error: DATABASE_URL environment variable is not set", { category: "database", databaseIssue: "missing-setting" }],
+  ['error: relation "users" does not exist', { category: "database", databaseIssue: "no-table" }],
+  ['database "shop" does not exist', { category: "database", databaseIssue: "no-database" }],
+  ["npm error request to https://registry.example/x failed", { category: "network" }],
+  ["EACCES: permission denied, mkdir '/x'", { category: "permission" }],
+  ["sh: 1: vite: not found", { category: "missing-tool", tool: "vite", systemTool: false }],
+  ["zsh: command not found: pnpm", { category: "missing-tool", tool: "pnpm", systemTool: true }],
+  ["spawn C:\\tools\\npm.cmd ENOENT", { category: "missing-tool", tool: "npm", toolchain: "node" }],
+  ["'pnpm' is not recognized as an internal or external command,", { category: "missing-tool", tool: "pnpm" }],
+  ["/usr/bin/env: ‘node’: No such file or directory", { category: "missing-tool", tool: "node" }],
+  ['Failed to resolve import \u001b[31m"./App"\u001b[0m', { category: "missing-module" }],
+  ["src/a.ts(1,2): error TS2304: x", { category: "build" }],
+  ["", { category: "unknown", summary: "The command failed." }],
+])("%j", (output, expected) => expect(classifyFailure(output)).toMatchObject(expected));
+
+test("what the system's own shell says about a missing program is read as that", () => {
+  const { stderr } = spawnSync("sh", ["-c", "no-such-program-here --port 1"], { encoding: "utf8" });
+  expect(classifyFailure(stderr)).toMatchObject({ category: "missing-tool", tool: "no-such-program-here" });
+});
+
+test("a missing runtime is Velmo's to install, a missing package manager the person's, anything else the agent's", () => {
+  const npx = fixRequest({ error: failed("spawn npx ENOENT") });
+  expect(npx).toMatchObject({ ok: true, text: expect.stringContaining('Call velmo_toolchains_ensure with ["node"]') });
+  const yarn = failed("sh: 1: yarn: not found");
+  expect(fixRequest({ error: yarn })).toMatchObject({
+    ok: false,
+    userAction: true,
+    installUrl: expect.stringMatching(/^https:/),
+  });
+  expect(failureReport(yarn).join("\n")).toContain("which the user must install themselves");
+  const code = fixRequest({ error: failed("TypeError: x"), command: "npm run dev" });
+  expect(code).toMatchObject({
+    ok: true,
+    text: expect.stringMatching(/\(stage: start, command: npm run dev\)\.\n.*\n```\nTypeError: x\n```\nFind the cause/),
+  });
+  expect(fixRequest({})).toEqual({ ok: false, message: "There is no error to fix." });
+  expect(failureReport(undefined)).toEqual([]);
+});
+
+test("a package missing inside node_modules is a half-done install, a missing file of the person's is not", () => {
+  expect(brokenInstall(failed("Error: Cannot find module '/my apps/x/node_modules/vite/dist/a.js'"))).toBe(true);
+  expect(brokenInstall(failed("Error: Cannot find module './server'\n at /x/node_modules/y"))).toBe(false);
+});
+
+// Put together here, so that nobody's scanner takes them for real ones.
+const letters = "abcdefghijklmnopqrstuvwx";
+test.each([
+  ["authorization: Bearer abcdefgh", "authorization: Bearer ****"],
+  ["bearer abcdefg", "bearer abcdefg"],
+  ["API_KEY: 'two words' next", "API_KEY=**** next"],
+  ['{"apiKey": "a \\"b\\" c", "port": 1}', '{"apiKey=****, "port": 1}'],
+  ["dbPassword=x monkey business", "dbPassword=**** monkey business"],
+  [`using sk_live_${letters}`, "using sk-****"],
+  [`gh${"p"}_${letters}`, "gh*_****"],
+  [`xox${"b"}-${letters}`, "xox*-****"],
+  ["postgres://me:pa@ss@db.local:5432/shop?a=b@c", "postgres://****@db.local:5432/shop?a=b@c"],
+  ["redis://:secret@cache:6379", "redis://****@cache:6379"],
+  ["http://me@host:80/ http://localhost:5173/", "http://me@host:80/ http://localhost:5173/"],
+])("%s is shown as %s", (line, shown) => expect(redact(line)).toBe(shown));
+
+test("masking takes no longer than reading, whatever a program prints", () => {
+  const started = performance.now();
+  for (const part of ["a", "KEY", "KEY ", "://", "://a:", "\u001b]", 'KEY="', "a+", "Bearer "]) {
+    redact(part.repeat(200_000 / part.length));
+    classifyFailure(part.repeat(200_000 / part.length));
+  }
+  expect(performance.now() - started).toBeLessThan(3_000);
+});
+
+test.each([
+  ["  \u001b[32m➜\u001b[39m Local: http://0.0.0.0:\u001b[1m5173\u001b[22m/.", "http://localhost:5173/"],
+  ["open http://localhost:3000/base/ now", "http://localhost:3000/base/"],
+  ["Network: http://192.168.1.5:3000/", null],
+])("%j names %s", (line, url) => expect(findLocalUrl(line)).toBe(url));
+
+test("a long output keeps its head and its latest part in whole characters", () => {
+  const output = outputBuffer();
+  appendOutput(output, "a".repeat(79_999));
+  for (let count = 0; count < 40_000; count++) appendOutput(output, "€");
+  expect(collectedOutput(output).length).toBe(199_999);
+  appendOutput(output, "zz");
+  const text = collectedOutput(output).toString("utf8");
+  expect(text).toContain(
+    "Original output: 200001 bytes\nPreserved: first 79999 bytes + last 119999 bytes\n[Middle section omitted]",
+  );
+  expect(text).not.toContain("\ufffd");
+  expect(text.endsWith("€zz")).toBe(true);
+});

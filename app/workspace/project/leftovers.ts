@@ -1,0 +1,175 @@
+import { execFile } from "node:child_process";
+import { realpathSync } from "node:fs";
+import { win32 } from "node:path";
+import { SYSTEM32, TASKKILL } from "../../common/commands.ts";
+
+/** A dev server as it was noted when it was started. */
+export type NotedServer = { pid: number; port: number; dir: string };
+export type RunningProcess = { pid: number; ppid: number; cmd: string; created?: number | null; group?: number; cwd?: string };
+export type ProcessTable = { procs: RunningProcess[]; listeners: Map<number, number[]> };
+/** A shell that has ended, with the time in which its process number was its own. */
+export type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
+
+/** A system tool's output; empty when it is missing, fails or takes too long. */
+function output(tool: string, args: string[]): Promise<string> {
+  return new Promise((resolve) =>
+    execFile(tool, args, { timeout: 20_000, maxBuffer: 32 * 1024 * 1024, windowsHide: true }, (error, stdout) =>
+      resolve(error ? "" : stdout),
+    ),
+  );
+}
+
+/** Every process, and who listens on which port. What cannot be read is empty. */
+export function processTable(): Promise<ProcessTable> {
+  return process.platform === "win32" ? windowsTable() : posixTable();
+}
+
+async function windowsTable(): Promise<ProcessTable> {
+  const query =
+    "Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine,@{n='Created';e={if($_.CreationDate){([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()}}} | ConvertTo-Json -Compress";
+  const [listed, sockets] = await Promise.all([
+    output(win32.join(SYSTEM32, "WindowsPowerShell", "v1.0", "powershell.exe"), ["-NoProfile", "-Command", query]),
+    output(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
+  ]);
+  type Row = { ProcessId: number; ParentProcessId: number; CommandLine: string | null; Created: number | null };
+  let rows: Row[] = [];
+  try {
+    rows = [JSON.parse(listed)].flat();
+  } catch {}
+  const listeners = new Map<number, number[]>();
+  for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S*:(\d+)\s+\S+\s+LISTENING\s+(\d+)/gm)) {
+    note(listeners, Number(port), Number(pid));
+  }
+  const procs = rows.map((row) => ({
+    pid: row.ProcessId,
+    ppid: row.ParentProcessId,
+    cmd: row.CommandLine ?? "",
+    created: row.Created,
+  }));
+  return { procs, listeners };
+}
+
+async function posixTable(): Promise<ProcessTable> {
+  const [listed, sockets] = await Promise.all([
+    output("ps", ["-axo", "pid=,ppid=,pgid=,command="]),
+    output("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"]),
+  ]);
+  const procs = [...listed.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/gm)].map(
+    ([, pid, ppid, group, cmd]): RunningProcess => ({
+      pid: Number(pid),
+      ppid: Number(ppid),
+      group: Number(group),
+      cmd: cmd!.trim(),
+    }),
+  );
+  const listeners = new Map<number, number[]>();
+  eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
+
+  // Many servers name neither folder nor port on their command line, but all of them work in their project's folder.
+  const listening = [...new Set([...listeners.values()].flat())];
+  if (listening.length) {
+    const folders = new Map<number, string>();
+    eachName(await output("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]), (pid, name) => folders.set(pid, name));
+    for (const found of procs) found.cwd = folders.get(found.pid);
+  }
+  return { procs, listeners };
+}
+
+/** lsof names a process on one line and then what it holds on the next ones. */
+function eachName(text: string, take: (pid: number, name: string) => void) {
+  let pid = 0;
+  for (const line of text.split("\n")) {
+    if (line.startsWith("p")) pid = Number(line.slice(1));
+    else if (line.startsWith("n") && pid) take(pid, line.slice(1));
+  }
+}
+
+function note(listeners: Map<number, number[]>, port: number, pid: number) {
+  if (port) listeners.set(port, [...new Set([...(listeners.get(port) ?? []), pid])]);
+}
+
+const normalised = (text: string) => text.replaceAll("\\", "/").toLowerCase();
+const VITE_FLAGS = "--strictport --host 127.0.0.1";
+
+/**
+ * Which processes are dev servers that were noted and never ended: the top of each tree.
+ * They are known by port and folder, never by a process number alone, which may belong to somebody else's by now.
+ */
+export function matchLeftovers(noted: NotedServer[], { procs, listeners }: ProcessTable): number[] {
+  const byPid = new Map(procs.map((item) => [item.pid, item]));
+  const ancestors = (pid: number) => {
+    const above: number[] = [];
+    for (let at = byPid.get(pid)?.ppid; at && byPid.has(at) && above.length < 50; at = byPid.get(at)?.ppid) above.push(at);
+    return above;
+  };
+  const matched = new Set<number>();
+  for (const { port, dir } of noted) {
+    if (!port || !dir) continue;
+    const folder = normalised(dir);
+    const portFlag = new RegExp(`(?:--port[= ]|-p |:)${port}(?!\\w)`);
+    const listening = new Set(listeners.get(port));
+    for (const { pid, cmd, cwd } of procs) {
+      const line = normalised(cmd);
+      const named = line.includes(folder);
+      if (portFlag.test(cmd) && (named || line.includes(VITE_FLAGS))) matched.add(pid);
+      if (listening.has(pid) && (named || (cwd !== undefined && normalised(cwd) === folder))) matched.add(pid);
+    }
+  }
+  return [...matched].filter((pid) => !ancestors(pid).some((above) => matched.has(above)));
+}
+
+/** Ends the dev servers that an earlier run noted and left behind, and answers which processes those were. */
+export async function killLeftovers(noted: NotedServer[] | null | undefined): Promise<number[]> {
+  if (!noted?.length) return [];
+  // The system tells a process's folder without the links that led there.
+  const known = noted.flatMap((server) => [server, { ...server, dir: realFolder(server.dir) }]);
+  const table = await processTable();
+  const pids = matchLeftovers(known, table);
+  for (const pid of pids) {
+    if (process.platform === "win32") await endWindowsProcess(pid);
+    else endGroupOf(table.procs.find((item) => item.pid === pid)!, noted);
+  }
+  return pids;
+}
+
+/** Ends the group that was started with the server; it may hold more, such as a watcher. A server in somebody else's group ends alone. */
+function endGroupOf({ pid, group = 0 }: RunningProcess, noted: NotedServer[]) {
+  // 0 and 1 are no server: signalled as a group, they reach every process there is.
+  if (pid <= 1 || group <= 1) return;
+  const own = group === pid || noted.some((server) => server.pid === group);
+  try {
+    process.kill(own ? -group : pid, "SIGTERM");
+  } catch {
+    // Gone already.
+  }
+}
+
+function realFolder(dir: string): string {
+  try {
+    return realpathSync(dir);
+  } catch {
+    return dir;
+  }
+}
+
+const endWindowsProcess = (pid: number, timeout = 0) =>
+  new Promise<boolean>((resolve) =>
+    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error) => resolve(!error)),
+  );
+
+/** The processes that a shell left running. Windows keeps their parent number, which was the shell's only while it lived. */
+export function orphansOf(shell: ExitedShell, procs: RunningProcess[]): number[] {
+  return procs
+    .filter(
+      ({ ppid, created }) => ppid === shell.pid && created != null && created >= shell.startedAt && created <= shell.exitedAt,
+    )
+    .map(({ pid }) => pid);
+}
+
+/** Ends what an exited shell left on Windows; false when that cannot be made sure of. */
+export async function killOrphans(shell: ExitedShell): Promise<boolean> {
+  const { procs } = await processTable();
+  if (!procs.length) return false;
+  const ended = await Promise.all(orphansOf(shell, procs).map((pid) => endWindowsProcess(pid, 4_000)));
+  return ended.every(Boolean);
+}

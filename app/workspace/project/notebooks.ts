@@ -1,0 +1,115 @@
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join, relative } from "node:path";
+import { isRecord } from "../../common/read-json.ts";
+
+type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
+type Kernel = { name: string; display_name: string; language: string };
+
+const NBFORMAT_MINOR = 5;
+const PYTHON: Kernel = { name: "python3", display_name: "Python 3", language: "python" };
+
+/** Checks a notebook's text against the structure that Jupyter needs to open it. */
+export function validateNotebook(text: string): NotebookCheck {
+  let notebook: unknown;
+  try {
+    notebook = JSON.parse(text);
+  } catch (error) {
+    return { ok: false, errors: [`Not valid JSON: ${(error as Error).message.slice(0, 120)}`], cells: 0 };
+  }
+  if (!isRecord(notebook)) return { ok: false, errors: ["The top level must be a JSON object."], cells: 0 };
+
+  const errors: string[] = [];
+  const { nbformat, nbformat_minor, metadata, cells } = notebook;
+  if (nbformat !== 4) errors.push(`"nbformat" must be 4 (found ${JSON.stringify(nbformat)}).`);
+  if (!Number.isInteger(nbformat_minor)) errors.push('"nbformat_minor" must be an integer, e.g. 5.');
+  if (!isRecord(metadata)) errors.push('"metadata" must be an object (with a "kernelspec" and "language_info").');
+  if (!Array.isArray(cells)) return { ok: false, errors: [...errors, '"cells" must be an array of cells.'], cells: 0 };
+  if (!cells.length) errors.push("The notebook has no cells.");
+  for (const [at, cell] of cells.entries()) errors.push(...cellErrors(cell).map((error) => `cells[${at}]${error}`));
+  return { ok: !errors.length, errors: errors.slice(0, 10), cells: cells.length };
+}
+
+function cellErrors(cell: unknown): string[] {
+  if (!isRecord(cell)) return [" must be an object."];
+  const { cell_type: type, metadata, source, execution_count: count, outputs } = cell;
+  if (type !== "code" && type !== "markdown" && type !== "raw") {
+    return ['.cell_type must be "code", "markdown" or "raw".'];
+  }
+  const isSource = typeof source === "string" || (Array.isArray(source) && source.every((line) => typeof line === "string"));
+  return [
+    !isRecord(metadata) && ".metadata must be an object (use {}).",
+    !isSource && ".source must be a string or an array of strings.",
+    type === "code" && count !== null && !Number.isInteger(count) && ".execution_count must be null or an integer.",
+    type === "code" && !Array.isArray(outputs) && ".outputs must be an array (use []).",
+  ].filter((error) => error !== false);
+}
+
+/** A notebook that Jupyter opens, made of code and Markdown cells. */
+export function makeNotebook(cells: { type: string; source?: string }[], { kernel = PYTHON } = {}) {
+  return {
+    nbformat: 4,
+    nbformat_minor: NBFORMAT_MINOR,
+    metadata: {
+      kernelspec: { name: kernel.name, display_name: kernel.display_name, language: kernel.language },
+      language_info: { name: kernel.language },
+    },
+    cells: cells.map(({ type, source = "" }) =>
+      type === "code"
+        ? { cell_type: "code", metadata: {}, execution_count: null, outputs: [], source: sourceLines(source) }
+        : { cell_type: "markdown", metadata: {}, source: sourceLines(source) },
+    ),
+  };
+}
+
+/** Every line keeps its line feed, as Jupyter writes them. */
+const sourceLines = (source: string) => source.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+
+/** The notebooks in a folder and one level down. */
+export function findNotebooks(dir: string): string[] {
+  const search = (folder: string, deeper: boolean): string[] => {
+    try {
+      return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+        if (entry.name.startsWith(".") || entry.name === "node_modules") return [];
+        const path = join(folder, entry.name);
+        if (entry.isDirectory()) return deeper ? search(path, false) : [];
+        return entry.isFile() && entry.name.endsWith(".ipynb") ? [path] : [];
+      });
+    } catch {
+      return [];
+    }
+  };
+  return search(dir, true);
+}
+
+export type NotebookLine = { name: string; ok: boolean; line: string };
+
+// Folders are looked at again and again, and a notebook with its pictures can be large: one is read again when it changed.
+const checked = new Map<string, { stamp: string; result: NotebookCheck }>();
+
+function checkFile(path: string): NotebookCheck {
+  const { mtimeMs, size } = statSync(path);
+  const stamp = `${mtimeMs} ${size}`;
+  const known = checked.get(path);
+  if (known?.stamp === stamp) return known.result;
+  const result = validateNotebook(readFileSync(path, "utf8"));
+  if (checked.size >= 500) checked.clear();
+  checked.set(path, { stamp, result });
+  return result;
+}
+
+/** One sentence for each notebook of a folder: that it is valid, or what is wrong with it. */
+export function describeNotebooks(dir: string): NotebookLine[] {
+  return findNotebooks(dir).map((path) => {
+    const name = relative(dir, path);
+    try {
+      const { ok, errors, cells } = checkFile(path);
+      const line = ok
+        ? `${name}: valid nbformat 4 notebook, ${cells} cell${cells === 1 ? "" : "s"}.`
+        : `${name}: NOT a valid notebook -- ${errors.join(" ")}`;
+      return { name, ok, line };
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException;
+      return { name, ok: false, line: `${name}: cannot be read (${code ?? message}).` };
+    }
+  });
+}

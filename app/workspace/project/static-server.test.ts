@@ -1,0 +1,87 @@
+import { symlinkSync } from "node:fs";
+import { request } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, describe, expect, test } from "vitest";
+import { folderWith } from "./fixture.ts";
+import { startStaticServer } from "./static-server.ts";
+
+const servers: (() => void)[] = [];
+afterAll(() => servers.forEach((close) => void close()));
+
+async function serve(files: Record<string, unknown>) {
+  const root = folderWith(files);
+  const server = await startStaticServer(root, 0);
+  servers.push(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  /** Sends the path as it is; a browser would tidy it first. */
+  const get = (path: string) =>
+    new Promise<{ status: number; location?: string; type?: string; body: string }>((resolve, reject) => {
+      request({ host: "127.0.0.1", port, path }, (answer) => {
+        let body = "";
+        answer.on("data", (chunk) => (body += chunk));
+        answer.on("end", () => {
+          const { location, "content-type": type } = answer.headers;
+          resolve({ status: answer.statusCode!, location, type, body });
+        });
+      })
+        .on("error", reject)
+        .end();
+    });
+  return { root, get };
+}
+
+describe("a plain site", async () => {
+  const outside = folderWith({ "secret.txt": "outside" });
+  const { root, get } = await serve({
+    "index.html": "home <div id='root'></div>",
+    "about.html": "about",
+    "docs/index.html": "docs",
+    "a?b/index.html": "odd",
+    ".env": "SECRET",
+    ".git/config": "SECRET",
+    "STYLE.CSS": "a{}",
+  });
+  symlinkSync(`${outside}/secret.txt`, `${root}/linked.txt`);
+  symlinkSync(outside, `${root}/linked`);
+  symlinkSync(`${root}/.env`, `${root}/settings.txt`);
+
+  test.each([
+    ["/", 200, "home"],
+    ["/about", 200, "about"],
+    ["/about/", 404, "Page not found"],
+    ["/docs/", 200, "docs"],
+    ["/app.js", 404, "Page not found"],
+    ["/dashboard", 404, "Page not found"],
+    ["/.env", 404, "Page not found"],
+    ["/.git/config", 404, "Page not found"],
+    ["/settings.txt", 404, "Page not found"],
+    ["/..%2f..%2fetc%2fpasswd", 403, "Forbidden"],
+    ["/linked.txt", 403, "Forbidden"],
+    ["/linked/secret.txt", 403, "Forbidden"],
+    ["/100%", 400, "Bad request"],
+    ["/%00", 404, "Page not found"],
+    ["/%3Cb%3E", 404, "<code>/&lt;b&gt;</code>"],
+  ])("%s answers %i", async (path, status, body) => {
+    const answer = await get(path);
+    expect(answer.status).toBe(status);
+    expect(answer.body).toContain(body);
+  });
+
+  test("a folder is opened with its slash and keeps the query", async () => {
+    expect(await get("/docs?a=1&b=%20")).toMatchObject({ status: 301, location: "/docs/?a=1&b=%20" });
+    expect(await get("/a%3Fb")).toMatchObject({ status: 301, location: "/a%3Fb/" });
+    expect((await get("/STYLE.CSS")).type).toBe("text/css; charset=utf-8");
+  });
+});
+
+test("a single-page app shows its own routes, but misses a missing script", async () => {
+  const { get } = await serve({ "index.html": "<script type=module src=/app.js></script>", "node_modules/x/a.html": "" });
+  expect(await get("/dashboard")).toMatchObject({ status: 200, body: expect.stringContaining("script") });
+  expect((await get("/missing.js")).status).toBe(404);
+});
+
+test("the site's own page answers for a missing one", async () => {
+  const { get } = await serve({ "index.html": "<div id=root></div>", "404.html": "own page" });
+  expect(await get("/nothing")).toMatchObject({ status: 404, body: "own page" });
+  expect(await get("/.env")).toMatchObject({ status: 404, body: "own page" });
+});

@@ -1,0 +1,158 @@
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { createServer, type Server, type ServerResponse } from "node:http";
+import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+const MIME: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".htm": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".txt": "text/plain",
+  ".wasm": "application/wasm",
+};
+
+type Answer =
+  { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
+
+/** Serves a plain site's folder on this computer alone, and rejects when the port is taken. Every file is read afresh. */
+export async function startStaticServer(root: string, port: number): Promise<Server> {
+  const server = createServer((request, response) => {
+    answer(root, request.url ?? "/", response).catch(() => response.destroy());
+  });
+  await new Promise<void>((listening, failed) => {
+    server.once("error", failed);
+    server.listen(port, "127.0.0.1", () => {
+      server.off("error", failed);
+      listening();
+    });
+  });
+  return server;
+}
+
+async function answer(root: string, target: string, response: ServerResponse) {
+  let path: string;
+  let query: string;
+  try {
+    const url = new URL(target, "http://localhost");
+    path = decodeURIComponent(url.pathname);
+    query = url.search;
+  } catch {
+    response.writeHead(400).end("Bad request");
+    return;
+  }
+  const found = await resolveStatic(root, path);
+  if (found.status === 403) {
+    response.writeHead(403).end("Forbidden");
+  } else if (found.status === 301) {
+    const location = encodeURI(found.to).replace(/[?#]/g, encodeURIComponent) + query;
+    response.writeHead(301, { location, "cache-control": "no-store" }).end();
+  } else {
+    const body = found.file && (await readFile(found.file).catch(() => null));
+    const type = (body && MIME[extname(found.file).toLowerCase()]) || "application/octet-stream";
+    if (body) response.writeHead(found.status, { "content-type": type, "cache-control": "no-store" }).end(body);
+    else response.writeHead(404, { "content-type": MIME[".html"], "cache-control": "no-store" }).end(builtInNotFound(path));
+  }
+}
+
+/** What a decoded path of the site leads to, the way common static hosts answer. */
+export async function resolveStatic(root: string, path: string): Promise<Answer> {
+  const base = resolve(root);
+  const file = join(base, path);
+  if (!isInside(base, file)) return { status: 403 };
+  const hidden = isHidden(relative(base, file));
+  if (!hidden) {
+    const found = await lookUp(base, file, path);
+    if (found) return found;
+  }
+  const own = await sendable(base, join(base, "404.html"));
+  if (own === "file") return { status: 404, file: join(base, "404.html") };
+  // A missing picture or script stays missing; only a page may be one of the app's own routes.
+  if (!hidden && !extname(path) && (await singlePageSite(base))) return { status: 200, file: join(base, "index.html") };
+  return { status: 404 };
+}
+
+async function lookUp(base: string, file: string, path: string): Promise<Answer | null> {
+  const kind = await sendable(base, file);
+  if (kind === "outside") return { status: 403 };
+  if (kind === "file") return { status: 200, file };
+  if (kind === "folder") {
+    // With the slash, the page's relative links lead into the folder.
+    if (!path.endsWith("/")) return { status: 301, to: `/${path.replace(/^\/+/, "")}/` };
+    const index = join(file, "index.html");
+    const inside = await sendable(base, index);
+    return inside === "outside" ? { status: 403 } : inside === "file" ? { status: 200, file: index } : null;
+  }
+  if (extname(path) || path.endsWith("/")) return null;
+  const page = await sendable(base, `${file}.html`);
+  return page === "outside" ? { status: 403 } : page === "file" ? { status: 200, file: `${file}.html` } : null;
+}
+
+const isInside = (base: string, path: string) => {
+  const way = relative(base, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+};
+const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith("."));
+
+/** What is at a path, judged by where links really lead: a site may hold a link to anything that its owner can read. */
+async function sendable(base: string, path: string): Promise<"file" | "folder" | "outside" | null> {
+  try {
+    const [home, real] = await Promise.all([realpath(base), realpath(path)]);
+    if (!isInside(home, real)) return "outside";
+    // Packages are commonly linked into a hidden store; anything else that is hidden stays so behind a link too.
+    if (isHidden(relative(home, real).split(`node_modules${sep}`)[0]!)) return null;
+    const found = await stat(real);
+    return found.isDirectory() ? "folder" : found.isFile() ? "file" : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Whether the site is one page whose own script shows all its routes. */
+export async function singlePageSite(base: string): Promise<boolean> {
+  const index = join(base, "index.html");
+  if ((await sendable(base, index)) !== "file") return false;
+  const html = await readFile(index, "utf8").catch(() => "");
+  const shell = /<script\b[^>]*\btype\s*=\s*["']?module\b/i.test(html) || /\bid\s*=\s*(["'])(?:root|app)\1/i.test(html);
+  return shell && (await countPages(base, 4, 2)) === 1;
+}
+
+/** Counts HTML pages, but no further than `enough`. */
+async function countPages(folder: string, depth: number, enough: number): Promise<number> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  let pages = 0;
+  for (const entry of entries) {
+    if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
+    if (entry.isDirectory()) pages += depth ? await countPages(join(folder, entry.name), depth - 1, enough - pages) : 0;
+    else if (/\.html?$/i.test(entry.name)) pages++;
+    if (pages >= enough) break;
+  }
+  return pages;
+}
+
+const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", "'": "&#39;" };
+
+export function builtInNotFound(path: string): string {
+  const shown = path.replace(/[&<>']/g, (character) => ENTITIES[character]!);
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>Page not found</title>
+<h1>Page not found</h1>
+<p>This site has no page at <code>${shown}</code>.</p>
+<p><a href="/">Go to the home page</a></p>
+</html>
+`;
+}

@@ -1,0 +1,49 @@
+/** What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. */
+import type { DetectedProject } from "../bridge/runner-records.ts";
+import type { ProjectRunner } from "./project/runner.ts";
+import type { TaskFolders } from "./task-folders.ts";
+import { folderKey } from "./workspace-state.ts";
+
+type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestartForEdits">;
+export type TurnEnd = { sessionId: string; folder: string; edited: number };
+
+type Collaborators = {
+  folders: Pick<TaskFolders, "folderOf">;
+  /** Folder key to the time of the last edit there; 0 when nothing needs running. */
+  lastEditAt: ReadonlyMap<string, number>;
+  getRunner: (dir: string) => Runner | undefined;
+  runnerFor: (dir: string) => Runner;
+  detectProject: (dir: string) => Pick<DetectedProject, "previewable">;
+  online?: () => boolean;
+  reload?: (folder: string) => void;
+  afterTurn?: (turn: TurnEnd) => unknown;
+};
+
+export function createTurnEnd({
+  folders,
+  lastEditAt,
+  getRunner,
+  runnerFor,
+  detectProject,
+  online = () => true,
+  reload = () => {},
+  afterTurn = () => {},
+}: Collaborators) {
+  async function showEdits(folder: string) {
+    const runner = runnerFor(folder);
+    const { status, url } = runner.state;
+    if (status === "running" && url && !runner.needsRestartForEdits()) await runner.reverify();
+    else if (!["installing", "starting", "verifying"].includes(status)) await runner.start({ offline: !online() });
+    reload(folder);
+  }
+
+  return async (sessionId: string, dir: unknown): Promise<{ folder: string | null }> => {
+    const folder = folders.folderOf(sessionId, dir);
+    if (!folder) return { folder };
+    const edited = lastEditAt.get(folderKey(folder)) ?? 0;
+    const ranSince = (getRunner(folder)?.state.updatedAt ?? 0) > edited;
+    if (edited && !ranSince && detectProject(folder).previewable) await showEdits(folder);
+    await afterTurn({ sessionId, folder, edited });
+    return { folder };
+  };
+}

@@ -1,0 +1,225 @@
+/** What local work remembers between launches: folders, approvals, pins, and a little about each project. */
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, isAbsolute, resolve } from "node:path";
+import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/workspace-records.ts";
+
+const MAX_RECENT = 12;
+export const DEFAULT_SETTINGS = Object.freeze({ autoBuildApk: false });
+export type Settings = { autoBuildApk: boolean };
+
+export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null };
+export type ProjectMemory = {
+  lastRun?: {
+    status: "running" | "failed";
+    url?: string;
+    command?: string;
+    at: number;
+    error?: { stage: string; summary: string };
+  };
+  /** The fingerprint of the commands and scripts that the person allowed for good. */
+  runAllowed?: string;
+  lastGitOp?: GitOutcome;
+  site?: PublishedSite | null;
+  updatedAt?: number;
+  [key: string]: unknown;
+};
+type Pin = { pinnedAt: number; title: string; dir: string };
+type Document = {
+  version: 1;
+  currentFolder: string | null;
+  lastCodePath: string | null;
+  recentFolders: Omit<RecentFolder, "exists">[];
+  pinned: Record<string, Pin>;
+  projects: Record<string, ProjectMemory>;
+  pending: PendingOperation | null;
+  approvedFolders: string[];
+  approvedSeeded: boolean;
+  settings: Partial<Settings>;
+};
+
+/** A folder's identity: two paths are one folder exactly when their keys are equal. */
+export function folderKey(dir: unknown): string {
+  const path = resolve(typeof dir === "string" ? dir : "");
+  return process.platform === "win32" ? path.toLowerCase() : path;
+}
+
+/** Whether a path can be taken as it stands. One that can't is refused, never resolved into another folder. */
+export function isPlainAbsoluteFolder(dir: unknown): dir is string {
+  return typeof dir === "string" && !dir.includes("\0") && isAbsolute(dir) && !dir.split(/[\\/]/).includes("..");
+}
+
+export const folderName = (dir: string) => basename(dir) || dir;
+
+type Session = { id: string; time?: { updated?: number } };
+/** The order of a chat list: pinned ones first, latest pin on top, then by last activity. */
+export function orderSessions<T extends Session>(sessions: T[], pinned: Record<string, { pinnedAt: number }>) {
+  return sessions
+    .map((session) => {
+      const pin = Object.hasOwn(pinned, session.id) ? pinned[session.id] : undefined;
+      return { ...session, pinned: Boolean(pin), pinnedAt: pin?.pinnedAt ?? 0 };
+    })
+    .sort(
+      (a, b) =>
+        Number(b.pinned) - Number(a.pinned) ||
+        (a.pinned ? b.pinnedAt - a.pinnedAt : (b.time?.updated ?? 0) - (a.time?.updated ?? 0)),
+    );
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+const records = <T>(value: unknown): Record<string, T> =>
+  isRecord(value) ? (Object.fromEntries(Object.entries(value).filter(([, item]) => isRecord(item))) as Record<string, T>) : {};
+const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
+
+/** Reads each field as what it must be, so that a damaged one costs itself and nothing else. */
+function readDocument(stored: Record<string, unknown>): Document {
+  const list = (value: unknown) => (Array.isArray(value) ? value : []);
+  return {
+    ...stored,
+    version: 1,
+    currentFolder: textOrNull(stored.currentFolder),
+    lastCodePath: textOrNull(stored.lastCodePath),
+    recentFolders: list(stored.recentFolders).filter((item) => typeof item?.dir === "string" && typeof item.name === "string"),
+    pinned: records<Pin>(stored.pinned),
+    projects: records<ProjectMemory>(stored.projects),
+    pending: isRecord(stored.pending) && typeof stored.pending.dir === "string" ? (stored.pending as PendingOperation) : null,
+    approvedFolders: list(stored.approvedFolders).filter((item) => typeof item === "string"),
+    approvedSeeded: stored.approvedSeeded === true,
+    settings: isRecord(stored.settings) ? stored.settings : {},
+  };
+}
+
+/** `workspace.json`. Every change is saved whole at once; a save that fails keeps the change for this run. */
+export class WorkspaceStore {
+  readonly data: Document;
+  #file: string;
+  /** A file is there that could not be used. It may hold every approval of the person: it is never written over. */
+  #foreign = false;
+
+  constructor(file: string) {
+    this.#file = file;
+    this.data = this.#load();
+  }
+
+  #load(): Document {
+    try {
+      const stored = JSON.parse(readFileSync(this.#file, "utf8"));
+      if (isRecord(stored) && stored.version === 1) return readDocument(stored);
+      this.#foreign = true;
+    } catch (error) {
+      this.#foreign = (error as NodeJS.ErrnoException).code !== "ENOENT";
+    }
+    return readDocument({});
+  }
+
+  #save() {
+    const temporary = `${this.#file}.${process.pid}.tmp`;
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true });
+      if (this.#foreign) {
+        const aside = `${this.#file}.${Date.now()}.old`;
+        renameSync(this.#file, aside);
+        this.#foreign = false;
+        console.warn(`[velmo] the workspace state could not be read; it is kept as ${aside}`);
+      }
+      writeFileSync(temporary, JSON.stringify(this.data, null, 2));
+      renameSync(temporary, this.#file);
+    } catch (error) {
+      rmSync(temporary, { force: true });
+      console.error("[velmo] could not save workspace state:", (error as Error).message);
+    }
+  }
+
+  get currentFolder() {
+    return this.data.currentFolder;
+  }
+
+  setCurrentFolder(dir: string) {
+    const folder = resolve(dir);
+    const others = this.data.recentFolders.filter((item) => folderKey(item.dir) !== folderKey(folder));
+    this.data.currentFolder = folder;
+    this.data.recentFolders = [{ dir: folder, name: folderName(folder), lastOpened: Date.now() }, ...others].slice(0, MAX_RECENT);
+    this.#save();
+  }
+
+  recentFolders(): RecentFolder[] {
+    return this.data.recentFolders.map((item) => ({ ...item, exists: existsSync(item.dir) }));
+  }
+
+  /** Takes the folder off the recent list; it stays approved. */
+  forgetFolder(dir: string) {
+    const key = folderKey(dir);
+    this.data.recentFolders = this.data.recentFolders.filter((item) => folderKey(item.dir) !== key);
+    if (this.data.currentFolder && folderKey(this.data.currentFolder) === key) this.data.currentFolder = null;
+    this.#save();
+  }
+
+  #approve(dir: unknown): boolean {
+    if (!isPlainAbsoluteFolder(dir) || this.isApprovedFolder(dir)) return false;
+    this.data.approvedFolders.push(resolve(dir));
+    return true;
+  }
+
+  approveFolder(dir: string) {
+    if (this.#approve(dir)) this.#save();
+  }
+
+  /** The folders of earlier work, approved once for an installation that is older than approvals. */
+  seedApprovedFolders(dirs: unknown[]) {
+    for (const dir of dirs) this.#approve(dir);
+    this.data.approvedSeeded = true;
+    this.#save();
+  }
+
+  get approvedSeeded() {
+    return this.data.approvedSeeded;
+  }
+
+  isApprovedFolder(dir: unknown): boolean {
+    if (!isPlainAbsoluteFolder(dir)) return false;
+    const key = folderKey(dir);
+    return this.data.approvedFolders.some((item) => folderKey(item) === key);
+  }
+
+  pin(sessionId: string, title = "", dir = "") {
+    this.data.pinned[sessionId] = { pinnedAt: Date.now(), title, dir };
+    this.#save();
+  }
+
+  unpin(sessionId: string) {
+    delete this.data.pinned[sessionId];
+    this.#save();
+  }
+
+  project(dir: string): ProjectMemory {
+    return this.data.projects[folderKey(dir)] ?? {};
+  }
+
+  updateProject(dir: string, patch: ProjectMemory) {
+    this.data.projects[folderKey(dir)] = { ...this.project(dir), ...patch, updatedAt: Date.now() };
+    this.#save();
+  }
+
+  setting<Name extends keyof Settings>(name: Name, fallback: Settings[Name]): Settings[Name] {
+    return this.data.settings[name] ?? fallback;
+  }
+
+  get settings(): Settings {
+    return { ...DEFAULT_SETTINGS, ...this.data.settings };
+  }
+
+  setSetting<Name extends keyof Settings>(name: Name, value: Settings[Name]) {
+    this.data.settings[name] = value;
+    this.#save();
+  }
+
+  /** The one operation to try again when the network is back, or none. */
+  setPending(operation: Omit<PendingOperation, "at"> | null) {
+    this.data.pending = operation ? { ...operation, at: Date.now() } : null;
+    this.#save();
+  }
+
+  get pending() {
+    return this.data.pending;
+  }
+}

@@ -1,0 +1,88 @@
+import { EventEmitter } from "node:events";
+import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
+import { dirname, join, parse } from "node:path";
+import { app, Preventable } from "./app.ts";
+import type { Cdp } from "./chromium.ts";
+import type { Session } from "./session.ts";
+
+type State = "progressing" | "completed" | "cancelled" | "interrupted";
+
+/** One file that a page saves. It lands in the Downloads folder, unless a listener of `will-download` says otherwise. */
+export class DownloadItem extends EventEmitter {
+  readonly #begun: { url: string; suggestedFilename: string };
+  readonly #stop: () => void;
+  #received = 0;
+  #total = 0;
+  #state: State = "progressing";
+  #savePath = "";
+
+  constructor(begun: { url: string; suggestedFilename: string }, stop: () => void) {
+    super();
+    this.#begun = begun;
+    this.#stop = stop;
+  }
+
+  getURL = () => this.#begun.url;
+  getFilename = () => this.#begun.suggestedFilename;
+  getTotalBytes = () => this.#total;
+  getReceivedBytes = () => this.#received;
+  getState = () => this.#state;
+  getSavePath = () => this.#savePath;
+  setSavePath(path: string) {
+    this.#savePath = path;
+  }
+  cancel() {
+    if (this.#state === "progressing") this.#stop();
+  }
+
+  progress({ receivedBytes, totalBytes, state, filePath }: Cdp) {
+    if (this.#state !== "progressing") return;
+    this.#received = receivedBytes;
+    this.#total = totalBytes;
+    if (state === "inProgress") {
+      this.emit("updated", new Preventable(), "progressing");
+      return;
+    }
+    this.#state = state === "canceled" ? "cancelled" : "completed";
+    if (this.#state === "completed") this.#keep(filePath);
+    this.emit("done", new Preventable(), this.#state);
+  }
+
+  #keep(from: string) {
+    this.#savePath ||= freeName(join(app.getPath("downloads"), this.getFilename().replaceAll(/[/\\]/g, "_")));
+    try {
+      mkdirSync(dirname(this.#savePath), { recursive: true });
+      copyFileSync(from, this.#savePath);
+      rmSync(from);
+    } catch (error) {
+      console.error("[host] download:", (error as Error).message);
+      this.#state = "interrupted";
+    }
+  }
+}
+
+function freeName(path: string): string {
+  const { dir, name, ext } = parse(path);
+  for (let number = 1; ; number++) {
+    const free = number === 1 ? path : join(dir, `${name} (${number})${ext}`);
+    if (!existsSync(free)) return free;
+  }
+}
+
+/** Follows the downloads of one Chromium: each is offered to its partition first, which may refuse it. */
+export function followDownloads(stop: (guid: string) => void) {
+  const items = new Map<string, DownloadItem>();
+  return {
+    begin({ guid, ...begun }: Cdp, session: Session | undefined, contents: unknown) {
+      const item = new DownloadItem(begun, () => stop(guid));
+      items.set(guid, item);
+      const event = new Preventable();
+      session?.emit("will-download", event, item, contents);
+      if (event.defaultPrevented) item.cancel();
+    },
+    progress(params: Cdp) {
+      items.get(params.guid)?.progress(params);
+      if (params.state !== "inProgress") items.delete(params.guid);
+    },
+  };
+}

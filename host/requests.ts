@@ -1,0 +1,56 @@
+import { fromChromium } from "./addresses.ts";
+import type { Cdp } from "./chromium.ts";
+import { matchesFilter, type RequestEnd, type Session } from "./session.ts";
+
+/** Chromium's kinds of request, by the names that the shell's hooks and observers know. */
+export function resourceName(type: string): string {
+  const names: Record<string, string> = { Document: "mainFrame", XHR: "xhr", Fetch: "xhr", Stylesheet: "stylesheet" };
+  return names[type] ?? type.toLowerCase();
+}
+
+/** Follows one page's requests for the observers of its partition, and keeps none when nobody observes. */
+export function watchRequests(page: { id: number; session: Session }) {
+  const open = new Map<string, RequestEnd>();
+
+  function report(kind: "completed" | "failed", request: RequestEnd) {
+    const observer = page.session.observers[kind];
+    if (observer && matchesFilter(request.url, observer.urls)) observer.listener({ ...request, timestamp: Date.now() });
+  }
+
+  return {
+    sent({ requestId, request, type, redirectResponse }: Cdp) {
+      const { completed, failed } = page.session.observers;
+      if (!completed && !failed) return;
+      const before = open.get(requestId);
+      if (before && redirectResponse) {
+        report("completed", { ...before, statusCode: redirectResponse.status, statusLine: redirectResponse.statusText });
+      }
+      open.set(requestId, {
+        id: Number.parseInt(requestId, 16) || 0,
+        url: fromChromium(request.url),
+        method: request.method,
+        resourceType: resourceName(type ?? "other"),
+        webContentsId: page.id,
+        timestamp: 0,
+        fromCache: false,
+        statusCode: 0,
+        statusLine: "",
+        error: "",
+      });
+    },
+    answered({ requestId, response }: Cdp) {
+      const request = open.get(requestId);
+      if (!request) return;
+      const { status, statusText, fromDiskCache = false } = response;
+      Object.assign(request, { statusCode: status, statusLine: `HTTP/1.1 ${status} ${statusText}`, fromCache: fromDiskCache });
+    },
+    finished({ requestId }: Cdp) {
+      const request = open.get(requestId);
+      if (open.delete(requestId) && request) report("completed", request);
+    },
+    failed({ requestId, errorText }: Cdp) {
+      const request = open.get(requestId);
+      if (open.delete(requestId) && request) report("failed", { ...request, error: errorText });
+    },
+  };
+}

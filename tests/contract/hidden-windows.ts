@@ -1,0 +1,147 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { BrowserWindow, session } from "electron";
+import type { Point } from "./main.ts";
+
+const PARTITION = "contract-check";
+
+async function withHidden<T>(work: (window: BrowserWindow) => Promise<T>, more: object = {}): Promise<T> {
+  const window = new BrowserWindow({
+    show: false,
+    width: 1280,
+    height: 800,
+    useContentSize: true,
+    webPreferences: { partition: PARTITION, sandbox: true, contextIsolation: true, backgroundThrottling: false, ...more },
+  });
+  try {
+    return await work(window);
+  } finally {
+    if (!window.isDestroyed()) window.destroy();
+  }
+}
+const page = (server: string, html: string) => `${server}/?html=${encodeURIComponent(html)}`;
+
+export const hiddenWindows: Point[] = [
+  [
+    "a hidden window loads a page, runs scripts in it and reports its console and uncaught errors",
+    (server) =>
+      withHidden(async (window) => {
+        const said: string[] = [];
+        window.webContents.on("console-message", (event) => said.push(`${event.level}: ${event.message}`));
+        const html = "<p>Hello</p><script>console.log('plain'); console.error('bad', 7); null.x</script>";
+        await window.loadURL(page(server, html));
+        assert.equal(await window.webContents.executeJavaScript("document.body.innerText.trim()", true), "Hello");
+        assert.equal(await window.webContents.executeJavaScript("Promise.resolve(innerWidth + 'x' + innerHeight)"), "1280x800");
+        assert.deepEqual(said.slice(0, 2), ["info: plain", "error: bad 7"]);
+        assert.match(said[2] ?? "", /^error: Uncaught TypeError: Cannot read properties of null/);
+        assert.equal(window.webContents.getTitle(), "Site");
+      }),
+  ],
+  [
+    "the content of a hidden window takes the size that it is given",
+    (server) =>
+      withHidden(async (window) => {
+        await window.loadURL(page(server, "<p style='height:3000px'>"));
+        window.setContentSize(390, 844);
+        const size = "new Promise(r => setTimeout(() => r([innerWidth, innerHeight]), 300))";
+        assert.deepEqual(await window.webContents.executeJavaScript(size), [390, 844]);
+      }),
+  ],
+  [
+    "a load that fails rejects and names the reason",
+    (server) =>
+      withHidden(async (window) => {
+        const failures: unknown[] = [];
+        window.webContents.on("did-fail-load", (_event, code, description, url, mainFrame) => {
+          failures.push([code, description, url, mainFrame]);
+        });
+        await assert.rejects(window.loadURL("http://127.0.0.1:9/"), /ERR_(UNSAFE_PORT|CONNECTION_REFUSED)/);
+        assert.equal(failures.length, 1);
+        await window.loadURL(page(server, "back"));
+        assert.equal(await window.webContents.executeJavaScript("document.body.innerText.trim()"), "back");
+      }),
+  ],
+  [
+    "a partition's observers hear of each finished and failed request of its pages",
+    (server) =>
+      withHidden(async (window) => {
+        const heard: string[] = [];
+        const { webRequest } = session.fromPartition(PARTITION);
+        webRequest.onCompleted(({ url, statusCode }) => heard.push(`${statusCode} ${new URL(url).pathname}`));
+        webRequest.onErrorOccurred(({ url, error }) => heard.push(`${error} ${new URL(url).port}`));
+        await window.loadURL(page(server, "<img src=/missing><img src=http://127.0.0.1:2/a.png>"));
+        await new Promise((resolve) => setTimeout(resolve, 300));
+        webRequest.onCompleted(null);
+        webRequest.onErrorOccurred(null);
+        assert.ok(heard.includes("200 /") && heard.includes("404 /missing"), heard.join());
+        assert.ok(heard.includes("net::ERR_CONNECTION_REFUSED 2"), heard.join());
+      }),
+  ],
+  [
+    "popups and downloads can be refused, and a refused download leaves no file",
+    (server) =>
+      withHidden(async (window) => {
+        const asked: string[] = [];
+        window.webContents.setWindowOpenHandler(({ url }) => {
+          asked.push(url);
+          return { action: "deny" };
+        });
+        const before = BrowserWindow.getAllWindows().length;
+        await window.loadURL(page(server, `<a href=/file>save</a>`));
+        await window.webContents.executeJavaScript(`open("${server}/?popup"); 0`, true);
+        const refused = new Promise<string>((resolve) => {
+          window.webContents.session.once("will-download", (event, item) => {
+            event.preventDefault();
+            resolve(item.getFilename());
+          });
+        });
+        await window.webContents.executeJavaScript("document.querySelector('a').click()", true);
+        assert.equal(await refused, "report.txt");
+        assert.deepEqual(asked, [`${server}/?popup`]);
+        assert.equal(BrowserWindow.getAllWindows().length, before);
+      }),
+  ],
+  [
+    "with dialogs switched off, a page's questions are answered no and hold nothing up",
+    (server) =>
+      withHidden(
+        async (window) => {
+          await window.loadURL(page(server, "<script>alert('stop'); document.title = String(confirm('sure?'))</script>"));
+          assert.equal(await window.webContents.executeJavaScript("document.title"), "false");
+        },
+        { disableDialogs: true },
+      ),
+  ],
+  [
+    "what an in-memory partition stored is shared by its windows until it is cleared",
+    async (server) => {
+      const read = "(localStorage.seen ?? '-') + (document.cookie || '-')";
+      await withHidden(async (window) => {
+        await window.loadURL(server);
+        await window.webContents.executeJavaScript("localStorage.seen = 'yes'; document.cookie = 'a=1'; 0");
+      });
+      await withHidden(async (window) => {
+        await window.loadURL(server);
+        assert.equal(await window.webContents.executeJavaScript(read), "yesa=1");
+      });
+      await session.fromPartition(PARTITION).clearStorageData();
+      await withHidden(async (window) => {
+        await window.loadURL(server);
+        assert.equal(await window.webContents.executeJavaScript(read), "--");
+      });
+    },
+  ],
+  [
+    "a window can be destroyed while a script in it never returns",
+    (server) =>
+      withHidden(async (window) => {
+        await window.loadURL(server);
+        const stuck = window.webContents.executeJavaScript("for (;;) ;");
+        await new Promise((resolve) => setTimeout(resolve, 200));
+        const closed = once(window, "closed");
+        window.destroy();
+        await closed;
+        await Promise.race([stuck.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 200))]);
+      }),
+  ],
+];

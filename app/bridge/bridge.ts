@@ -24,7 +24,7 @@ type Acting<Channel extends SendChannel, From> = (message: From, payload: Payloa
 export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiUrl: string; folder: string }) {
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
   const offlinePage = join(folder, "chrome", "offline.html");
-  const handled = new Set<RequestChannel>();
+  const handled = new Set<RequestChannel | SendChannel>();
   const openWindows = () => BaseWindow.getAllWindows().filter((window) => !window.isDestroyed());
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
@@ -52,6 +52,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     handler: Acting<Channel, Message>,
     alsoFrom?: (message: Message) => boolean,
   ) {
+    handled.add(channel);
     ipcMain.on(channel, (message, payload) => {
       if (alsoFrom?.(message) || ipcSender.allows(message)) handler(message, payload ?? {});
     });
@@ -62,7 +63,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     senderWindow,
     studioWindow,
     handleFromApp,
-    isHandled: (channel: RequestChannel) => handled.has(channel),
+    isHandled: (channel: RequestChannel | SendChannel) => handled.has(channel),
     onFromApp,
     /** Answers requests from a window's studio page. Other callers get the answer `refused`, or fail when there is none. */
     remoteHandle<Channel extends RequestChannel>(

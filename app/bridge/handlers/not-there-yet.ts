@@ -1,5 +1,5 @@
 import type { Bridge } from "../bridge.ts";
-import { type AnswerOf, type RequestChannel, requestChannels } from "../channels.ts";
+import { type AnswerOf, channelsFromPage, type RequestChannel } from "../channels.ts";
 
 /** What is true of the things that this version lacks: there are none. */
 const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
@@ -11,10 +11,15 @@ const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
   "remote:settings": { connectWithoutAsking: false },
 };
 
-/** Answers every request that no service took, so that a page hears a sentence. Comes after all other registrations. */
-export function answerForMissingServices({ remoteHandle, isHandled }: Bridge) {
+/**
+ * Takes every channel that no service took, so that a page hears a sentence and a foreign page is still refused. Comes
+ * after all other registrations.
+ */
+export function answerForMissingServices({ remoteHandle, onFromStudio, isHandled }: Bridge) {
   const missing = { ok: false, error: "This is not part of this version of Velmo yet." };
-  for (const channel of requestChannels()) {
+  const { requests, sends } = channelsFromPage();
+  for (const channel of requests) {
     if (!isHandled(channel)) remoteHandle(channel, () => (channel in none ? none[channel] : missing) as never);
   }
+  for (const channel of sends) if (!isHandled(channel)) onFromStudio(channel, () => {});
 }

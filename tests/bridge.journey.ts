@@ -1,0 +1,168 @@
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { createServer } from "node:http";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { freePort, launch, newHome, type Running, until } from "./launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+const REQUESTS = 64;
+const SENDS = 19;
+const EVENTS = 23;
+
+const token = ({ page }: Running) => page.evaluate(() => velmoDesktop.auth.get());
+async function signIn(app: Running, text: unknown) {
+  await app.page.evaluate((value) => velmoDesktop.auth.set(value as string), text);
+  return token(app);
+}
+
+/** Subscribes to every event, calls every other function of the bridge, and tells how the requests ended. */
+function callEverything(page: Page) {
+  return page.evaluate(async () => {
+    const failures: string[] = [];
+    const heard: string[] = [];
+    const counts = { requests: 0, sends: 0, events: 0 };
+    const visit = async (table: object) => {
+      for (const [name, member] of Object.entries(table)) {
+        if (typeof member === "object") await visit(member);
+        if (typeof member !== "function") continue;
+        if (/^on[A-Z]/.test(name)) {
+          counts.events++;
+          member(() => heard.push(name));
+          continue;
+        }
+        const answer = member();
+        if (answer === undefined) counts.sends++;
+        else {
+          counts.requests++;
+          await answer.then(
+            () => failures.push(`${name} was answered`),
+            (error: Error) => failures.push(error.message.slice(error.message.indexOf("Not allowed"))),
+          );
+        }
+      }
+    };
+    await visit(velmoDesktop);
+    Object.assign(globalThis, { heard });
+    return { counts, failures: [...new Set(failures)] };
+  });
+}
+
+/** Through the application menu, which is there whatever the window shows. */
+async function toggleFullScreen(app: Running) {
+  const menu = await app.browser.contexts()[0]!.newPage();
+  await menu.goto("http://velmo-host.localhost/menu");
+  await menu.getByRole("menuitem", { name: /full ?screen/i }).click();
+  await menu.close();
+}
+
+describe("the bridge between page and shell", () => {
+  let app: Running;
+  beforeAll(async () => {
+    app = await launch();
+  });
+  afterAll(() => app?.stop());
+
+  test("gives the studio its members and nothing else of the shell", async () => {
+    const found = await app.page.evaluate(() => {
+      const all = (table: object): unknown[] =>
+        Object.values(table).flatMap((item) => (typeof item === "object" ? all(item) : [item]));
+      const members = all(velmoDesktop);
+      const { surface, chrome, platform } = velmoDesktop;
+      const foreign = ["require", "process", "module", "ipcRenderer"].filter((name) => name in globalThis);
+      return {
+        total: members.length,
+        functions: members.filter((item) => typeof item === "function").length,
+        surface,
+        chrome,
+        platform,
+        foreign,
+      };
+    });
+    expect(found).toEqual({
+      total: 110,
+      functions: 106,
+      surface: "home",
+      chrome: "inset",
+      platform: process.platform,
+      foreign: [],
+    });
+  });
+
+  test("tells a late subscriber at once whether the window fills the screen", async () => {
+    const first = () => app.page.evaluate(() => new Promise((resolve) => velmoDesktop.onFullscreenChange(resolve)));
+    expect(await first()).toBe(false);
+    await toggleFullScreen(app);
+    await until(async () => expect(await first()).toBe(true));
+    await toggleFullScreen(app);
+    await until(async () => expect(await first()).toBe(false));
+  });
+
+  test("does not reach into frames of the page", async () => {
+    const inside = await app.page.evaluate(async () => {
+      const frame = document.createElement("iframe");
+      frame.srcdoc = "<p>made by an agent";
+      const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
+      document.body.append(frame);
+      await loaded;
+      const has = "velmoDesktop" in frame.contentWindow!;
+      frame.remove();
+      return has;
+    });
+    expect(inside).toBe(false);
+  });
+
+  test("refuses every call of another site's page in the same window, and tells it nothing", async () => {
+    const port = await freePort();
+    const outside = createServer((_request, response) => {
+      response.setHeader("content-type", "text/html").end("<title>Outside</title>");
+    }).listen(port, "127.0.0.1");
+    const studio = app.page.url();
+    await signIn(app, "account:secret");
+    await app.page.goto(`http://127.0.0.1:${port}/`);
+    const before = app.output().length;
+    const refusal = `IPC refused: sender is not the app (origin http://127.0.0.1:${port})`;
+    const { counts, failures } = await callEverything(app.page);
+    expect(counts).toEqual({ requests: REQUESTS, sends: SENDS, events: EVENTS });
+    expect(failures).toEqual([`Not allowed: IPC from http://127.0.0.1:${port} (sender is not the app).`]);
+    await until(() => expect(app.output().slice(before).split(refusal)).toHaveLength(REQUESTS + SENDS + 1));
+    await toggleFullScreen(app);
+    await toggleFullScreen(app);
+    // Only what the bridge script itself says at once: nothing came from the shell.
+    expect(await app.page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toEqual(["onFullscreenChange"]);
+    await app.page.goto(studio);
+    expect(await token(app)).toBe("account:secret");
+    outside.close();
+  });
+});
+
+describe("the session token", () => {
+  const file = (home: string) => join(home, "config/Velmo Test/session.bin");
+
+  test("signs in again after a restart, from a sealed file, until the person signs out", async () => {
+    const first = await launch();
+    expect(await token(first)).toBe(null);
+    expect(await signIn(first, "account:secret")).toBe("account:secret");
+    for (const wrong of ["two words", "x".repeat(4097), 7]) expect(await signIn(first, wrong)).toBe("account:secret");
+    await first.stop();
+    expect(statSync(file(first.home)).mode & 0o777).toBe(0o600);
+    expect(readFileSync(file(first.home), "latin1")).not.toContain("secret");
+
+    const second = await launch({ home: first.home });
+    expect(await token(second)).toBe("account:secret");
+    await second.page.evaluate(() => velmoDesktop.auth.clear());
+    expect(await token(second)).toBe(null);
+    expect(existsSync(file(first.home))).toBe(false);
+    await second.stop();
+  });
+
+  test("lives for one run where nothing can keep a secret", async () => {
+    const home = newHome();
+    const app = await launch({ home, env: { VELMO_HOST_SECRETS: "off" } });
+    expect(await signIn(app, "account:secret")).toBe("account:secret");
+    await app.stop();
+    expect(existsSync(file(home))).toBe(false);
+  });
+});

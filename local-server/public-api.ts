@@ -1,13 +1,81 @@
+import { existsSync } from "node:fs";
 import { RpcTarget } from "capnweb";
-import type { PublicApi, ServerConfig } from "../server-api/index.ts";
+import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
+import { AccountTarget } from "./account-api.ts";
+import { Refusal } from "./refusal.ts";
+import type { Services } from "./services.ts";
+import { REVOKED } from "./sessions.ts";
+import { shownSettings } from "./settings.ts";
+
+/** A page's connection: when it is over, and how to end it. */
+export type Connection = { closed: AbortSignal; close: () => void };
 
 /** What a studio page can ask for before anyone has signed in. */
-export class PublicApiTarget extends RpcTarget implements Pick<PublicApi, "ping" | "getServerConfig"> {
-  ping(): number {
-    return Date.now();
+export class PublicApiTarget extends RpcTarget implements PublicApi {
+  #services: Services;
+  #connection: Connection;
+
+  constructor(services: Services, connection: Connection) {
+    super();
+    this.#services = services;
+    this.#connection = connection;
   }
 
+  ping() {
+    return Date.now();
+  }
   getServerConfig(): ServerConfig {
-    return { siteName: null };
+    const { settings, ownUrl, logoFile } = this.#services;
+    return {
+      ...shownSettings(settings()),
+      siteLogo: existsSync(logoFile) ? { url: "/api/site-logo" } : null,
+      coworkersUrl: settings().coworkersEnabled ? `${ownUrl}/coworkers` : null,
+    };
+  }
+  authenticate(token: string) {
+    const session = this.#services.accounts.sessions.find(token);
+    if (!session) throw new Refusal("Invalid session token");
+    const { closed, close } = this.#connection;
+    // Signed out from elsewhere, the page comes back with the same token and learns that it isn't good any more.
+    const leave = () => session.signal.reason === REVOKED && close();
+    session.signal.addEventListener("abort", leave, { once: true, signal: closed });
+    return new AccountTarget(this.#services, session);
+  }
+
+  resolvePasswordLoginId(name: string) {
+    return this.#services.accounts.loginIdOf(name);
+  }
+  login(loginId: string, passwordHash: Uint8Array) {
+    return this.#services.accounts.signIn(loginId, passwordHash);
+  }
+  createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string) {
+    return this.#services.accounts.create(username, displayName, passwordHash, email);
+  }
+
+  requestPasswordReset(email: string) {
+    this.#services.accounts.requestPasswordReset(email);
+  }
+  resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array) {
+    return this.#services.accounts.resetWithCode(email, code, username, passwordHash);
+  }
+  resetPassword(linkToken: string, passwordHash: Uint8Array) {
+    return this.#services.accounts.resetWithLink(linkToken, passwordHash);
+  }
+
+  verifyEmail(linkToken: string) {
+    return this.#services.accounts.verifyLink(linkToken);
+  }
+  verifyEmailOtp(email: string, code: string) {
+    return this.#services.accounts.verifyCode(email, code);
+  }
+  resendVerificationEmail(email: string) {
+    this.#services.accounts.resendVerification(email);
+  }
+
+  startGatekeeperLogin(vendorId: string, options?: GatekeeperLoginOptions) {
+    return this.#services.outsideLogin.start(vendorId, options);
+  }
+  claimGatekeeperLogin(claim: string) {
+    return this.#services.outsideLogin.claim(claim);
   }
 }

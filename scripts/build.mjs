@@ -65,7 +65,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     },
     {
       name: "local-server",
-      sources: ["local-server", "server-api"],
+      sources: ["local-server", "server-api", "app/common", "app/window"],
       settings: {},
       output: join(root, "local-server/build/run.js"),
       make: () => run({ configFile: config, mode: "local-server" }),

@@ -61,8 +61,9 @@ export interface Workspace extends RpcTarget {
     file: { mimeType: string; content: Uint8Array; name?: string },
     modelId?: string | null,
   ): Answer<AttachmentReference>;
-  /** Only files that no message carries are deleted. */
+  /** Deletes a file that no message carries yet; any other stays. */
   deleteChatAttachment(id: string): Answer<void>;
+  getChatAttachmentContent(chatId: number, attachmentId: string): Answer<Uint8Array>;
 
   /** Starts a chat with its first message, and answers its number. */
   newChat(

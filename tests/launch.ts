@@ -68,6 +68,7 @@ export async function launch({ home = newHome(), env = {}, args = [], build }: O
       XDG_CONFIG_HOME: join(home, "config"),
       XDG_DATA_HOME: join(home, "data"),
       VELMO_HOST_OPENED: openedFile,
+      VELMO_STUDIO_DIR: join(folder, "web"),
       DISPLAY: "",
       ...env,
     },

@@ -1,0 +1,148 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type { AccountApi, ConnectedAccountsListener, Model } from "../server-api/index.ts";
+import type { Account } from "./accounts.ts";
+import { OUTPUT_FORMATS } from "./output-formats.ts";
+import { Refusal } from "./refusal.ts";
+import type { Services } from "./services.ts";
+import type { Session } from "./sessions.ts";
+import { VENDORS } from "./vendors.ts";
+import { WorkspaceTarget } from "./workspace-api.ts";
+
+/** A signed-in person's own account, for as long as their session token is good. */
+export class AccountTarget extends RpcTarget implements AccountApi {
+  #services: Services;
+  #session: Session;
+
+  constructor(services: Services, session: Session) {
+    super();
+    this.#services = services;
+    this.#session = session;
+  }
+
+  get #me(): Account {
+    const account = this.#session.signal.aborted ? null : this.#services.accounts.get(this.#session.accountId);
+    if (!account) throw new Refusal("Invalid session token");
+    return account;
+  }
+  /** The account, once it may work here: with confirmation required, an unconfirmed one waits. */
+  get #worker(): Account {
+    const account = this.#me;
+    if (!mayWork(account, this.#services)) throw new Refusal("Verify your email to go on.");
+    return account;
+  }
+
+  whoami() {
+    const { id, name, email, username } = this.#me;
+    return { id, name, email, username };
+  }
+  amIAdmin() {
+    return this.#services.admins.has(this.#me.username?.toLowerCase() ?? "");
+  }
+  /** This server measures nothing. */
+  getConsent() {
+    return { analytics: false };
+  }
+  getUiFeatureFlags() {
+    return this.#services.settings().featureFlags;
+  }
+  logout() {
+    this.#services.accounts.sessions.end(this.#session);
+  }
+  async changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
+    await this.#services.accounts.changePassword(this.#session, oldHash, newHash);
+  }
+
+  isEmailVerified() {
+    return this.#me.verified;
+  }
+  resendOwnVerificationEmail() {
+    this.#services.accounts.resendOwnVerification(this.#me.id);
+  }
+
+  setOwnDisplayName(name: string) {
+    this.#services.accounts.rename(this.#me.id, name);
+  }
+  setAvatar(jpeg: Uint8Array) {
+    this.#services.accounts.setAvatar(this.#me.id, jpeg);
+  }
+  getAvatar(userId: string) {
+    return this.#me && this.#services.accounts.avatar(userId);
+  }
+  isOnboardingCompleted() {
+    return this.#me.onboarded;
+  }
+  completeOnboarding() {
+    this.#services.accounts.finishOnboarding(this.#me.id);
+  }
+
+  listModels(): Model[] {
+    const { preferredModel } = this.#me;
+    const { models } = this.#services.ai;
+    return [...models.filter(({ id }) => id === preferredModel), ...models.filter(({ id }) => id !== preferredModel)];
+  }
+  setPreferredModel(modelId: string | null) {
+    this.#services.accounts.preferModel(this.#me.id, modelId);
+  }
+  getBillingStatus() {
+    const { billingEnabled, plan, creditsRemaining } = this.#services.settings();
+    return { enabled: billingEnabled, plan, creditsRemaining };
+  }
+  listAgentRuns() {
+    return this.#services.runs.list(this.#me.id);
+  }
+  listAgents() {
+    return this.#services.agents.list(this.#me.id);
+  }
+  createAgent(agent: { name: string }) {
+    return this.#services.agents.create(this.#worker.id, agent);
+  }
+  suggestPrompts(text: string) {
+    return this.#services.chats.earlierPrompts(this.#me.id, String(text)).map((prompt) => ({ prompt }));
+  }
+
+  listBrimlos() {
+    return this.#services.workspaces.list(this.#me.id);
+  }
+  newBrimlo() {
+    return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
+  }
+  openBrimlo(workspaceId: string) {
+    const { id } = this.#services.workspaces.describe(this.#worker.id, workspaceId);
+    return new WorkspaceTarget(this.#services, this.#session, id);
+  }
+  /** Agents here answer in words; nothing they say is an output of its own. */
+  listOutputs() {
+    return { outputs: [], catchingUp: false };
+  }
+  listOutputFormats() {
+    return OUTPUT_FORMATS;
+  }
+
+  /** None of the services that can be connected here has a page in the studio. */
+  listGatekeeperApps() {
+    return [];
+  }
+  listGatekeeperVendors() {
+    return VENDORS;
+  }
+  subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>) {
+    return this.#me && this.#services.connections.subscribe(this.#session, listener);
+  }
+  connectAccount(vendorId: string, urlPatterns?: string[]) {
+    return this.#services.connections.connect(this.#worker.id, vendorId, urlPatterns);
+  }
+  ensureAccountResources(accountId: string, urlPatterns: string[]) {
+    return this.#services.connections.widen(this.#worker.id, accountId, urlPatterns);
+  }
+  reconnectAccount(accountId: string) {
+    return this.#services.connections.reconnect(this.#worker.id, accountId);
+  }
+  disconnectAccount(accountId: string) {
+    this.#services.connections.disconnect(this.#me.id, accountId);
+  }
+}
+
+/** Whether an account may use models and workspaces. */
+export function mayWork(account: Account, { settings }: Pick<Services, "settings">): boolean {
+  return account.verified || !settings().emailVerificationRequired;
+}

@@ -1,0 +1,150 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { RpcStub } from "capnweb";
+import { readBody } from "../app/common/loopback-server.ts";
+import type { ConnectedAccountsListener, ConnectorResource, GatekeeperVendor, OpenedPage } from "../server-api/index.ts";
+import { Listeners } from "./listeners.ts";
+import { escapeHtml, sendDone, sendPage } from "./pages.ts";
+import { Refusal } from "./refusal.ts";
+import type { Session } from "./sessions.ts";
+import type { Store } from "./store.ts";
+import { patternAccepts, VENDORS } from "./vendors.ts";
+
+type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
+/** What a vendor's page is about to do for a person. */
+type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
+type Listener = RpcStub<ConnectedAccountsListener>;
+export type Connections = ReturnType<typeof createConnections>;
+
+const PAGE_LIFETIME = 30 * 60_000;
+
+/** Outside services that people have connected, and the pages on which they connect them. */
+export function createConnections(store: Store, ownUrl: string) {
+  store.define(`create table if not exists connections (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    vendor_id text not null,
+    name text not null,
+    granted text not null,
+    expired integer not null,
+    created integer not null
+  )`);
+  const audiences = new Map<string, Listeners<Listener>>();
+  const errands = new Map<string, Errand>();
+
+  const vendorOf = (id: unknown) => VENDORS.find((vendor) => vendor.id === id);
+  const rowOf = (accountId: string, id: unknown) =>
+    store.get<Row>("select * from connections where id = ? and account_id = ?", String(id), accountId);
+
+  function describe(listener: Listener, row: Row) {
+    const vendor = vendorOf(row.vendor_id);
+    if (!vendor) return;
+    const account = { displayName: row.name, uniqueName: row.name, grantedResourceUrlPatterns: JSON.parse(row.granted) };
+    listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id);
+  }
+  function tellOf(accountId: string, id: string) {
+    const row = rowOf(accountId, id);
+    audiences.get(accountId)?.tell((listener) => (row ? describe(listener, row) : listener.remove(id)));
+  }
+
+  function own(accountId: string, id: unknown) {
+    const row = rowOf(accountId, id);
+    const vendor = vendorOf(row?.vendor_id);
+    if (!row || !vendor) throw new Refusal("That account is no longer connected.");
+    return { row, vendor };
+  }
+  function openPage(errand: Omit<Errand, "expires">): OpenedPage {
+    for (const [old, { expires }] of errands) if (expires < Date.now()) errands.delete(old);
+    const key = randomBytes(24).toString("base64url");
+    errands.set(key, { ...errand, expires: Date.now() + PAGE_LIFETIME });
+    return { url: `${ownUrl}/gatekeeper/connect/${key}` };
+  }
+
+  /** Keeps what the person decided on the vendor's page. */
+  function settle({ accountId, vendor, wanted, row }: Errand, form: URLSearchParams) {
+    const id = row?.id ?? randomUUID();
+    const allowed = form.getAll("allow").filter((pattern) => wanted.includes(pattern));
+    store.run(
+      `insert into connections (id, account_id, vendor_id, name, granted, expired, created) values (?, ?, ?, ?, ?, ?, ?)
+       on conflict (id) do update set granted = excluded.granted, expired = excluded.expired`,
+      id,
+      accountId,
+      vendor.id,
+      row?.name ?? (form.get("name")?.trim().slice(0, 100) || "Someone"),
+      JSON.stringify([...new Set([...JSON.parse(row?.granted ?? "[]"), ...allowed])]),
+      form.has("expired") ? 1 : 0,
+      Date.now(),
+    );
+    tellOf(accountId, id);
+  }
+
+  return {
+    subscribe({ accountId, signal }: Session, listener: Listener) {
+      const audience = audiences.get(accountId) ?? new Listeners<Listener>();
+      audiences.set(accountId, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
+          describe(newcomer, row);
+        }
+        newcomer.ready();
+      });
+    },
+
+    connect(accountId: string, vendorId: unknown, patterns?: string[] | null): OpenedPage {
+      const vendor = vendorOf(vendorId);
+      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
+      const grantable = vendor.supportedResources.filter((resource) => resource.grantable);
+      return openPage({ accountId, vendor, wanted: patterns ?? grantable.map((resource) => resource.urlPattern) });
+    },
+    widen: (accountId: string, id: unknown, patterns: string[]): OpenedPage =>
+      openPage({ accountId, ...own(accountId, id), wanted: patterns }),
+    reconnect: (accountId: string, id: unknown): OpenedPage => openPage({ accountId, ...own(accountId, id), wanted: [] }),
+    disconnect(accountId: string, id: unknown) {
+      const { row } = own(accountId, id);
+      store.run("delete from connections where id = ?", row.id);
+      tellOf(accountId, row.id);
+    },
+
+    /** The resource through which a connected account reaches an address; null when it may not. */
+    reach(accountId: string, id: unknown, address: string): { vendor: GatekeeperVendor; resource: ConnectorResource } | null {
+      const row = rowOf(accountId, id);
+      const vendor = vendorOf(row?.vendor_id);
+      if (!row || !vendor || row.expired) return null;
+      const granted: string[] = JSON.parse(row.granted);
+      const resource = vendor.supportedResources.find(
+        ({ urlPattern, grantable }) => patternAccepts(urlPattern, address) && (!grantable || granted.includes(urlPattern)),
+      );
+      return resource ? { vendor, resource } : null;
+    },
+
+    /** The vendor's page: here a person connects an account, signs in to it again, or lets it reach more. */
+    async answer(request: IncomingMessage, response: ServerResponse, key: string) {
+      const errand = errands.get(key);
+      if (!errand || errand.expires < Date.now()) {
+        const body = "<p>This page was already used. Start again in Velmo.</p>";
+        return sendPage(response, { title: "Nothing to connect", body, status: 410 });
+      }
+      const { vendor, wanted, row } = errand;
+      const service = vendor.description.displayName;
+      if (request.method === "POST") {
+        const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
+        if (errands.delete(key)) settle(errand, form);
+        return sendDone(response, `${service} is connected. You can close this window.`);
+      }
+      const choices = vendor.supportedResources
+        .filter(({ urlPattern }) => wanted.includes(urlPattern))
+        .map(({ title, urlPattern }) => {
+          const box = `<input type="checkbox" name="allow" value="${escapeHtml(urlPattern)}" checked>`;
+          return `<label class="choice">${box} ${escapeHtml(title)} <span class="note">${escapeHtml(urlPattern)}</span></label>`;
+        });
+      sendPage(response, {
+        title: row ? `${service}: ${row.name}` : `Connect ${service}`,
+        body: `<p>${escapeHtml(service)} is played by this computer, for trying out connections.</p><form method="post">
+          ${row ? "" : '<label>Account<input name="name" required autofocus placeholder="ann@example.com"></label>'}
+          ${choices.length ? `<fieldset><legend>Velmo may reach</legend>${choices.join("")}</fieldset>` : ""}
+          <label class="choice"><input type="checkbox" name="expired"> Let this sign-in expire at once</label>
+          <button>${row ? "Allow" : "Connect"}</button></form>`,
+      });
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { RpcTarget } from "capnweb";
+import type { Subscription } from "../server-api/index.ts";
+
+type Stub = { dup(): unknown; onRpcBroken(callback: () => void): void; [Symbol.dispose](): void };
+
+class Listening extends RpcTarget implements Subscription {
+  #end: () => void;
+  constructor(end: () => void) {
+    super();
+    this.#end = end;
+  }
+  [Symbol.dispose]() {
+    this.#end();
+  }
+}
+
+/** The pages that listen to one topic. A listener is released with its subscription, its connection or its sign-in. */
+export class Listeners<Listener extends Stub> {
+  #kept = new Set<Listener>();
+
+  /** `greet` tells the newcomer how things stand, before anything that changes from now on. */
+  add(listener: Listener, signedOut: AbortSignal, greet: (listener: Listener) => void): Subscription {
+    const kept = listener.dup() as Listener;
+    const end = () => {
+      signedOut.removeEventListener("abort", end);
+      if (this.#kept.delete(kept)) kept[Symbol.dispose]();
+    };
+    this.#kept.add(kept);
+    kept.onRpcBroken(end);
+    signedOut.addEventListener("abort", end, { once: true });
+    greet(kept);
+    return new Listening(end);
+  }
+
+  tell(say: (listener: Listener) => void) {
+    for (const listener of this.#kept) say(listener);
+  }
+}

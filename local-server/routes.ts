@@ -1,0 +1,129 @@
+import { createReadStream, statSync } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { readBody, sendJson } from "../app/common/loopback-server.ts";
+import { createStudioHandler } from "../app/window/studio-scheme.ts";
+import { mayWork } from "./account-api.ts";
+import { answerCoworkers } from "./coworkers.ts";
+import { answerModelCall } from "./model-proxy.ts";
+import { sendPage } from "./pages.ts";
+import { Refusal } from "./refusal.ts";
+import type { Services } from "./services.ts";
+import type { Session } from "./sessions.ts";
+
+type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
+/** What answers the paths that an expression matches; its groups are handed on. */
+type Route = [path: RegExp, answer: (exchange: Exchange, ...groups: string[]) => unknown];
+
+/** Who sent the request, by the session token in its `Authorization`. */
+export function bearerSession({ accounts }: Services, request: IncomingMessage): Session | null {
+  return accounts.sessions.find(/^bearer\s+(\S+)$/i.exec(request.headers.authorization ?? "")?.[1]);
+}
+
+/** Everything that this server answers over plain HTTP. The first route that matches answers. */
+export function createRoutes(services: Services, studioDir: string | null) {
+  const { accounts, ai, agents, connections, outsideLogin, runs, ownUrl } = services;
+  const studio =
+    studioDir &&
+    createStudioHandler({ folder: studioDir, appUrl: ownUrl, forward: async () => new Response(null, { status: 404 }) });
+
+  /** Answers with the signed-in account's session, or refuses for it. */
+  function signedIn({ request, response }: Exchange): Session | null {
+    const session = bearerSession(services, request);
+    const account = session && accounts.get(session.accountId);
+    if (account && mayWork(account, services)) return session;
+    const message = account ? "Verify your email to go on." : "Invalid session token";
+    sendJson(response, account ? 403 : 401, { error: { message } });
+    return null;
+  }
+
+  async function sendFile(exchange: Exchange, file: string, type: string) {
+    const { response } = exchange;
+    const size = statSync(file, { throwIfNoEntry: false })?.size;
+    if (size === undefined) return nothing(exchange);
+    response.writeHead(200, { "content-type": type, "content-length": size, "x-content-type-options": "nosniff" });
+    await pipeline(createReadStream(file), response);
+  }
+
+  const routes: Route[] = [
+    [
+      /^\/api\/code\/(?:phone\/)?v1\/(.+)$/,
+      async (exchange, path) => {
+        if (signedIn(exchange)) await answerModelCall(ai, path, exchange.request, exchange.response);
+      },
+    ],
+    [
+      /^\/api\/agent-runs$/,
+      async (exchange) => {
+        const session = signedIn(exchange);
+        if (!session) return;
+        const body = await readBody(exchange.request, 100_000);
+        runs.report(session.accountId, parseRecord(body));
+        exchange.response.writeHead(204).end();
+      },
+    ],
+    [/^\/api\/site-logo$/, (exchange) => sendFile(exchange, services.logoFile, "image/png")],
+    [/^\/gatekeeper\/login\/([\w-]+)$/, ({ request, response }, key) => outsideLogin.answer(request, response, key)],
+    [/^\/gatekeeper\/connect\/([\w-]+)$/, ({ request, response }, key) => connections.answer(request, response, key)],
+    [
+      /^\/coworkers(?:\/.*)?$/,
+      ({ request, response, url }) => answerCoworkers(agents, bearerSession(services, request), url, response),
+    ],
+    [
+      /^\/downloads\/(\w[\w.-]*)$/,
+      (exchange, name) => sendFile(exchange, join(services.dataDir, "downloads", name), "application/octet-stream"),
+    ],
+    [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
+    [
+      /^.*$/,
+      async ({ response, url }) => {
+        if (!studio) return aboutThisServer(response);
+        const answer = await studio(new Request(url));
+        response.writeHead(answer.status, Object.fromEntries(answer.headers));
+        response.end(Buffer.from(await answer.arrayBuffer()));
+      },
+    ],
+  ];
+
+  return async (request: IncomingMessage, response: ServerResponse) => {
+    try {
+      const url = new URL(request.url ?? "/", ownUrl);
+      for (const [path, answer] of routes) {
+        const match = path.exec(url.pathname);
+        if (match) return await answer({ request, response, url }, ...match.slice(1));
+      }
+    } catch (error) {
+      if (!(error instanceof Refusal) && !response.destroyed) console.error(`${request.method} ${request.url} failed:`, error);
+      if (response.headersSent) return response.destroy();
+      const message = error instanceof Refusal ? error.message : "Something went wrong on the server. Try again.";
+      sendJson(response, error instanceof Refusal ? 400 : 500, { error: { message } });
+    } finally {
+      // A body that nobody read would keep the connection from its next request.
+      request.resume();
+    }
+  };
+}
+
+function parseRecord(body: Buffer | null): Record<string, unknown> {
+  try {
+    const value = JSON.parse(body?.toString("utf8") ?? "");
+    if (value && typeof value === "object") return value;
+  } catch {
+    // Said below.
+  }
+  throw new Refusal("The request is not a JSON record.");
+}
+
+/** A person's browser gets a page, a program a record. */
+function nothing({ request, response }: Exchange) {
+  const message = "Nothing is served at this address.";
+  if (!request.headers.accept?.includes("text/html")) return sendJson(response, 404, { error: { message } });
+  sendPage(response, { title: "Not on this server", body: `<p>${message}</p>`, status: 404 });
+}
+
+function aboutThisServer(response: ServerResponse) {
+  const body =
+    "<p>This is the server that Velmo Test runs on your computer. It keeps accounts, chats and files here and nowhere else. Use the application.</p>";
+  sendPage(response, { title: "Velmo", body });
+}

@@ -1,0 +1,54 @@
+import { join } from "node:path";
+import { createAccounts } from "./accounts.ts";
+import { createAgentRuns } from "./agent-runs.ts";
+import { createAgents } from "./agents.ts";
+import { createAi, testModelUrl } from "./ai.ts";
+import { createAttachments } from "./attachments.ts";
+import { createChatAgent } from "./chat-agent.ts";
+import { createChats } from "./chats.ts";
+import { createConnections } from "./connections.ts";
+import { createOutsideLogin } from "./outside-login.ts";
+import { createSettings } from "./settings.ts";
+import { openStore } from "./store.ts";
+import { createWorkspaces } from "./workspaces.ts";
+
+type Options = { dataDir: string; ownUrl: string; admins: string[]; openrouterKey: string | null };
+export type Services = ReturnType<typeof createServices>;
+
+/** Everything the server can do, on one data folder. */
+export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Options) {
+  const settings = createSettings(dataDir);
+  const store = openStore(dataDir);
+  const accounts = createAccounts(store, settings, ownUrl);
+  const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
+  const workspaces = createWorkspaces(store);
+  const attachments = createAttachments(store, dataDir);
+  for (const id of workspaces.dropUnused()) attachments.discardAll(id);
+  const chats = createChats(store, attachments);
+  const runs = createAgentRuns(store);
+  const agent = createChatAgent(ai, chats, attachments, runs);
+  return {
+    dataDir,
+    logoFile: join(dataDir, "site-logo.png"),
+    ownUrl,
+    /** The user names that get the administration panel. */
+    admins: new Set(admins.map((name) => name.toLowerCase())),
+    settings,
+    store,
+    accounts,
+    outsideLogin: createOutsideLogin(accounts, settings, ownUrl),
+    ai,
+    agents: createAgents(store),
+    connections: createConnections(store, ownUrl),
+    workspaces,
+    attachments,
+    chats,
+    runs,
+    agent,
+    /** Ends the answers being written, then closes the database. */
+    async close() {
+      await agent.stopAll();
+      store.close();
+    },
+  };
+}

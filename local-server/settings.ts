@@ -1,0 +1,67 @@
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { AuthVendor, BannerTone } from "../server-api/index.ts";
+
+/**
+ * What `settings.json` in the server's data folder may say. It is read again whenever it changes, so a running server
+ * follows it; a field that is missing has the value of `DEFAULTS`. An example:
+ *
+ *     { "signupsEnabled": false, "emailVerificationRequired": true, "banner": "Closed on **Friday**" }
+ *
+ * Beside it, `site-logo.png` replaces the product's logo and `downloads/` holds what `/downloads/…` offers.
+ */
+export type Settings = typeof SHOWN & typeof KEPT;
+
+/** What the studio is told. */
+const SHOWN = {
+  siteName: null as string | null,
+  accentColor: null as string | null,
+  banner: null as string | null,
+  bannerColor: null as BannerTone | null,
+  announcement: null as string | null,
+  coworkersEnabled: false,
+  authVendors: [{ vendorId: "sample", displayName: "Sample ID" }] as AuthVendor[],
+  passwordAuthEnabled: true,
+  signupsEnabled: true,
+  emailVerificationRequired: false,
+  passwordResetEnabled: true,
+  billingEnabled: false,
+  cloudflareLimitsEnabled: false,
+  hostedAiLimitsEnabled: false,
+};
+const KEPT = {
+  /** The address in e-mailed links, when people reach this server by another name than 127.0.0.1. */
+  publicUrl: null as string | null,
+  featureFlags: {} as Record<string, boolean>,
+  plan: "free",
+  creditsRemaining: 0,
+  /** The provider's name for each of the server's models. */
+  modelNames: {} as Record<string, string>,
+  /** Commands offered after "/" besides the built-in ones. */
+  slashCommands: [] as { id: string; name: string; description: string; providerLabel: string; prompt: string }[],
+};
+const DEFAULTS: Settings = { ...SHOWN, ...KEPT };
+
+/** The part of the settings that pages may read. */
+export function shownSettings(settings: Settings): typeof SHOWN {
+  return Object.fromEntries(Object.keys(SHOWN).map((name) => [name, settings[name as keyof Settings]])) as typeof SHOWN;
+}
+
+/** Gives the settings as they are now. A file that can't be read as JSON changes nothing. */
+export function createSettings(dataDir: string): () => Settings {
+  const file = join(dataDir, "settings.json");
+  let seen = "";
+  let settings = DEFAULTS;
+  return () => {
+    const stat = statSync(file, { throwIfNoEntry: false });
+    const version = stat ? `${stat.mtimeMs} ${stat.size} ${stat.ino}` : "";
+    if (version === seen) return settings;
+    try {
+      settings = stat ? { ...DEFAULTS, ...JSON.parse(readFileSync(file, "utf8")) } : DEFAULTS;
+      seen = version;
+    } catch (error) {
+      console.error("settings.json was not understood, so nothing changed:", (error as Error).message);
+    }
+    return settings;
+  };
+}

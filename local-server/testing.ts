@@ -1,0 +1,57 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { onTestFinished, vi } from "vitest";
+import type { PublicApi } from "../server-api/index.ts";
+import { startServer } from "./server.ts";
+
+/** The 32 bytes that a page would send for a password. */
+export const hashOf = (password: string) => new Uint8Array(Buffer.alloc(32, password));
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as { port: number };
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
+
+/** A server with a data folder of its own, spoken to as a studio page does. It is gone when the test is over. */
+export async function serve(settings: object = {}, { openrouterKey = null as string | null } = {}) {
+  const dataDir = mkdtempSync(join(tmpdir(), "velmo-server-"));
+  const set = (changed: object) => writeFileSync(join(dataDir, "settings.json"), JSON.stringify(changed));
+  set(settings);
+  const log = vi.spyOn(console, "log").mockImplementation(() => {});
+  const port = await freePort();
+  const start = () => startServer({ port, dataDir, admins: ["testadmin"], openrouterKey });
+  let server = await start();
+  const connect = (): RpcStub<PublicApi> => newWebSocketRpcSession<PublicApi>(`ws://127.0.0.1:${port}/api`);
+  onTestFinished(async () => {
+    await server.close();
+    log.mockRestore();
+    rmSync(dataDir, { recursive: true, force: true });
+  });
+  return {
+    url: server.url,
+    dataDir,
+    set,
+    connect,
+    async restart() {
+      await server.close();
+      server = await start();
+    },
+    /** The newest message that stands in the log in place of an e-mail. */
+    lastEmail() {
+      const mail = log.mock.calls.map(([line]) => String(line)).findLast((line) => line.includes("e-mail to")) ?? "";
+      const link = new URL(/Link: (\S+)/.exec(mail)?.[1] ?? "http://none");
+      return { to: /to (\S+):/.exec(mail)?.[1], code: /Code: (\d{6})/.exec(mail)?.[1] ?? "", link };
+    },
+    async signUp(name = "Ann") {
+      const root = connect();
+      const token = (await root.createAccount(name, name, hashOf("secret"), `${name}@example.com`)) ?? "";
+      return { root, token, api: await root.authenticate(token) };
+    },
+  };
+}

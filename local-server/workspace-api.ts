@@ -1,0 +1,219 @@
+import { randomUUID } from "node:crypto";
+import { type RpcStub, RpcTarget } from "capnweb";
+import type {
+  AgentMode,
+  AttachmentReference,
+  ChatListener,
+  Gatekeeper,
+  GatekeeperDescription,
+  MessageCapsule,
+  MessageFormat,
+  SlashCommandRequest,
+  Workspace,
+} from "../server-api/index.ts";
+import type { ChatContent } from "./chats.ts";
+import { Refusal } from "./refusal.ts";
+import type { Services } from "./services.ts";
+import type { Session } from "./sessions.ts";
+import { expandSlashCommand, listSlashCommands } from "./slash-commands.ts";
+
+const MOST_CHARACTERS = 200_000;
+const MOST_FILES = 50;
+const MODES: AgentMode[] = ["chat", "build", "agent"];
+
+type Sent = {
+  message: string | SlashCommandRequest;
+  modelId: string | null;
+  capsules?: MessageCapsule[] | null;
+  attachments?: AttachmentReference[] | null;
+  formats?: MessageFormat[] | null;
+};
+
+/** A connection that a workspace's messages may mention. */
+class GatekeeperTarget extends RpcTarget implements Gatekeeper {
+  #id = randomUUID();
+  #description: GatekeeperDescription;
+  #vendorId: string;
+  constructor(description: GatekeeperDescription, vendorId: string) {
+    super();
+    this.#description = description;
+    this.#vendorId = vendorId;
+  }
+  getId() {
+    return this.#id;
+  }
+  describe() {
+    return this.#description;
+  }
+  getCreationSpec() {
+    return { type: "resource", vendorId: this.#vendorId };
+  }
+}
+
+/** One workspace, as its owner works on it in one session. */
+export class WorkspaceTarget extends RpcTarget implements Workspace {
+  #services: Services;
+  #session: Session;
+  #id: string;
+
+  constructor(services: Services, session: Session, id: string) {
+    super();
+    this.#services = services;
+    this.#session = session;
+    this.#id = id;
+  }
+
+  /** What the server can do, for as long as this is the workspace of someone who is signed in. */
+  get #open(): Services {
+    if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+    this.#services.workspaces.describe(this.#session.accountId, this.#id);
+    return this.#services;
+  }
+
+  getMetadata() {
+    return this.#open.workspaces.describe(this.#session.accountId, this.#id);
+  }
+  setTitle(title: string) {
+    this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
+  }
+  setPinned(pinned: boolean) {
+    this.#open.workspaces.pin(this.#session.accountId, this.#id, pinned);
+  }
+  async deleteSelf() {
+    const { agent, attachments, workspaces } = this.#open;
+    await agent.stopAll(this.#id);
+    workspaces.remove(this.#session.accountId, this.#id);
+    attachments.discardAll(this.#id);
+  }
+
+  listModels() {
+    return this.#services.ai.models;
+  }
+  listSlashCommands() {
+    return listSlashCommands(this.#services.settings());
+  }
+
+  newGatekeeper(accountId: string, resourceUrl: string): Gatekeeper | null {
+    const reached = this.#open.connections.reach(this.#session.accountId, accountId, resourceUrl);
+    if (!reached) return null;
+    const name = decodeURIComponent(new URL(resourceUrl).pathname.split("/").filter(Boolean).at(-1) ?? "");
+    const title = `${reached.resource.title}${name && ` ${name}`}`;
+    return new GatekeeperTarget({ title, url: resourceUrl }, reached.vendor.id);
+  }
+
+  uploadChatAttachment(file: { mimeType: string; content: Uint8Array; name?: string }) {
+    return this.#open.attachments.add(this.#id, file);
+  }
+  deleteChatAttachment(id: string) {
+    this.#open.attachments.discard(this.#id, id);
+  }
+  getChatAttachmentContent(_chatId: number, attachmentId: string) {
+    return this.#open.attachments.content(this.#id, attachmentId);
+  }
+
+  /** Checks what was sent and keeps it; only then does the chat exist. */
+  #keep(chatOf: (title: string) => number, { message, capsules, attachments, formats }: Sent): number {
+    const { accounts, attachments: files, chats, settings, store, workspaces } = this.#open;
+    const account = accounts.get(this.#session.accountId)!;
+    const author = { type: "user" as const, id: account.id, name: account.name };
+    const said = typeof message === "string" ? message : String(message?.args ?? "");
+    if (said.length > MOST_CHARACTERS) {
+      const length = said.length.toLocaleString("en-US");
+      throw new Refusal(
+        `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
+      );
+    }
+    if ((attachments?.length ?? 0) > MOST_FILES) throw new Refusal(`A message carries at most ${MOST_FILES} files.`);
+    const command = typeof message === "string" ? null : expandSlashCommand(settings(), message?.id, said);
+    if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
+    if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");
+
+    const title = titleOf(said) || (command ? `/${command.name}` : "Attached files");
+    return store.together(() => {
+      const chatId = chatOf(title);
+      const taken = files.take(this.#id, chatId, attachments ?? []);
+      const content: ChatContent = {
+        type: "message",
+        message: command?.text ?? said,
+        ...(taken.length && { files: taken }),
+        ...(!command && capsules?.length && { capsules }),
+        ...(!command && formats?.length && { formats }),
+      };
+      if (command) {
+        const request = message as SlashCommandRequest;
+        const sequence = chats.append(this.#id, chatId, author, {
+          type: "slashCommand",
+          skillName: command.name,
+          request,
+        });
+        content.generatedBySlashCommandSequence = sequence;
+      }
+      chats.append(this.#id, chatId, author, content);
+      workspaces.touch(this.#id, Date.now(), title);
+      return chatId;
+    });
+  }
+
+  async newChat(
+    message: string | SlashCommandRequest,
+    modelId: string | null,
+    capsules?: MessageCapsule[] | null,
+    attachments?: AttachmentReference[] | null,
+    formats?: MessageFormat[] | null,
+    agentMode?: AgentMode | null,
+  ): Promise<number> {
+    const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
+    const create = (title: string) => this.#services.chats.create(this.#id, title, mode);
+    const chatId = this.#keep(create, { message, modelId, capsules, attachments, formats });
+    await this.#answer(chatId, modelId);
+    return chatId;
+  }
+  async sendChatMessage(
+    chatId: number,
+    message: string | SlashCommandRequest,
+    modelId: string | null,
+    capsules?: MessageCapsule[] | null,
+    attachments?: AttachmentReference[] | null,
+    formats?: MessageFormat[] | null,
+  ) {
+    const known = this.#open.chats.exists(this.#id, chatId);
+    this.#keep(() => known, { message, modelId, capsules, attachments, formats });
+    await this.#answer(known, modelId);
+  }
+  /** Without a model the message stands by itself. */
+  async #answer(chatId: number, modelId: string | null) {
+    if (modelId) await this.#open.agent.answer(this.#session.accountId, this.#id, chatId, modelId);
+  }
+
+  listChats() {
+    return this.#open.chats.list(this.#id);
+  }
+  getChatHistory(chatId: number, beforeSequence?: number) {
+    return this.#open.chats.history(this.#id, chatId, beforeSequence);
+  }
+  subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null) {
+    return this.#open.chats.subscribe(this.#session, this.#id, listener, lastMessageTimestamp);
+  }
+  setChatMode(chatId: number, mode: AgentMode) {
+    if (!MODES.includes(mode)) throw new Refusal("There is no such mode.");
+    this.#open.chats.setMode(this.#id, chatId, mode);
+  }
+  async rewindChat(chatId: number, sequence: number) {
+    await this.#open.agent.stop(this.#id, chatId);
+    this.#services.chats.rewind(this.#id, chatId, Number(sequence));
+  }
+  async retryAgent(chatId: number, modelId: string | null) {
+    const known = this.#open.chats.exists(this.#id, chatId);
+    await this.#answer(known, modelId);
+  }
+  async stopAgent(chatId: number) {
+    await this.#open.agent.stop(this.#id, chatId);
+  }
+}
+
+/** The first words of a message, cut between words. */
+function titleOf(message: string): string {
+  const line = message.trim().split("\n", 1)[0]!.trim();
+  if (line.length <= 60) return line;
+  return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
+}

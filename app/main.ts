@@ -14,7 +14,6 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
-import * as localFiles from "./workspace/files/local-files.ts";
 
 const here = import.meta.dirname;
 const flavor = readFlavor(here);
@@ -75,12 +74,7 @@ const engine = setUpEngine({
   workspace: () => null,
 });
 // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
-const services: ShellServices = {
-  session: sessionStore,
-  engine,
-  bringForward: () => bringForward(windows.mainAppWindow()),
-  files: localFiles,
-};
+const services: ShellServices = { session: sessionStore, engine, bringForward: () => bringForward(windows.mainAppWindow()) };
 const testFlavor = flavor.localServerPort
   ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
   : null;

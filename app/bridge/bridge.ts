@@ -78,6 +78,16 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
         return refused;
       });
     },
+    /** The same for a service that tells no caller more than this: whoever is refused hears "Not allowed." */
+    handleFromStudio<Channel extends RequestChannel>(channel: Channel, handler: Answering<Channel, StudioMessage>) {
+      handled.add(channel);
+      ipcMain.handle(channel, ({ sender, senderFrame }, payload) => {
+        const message = { sender, senderFrame };
+        const window = ipcSender.allows(message) ? studioWindow(message) : null;
+        if (!window) throw new Error("Not allowed.");
+        return handler({ ...message, window }, payload ?? {});
+      });
+    },
     /** Acts on one-way messages from a window's studio page; all others are dropped. */
     onFromStudio<Channel extends SendChannel>(channel: Channel, handler: Acting<Channel, StudioMessage>) {
       onFromApp(channel, ({ sender, senderFrame }, payload) => {

@@ -1,4 +1,7 @@
 /** The agent's instructions: a core that goes with every message, and groups that only some messages need. */
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
 export type Instructions = { core: string; groups: Record<string, string> };
 
 const GROUP = /<!-- group:([a-z]+) -->\n([\s\S]*?)<!-- \/group:\1 -->\n?/g;
@@ -11,4 +14,29 @@ export function splitInstructions(markdown = ""): Instructions {
     return "";
   });
   return { core: core.replace(/\n{3,}/g, "\n\n"), groups };
+}
+
+/** The instructions that ship with the application, read anew each time. */
+export function createInstructions(shippedFile: string) {
+  return {
+    instructionGroups(): Instructions {
+      try {
+        return splitInstructions(readFileSync(shippedFile, "utf8"));
+      } catch {
+        return splitInstructions();
+      }
+    },
+    /** Writes the core where the engine reads it, and gives that file; when it can't, the engine reads the whole text. */
+    instructionsPath(engineFolder: string): string {
+      const file = join(engineFolder, "velmo-app-builder.md");
+      try {
+        const { core } = splitInstructions(readFileSync(shippedFile, "utf8"));
+        mkdirSync(engineFolder, { recursive: true });
+        writeFileSync(file, core);
+        return file;
+      } catch {
+        return shippedFile;
+      }
+    },
+  };
 }

@@ -16,6 +16,7 @@ type Collaborators = {
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
+  const restarting = new Set<ProjectRunner>();
 
   /** Reloads the folder's previews once its files have been still for a moment. */
   function reloadStatic(dir: string) {
@@ -55,6 +56,15 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     runnerOf: (dir: string) => runners.get(folderKey(dir)),
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
+    },
+    /** Starts again what failed for the network, in the given folders. */
+    restartFailed(dirs: string[]) {
+      for (const dir of dirs) {
+        const runner = runners.get(folderKey(dir));
+        if (runner?.state.status !== "failed" || !runner.state.error?.retryable || restarting.has(runner)) continue;
+        restarting.add(runner);
+        void runner.start().finally(() => restarting.delete(runner));
+      }
     },
     async stopAll() {
       for (const timer of reloads.values()) clearTimeout(timer);

@@ -1,0 +1,205 @@
+/** What the studio can ask of the workspace: one record for each action, each about the asking window's folder alone. */
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import type { BaseWindow } from "electron";
+import type { WorkspaceAction } from "../bridge/workspace-records.ts";
+import type { Chats } from "./chats.ts";
+import type { Folders } from "./folders.ts";
+import type { NetworkWatch } from "./network-watch.ts";
+import { fixRequest } from "./project/failures.ts";
+import type { Resume } from "./resume.ts";
+import type { Runners } from "./runners.ts";
+import type { ProjectReader } from "./snapshot.ts";
+import type { Tasks } from "./tasks.ts";
+import type { WindowState, WorkspaceWindows } from "./windows.ts";
+import { previewUrlToOpen } from "./workspace-logic.ts";
+import type { PublishedSite, WorkspaceStore } from "./workspace-state.ts";
+
+/** A window that asks, with what it works on. */
+export type Asking = { window: BaseWindow; state: WindowState };
+export type ActionHandler = (asking: Asking, action: WorkspaceAction) => unknown;
+export type Actions = Record<string, ActionHandler>;
+
+type Collaborators = {
+  store: WorkspaceStore;
+  windows: WorkspaceWindows;
+  tasks: Tasks;
+  folders: Folders;
+  chats: Chats;
+  runners: Runners;
+  projects: Pick<ProjectReader, "runFingerprint">;
+  network: NetworkWatch;
+  resume: Resume;
+  /** Shows a folder in the system's file manager. */
+  showFolder: (dir: string) => Promise<unknown>;
+  openExternal: (url: string) => Promise<unknown>;
+};
+
+export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." };
+const LOG_LINES = 500;
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+
+/** Finds the action by its type and runs it; a type that nobody serves says so. */
+export function dispatch(actions: Actions, asking: Asking, action: WorkspaceAction) {
+  const type = text(action?.type);
+  return Object.hasOwn(actions, type) ? actions[type]!(asking, action) : { ok: false, message: `Unknown action ${action?.type}` };
+}
+
+export function createActions(collaborators: Collaborators): Actions {
+  return { ...folderActions(collaborators), ...chatActions(collaborators), ...runActions(collaborators) };
+}
+
+function folderActions({ store, windows, folders, showFolder }: Collaborators): Actions {
+  return {
+    "folder:pick": ({ window }) => folders.pickFolder(window),
+    "folder:new": ({ window }) => folders.newProject(window),
+    "folder:open": ({ window }, { dir }) => folders.openFolder(window, dir),
+    "folder:forget"(_asking, { dir }) {
+      if (text(dir)) store.forgetFolder(text(dir));
+      windows.broadcast();
+      return { ok: true };
+    },
+    async "folder:reveal"({ state }) {
+      if (state.folder && existsSync(state.folder)) await showFolder(state.folder);
+      return { ok: true };
+    },
+    "site:get": ({ state }) => ({ site: (state.folder && store.project(state.folder).site) || null }),
+    "site:remember"({ state }, { site }) {
+      if (state.folder) store.updateProject(state.folder, { site: readSite(site) });
+      return { ok: state.folder !== null };
+    },
+  };
+}
+
+/** The cloud workspace that a folder was published to; null for what names none. */
+function readSite(value: unknown): PublishedSite | null {
+  const { workspaceId, brimloId, url } = (value ?? {}) as Record<string, unknown>;
+  if (typeof workspaceId !== "string" || !Number.isInteger(brimloId)) return null;
+  return { workspaceId, brimloId: brimloId as number, url: typeof url === "string" ? url : null };
+}
+
+function chatActions({ store, windows, tasks, folders, chats, network, resume }: Collaborators): Actions {
+  return {
+    "chats:list": ({ state }) => chats.list(state),
+    "chats:open": ({ window, state }, { id, dir }) => chats.open(window, state, text(id), text(dir) || null),
+    "chats:new": ({ state }) => ({ ok: state.folder !== null, dir: state.folder }),
+    "chats:pin"(_asking, { id, title, dir }) {
+      if (text(id)) store.pin(text(id), text(title), text(dir));
+      return { ok: true };
+    },
+    "chats:unpin"(_asking, { id }) {
+      store.unpin(text(id));
+      return { ok: true };
+    },
+
+    /** The studio shows a task: from now on the window's folder and what it reports are the task's. */
+    "session:focus"({ state }, action) {
+      const id = text(action.id) || null;
+      const dir = folders.isAllowedDirectory(action.dir) ? resolve(action.dir) : null;
+      const changed = id !== state.session;
+      const exists = dir !== null && existsSync(dir);
+      windows.focus(state, id, exists ? dir : null);
+      if (!exists) tasks.folders.remember(id, dir);
+      // The old plan stands when the engine does not answer.
+      if (changed && id) void tasks.readPlan(id, exists ? dir : null).catch(() => {});
+      windows.broadcast();
+      return { ok: true };
+    },
+    "session:blur"({ state }, { id }) {
+      if (id === state.session) {
+        state.session = null;
+        windows.broadcast();
+      }
+      return { ok: true };
+    },
+
+    async resume() {
+      const answer = await resume.byHand();
+      windows.broadcast();
+      return answer;
+    },
+    "resume:dismiss"() {
+      resume.dismiss();
+      windows.broadcast();
+      return { ok: true };
+    },
+    "network:check": () => network.check(),
+  };
+}
+
+function runActions(collaborators: Collaborators): Actions {
+  const { store, windows, tasks, folders, runners, projects, network, openExternal } = collaborators;
+  const runnerOf = (dir: string | null) => (dir === null ? undefined : runners.runnerOf(dir));
+
+  /** Changes how the window shows the preview. */
+  const preview =
+    (change: (state: WindowState, action: WorkspaceAction) => void): ActionHandler =>
+    ({ state }, action) => {
+      change(state, action);
+      windows.broadcast();
+      return { ok: true };
+    };
+
+  return {
+    "preview:toggle": preview((state) => {
+      state.previewOpen = !state.previewOpen;
+    }),
+    "preview:close": preview((state) => {
+      state.previewOpen = false;
+    }),
+    "preview:device": preview((state, { device }) => {
+      state.device = device === "mobile" || device === "tablet" ? device : "desktop";
+    }),
+
+    async "run:start"({ state }, { reinstall }) {
+      const dir = state.folder;
+      if (!dir) return CHOOSE_FOLDER;
+      state.previewOpen = true;
+      windows.broadcast();
+      const ended = await runners.runnerFor(dir).start({ forceInstall: reinstall === true, offline: !network.online() });
+      if (ended.status === "running") windows.sendToFolder(dir, "ws:reload", { dir });
+      return ended;
+    },
+    "run:allow"({ state }) {
+      const fingerprint = state.folder && projects.runFingerprint(state.folder);
+      if (!state.folder || !fingerprint) return { ok: false };
+      store.updateProject(state.folder, { runAllowed: fingerprint });
+      windows.broadcast();
+      return { ok: true };
+    },
+    "run:stop": ({ state }) => (state.folder ? runners.runnerFor(state.folder).stop() : null),
+    "run:check"({ state }) {
+      const runner = runnerOf(state.folder);
+      if (!runner) return null;
+      return runner.live && runner.state.url ? runner.reverify() : runner.snapshot();
+    },
+    "run:logs"({ state }) {
+      const logs = runnerOf(state.folder)?.logs ?? [];
+      return logs.slice(-LOG_LINES).map((entry) => ({ ...entry, dir: state.folder }));
+    },
+    async "run:open-external"({ state }, { dir }) {
+      const named = folders.isAllowedDirectory(dir) ? runnerOf(dir) : undefined;
+      const address = previewUrlToOpen((named ?? runnerOf(state.folder))?.state ?? null);
+      if (!address.ok) return address;
+      try {
+        await openExternal(address.url);
+        return address;
+      } catch (error) {
+        const reason = (error as Error).message || "unknown error";
+        return { ok: false, message: `Your default browser could not be opened (${reason}). The address is ${address.url}` };
+      }
+    },
+    async "run:fix"({ state }) {
+      const { folder: dir } = state;
+      const run = runnerOf(dir)?.state;
+      if (!dir || !run?.error) return { ok: false, message: "There is no error to fix." };
+      const request = fixRequest(run);
+      if (!request.ok) return request;
+      try {
+        return { ok: true, sessionId: await tasks.askIn(dir, request.text, state.session), dir };
+      } catch (error) {
+        return { ok: false, message: (error as Error).message };
+      }
+    },
+  };
+}

@@ -1,0 +1,276 @@
+import { EventEmitter } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as settled } from "node:timers/promises";
+import type { BaseWindow, MessageBoxOptions } from "electron";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { RunnerSnapshot } from "../bridge/runner-records.ts";
+import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { createCodeWorkspace } from "./code-workspace.ts";
+import type { ProjectRunner } from "./project/runner.ts";
+
+/** A runner that says what a test tells it to. */
+class ToldRunner extends EventEmitter {
+  logs = [];
+  live = false;
+  state: Partial<RunnerSnapshot> = { status: "idle" };
+  readonly dir: string;
+  constructor(dir: string) {
+    super();
+    this.dir = dir;
+  }
+  snapshot = () => ({ ...this.state, dir: this.dir, logTail: [] });
+  tell(state: Partial<RunnerSnapshot>) {
+    this.state = state;
+    this.emit("state", this.snapshot());
+  }
+  start = async () => {
+    this.tell({ status: "running", url: "http://127.0.0.1:5173/" });
+    return this.snapshot();
+  };
+  stop = async () => {
+    this.tell({ status: "stopped" });
+    return this.snapshot();
+  };
+}
+
+class Window extends EventEmitter {
+  sent: [channel: string, payload: unknown][] = [];
+  isDestroyed = () => false;
+  last = () => this.sent.findLast(([channel]) => channel === "ws:state")?.[1] as WorkspaceSnapshot;
+}
+
+function open() {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-workspace-")));
+  const folder = (name: string, files: string[] = []) => {
+    const dir = join(home, name);
+    mkdirSync(dir, { recursive: true });
+    for (const file of files) writeFileSync(join(dir, file), "");
+    return dir;
+  };
+  const dataFolder = folder("data");
+  const asked: MessageBoxOptions[] = [];
+  const answers: (number | string | null)[] = [];
+  const runners = new Map<string, ToldRunner>();
+  const nothing = async () => false;
+  const start = () =>
+    createCodeWorkspace({
+      dataFolder,
+      version: "1.2.3",
+      defaultFolder: folder("Velmo Code"),
+      instructionsFile: join(import.meta.dirname, "agent-instructions.md"),
+      probeUrl: "http://127.0.0.1:9/",
+      systemOnline: () => true,
+      getOrigin: async () => null,
+      getAuthorization: () => null,
+      sendToStudio: (window, channel, payload) => void (window as unknown as Window).sent.push([channel, payload]),
+      dialogs: {
+        async ask(_window, options) {
+          asked.push(options);
+          return (answers.shift() as number) ?? options.cancelId ?? 0;
+        },
+        chooseFolder: async () => answers.shift() as string | null,
+        nameNewFolder: async () => answers.shift() as string | null,
+      },
+      showFolder: nothing,
+      openExternal: nothing,
+      createRunner(dir) {
+        const runner = new ToldRunner(dir);
+        runners.set(dir, runner);
+        return runner as unknown as ProjectRunner;
+      },
+      changes: { revision: 0, begin: nothing, refresh: nothing, refreshFolder: nothing, finish: nothing },
+    });
+  const workspace = start();
+  const window = (of = workspace) => {
+    const made = new Window();
+    of.attach(made as unknown as BaseWindow);
+    const act = (type: string, fields: object = {}) => of.act(made as unknown as BaseWindow, { type, ...fields });
+    return { window: made as unknown as BaseWindow & Window, act };
+  };
+  return { home, dataFolder, folder, asked, answers, runners, workspace, window, start };
+}
+
+let at: ReturnType<typeof open>;
+const started: ReturnType<typeof open>["workspace"][] = [];
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  at = open();
+  started.push(at.workspace);
+});
+afterEach(async () => {
+  for (const workspace of started.splice(0)) await workspace.shutdown();
+});
+
+describe("opening a folder", () => {
+  test("asks once for one that was never allowed, and remembers only a yes", async () => {
+    const { window, act } = at.window();
+    const shop = at.folder("shop");
+    expect(await act("folder:open", { dir: shop })).toEqual({ ok: false, cancelled: true });
+    expect(at.asked[0]).toMatchObject({
+      message: "Let Velmo Code work in this folder?",
+      buttons: ["Allow", "Cancel"],
+      defaultId: 1,
+    });
+    expect(existsSync(join(at.dataFolder, "workspace.json"))).toBe(false);
+    expect(at.workspace.folderFor(window)).toBeNull();
+
+    at.answers.push(0);
+    expect(await act("folder:open", { dir: shop })).toEqual({ ok: true, dir: shop });
+    const later = at.start();
+    started.push(later);
+    const next = at.window(later);
+    expect(later.folderFor(next.window)).toBe(shop);
+    expect(await next.act("folder:open", { dir: shop })).toEqual({ ok: true, dir: shop });
+    expect(at.asked).toHaveLength(2);
+  });
+
+  test.each([["shop"], ["/work/../etc"], [""], [undefined]])("%j is refused without a dialog", async (dir) => {
+    const answer = await at.window().act("folder:open", { dir });
+    expect(answer).toEqual({ ok: false, message: "That is not a folder path Velmo Code can use." });
+    expect(at.asked).toEqual([]);
+  });
+
+  test("one that can't be used is allowed by nobody's yes", async () => {
+    at.answers.push(0);
+    const answer = await at.window().act("folder:open", { dir: homedir() });
+    expect(answer).toMatchObject({ ok: false, tooBroad: true });
+    expect(at.asked[1]).toMatchObject({ type: "warning", message: "Velmo Code can’t use that folder" });
+    expect(at.workspace.isAllowedDirectory(homedir())).toBe(false);
+  });
+
+  test("a new project gets the name without the ending that a dialog adds", async () => {
+    const { act } = at.window();
+    for (const [typed, made] of [
+      ["site.html", "site"],
+      [".hidden", ".hidden"],
+    ]) {
+      at.answers.push(join(at.home, typed!));
+      expect(await act("folder:new")).toEqual({ ok: true, dir: join(at.home, made!) });
+    }
+  });
+});
+
+describe("a folder for a new task", () => {
+  test("two tasks of one minute get two folders", async () => {
+    const { window } = at.window();
+    const made = [
+      await at.workspace.newTaskFolder(window, "Büro-Planer!"),
+      await at.workspace.newTaskFolder(window, "buro planer"),
+    ];
+    const names = readdirSync(join(at.home, "Velmo Code"));
+    expect(made.every((answer) => answer?.ok)).toBe(true);
+    expect(names).toHaveLength(2);
+    for (const name of names) expect(name).toMatch(/^buro-planer-\d{4}-\d\d-\d\d-\d{4}(-2)?$/);
+  });
+
+  test.each([
+    [[".velmo-write-check-x"], null],
+    [["a"], "It already has 1 file or folder in it."],
+    [["a", "b", "c"], "It already has 3 files or folders in it."],
+  ])("with %j in it", async (files, said) => {
+    const { window } = at.window();
+    const dir = at.folder("used", files);
+    at.workspace.store.approveFolder(dir);
+    const answer = await at.workspace.confirmTaskFolder(window, dir);
+    expect(answer.ok).toBe(said === null);
+    expect(at.asked.map(({ detail }) => detail?.split("\n\n")[1])).toEqual(said === null ? [] : [said]);
+  });
+});
+
+describe("two windows on two folders", () => {
+  let one: ReturnType<(typeof at)["window"]>;
+  let two: typeof one;
+  let shop: string;
+  let blog: string;
+  beforeEach(async () => {
+    [one, two, shop, blog] = [at.window(), at.window(), at.folder("shop", ["index.html"]), at.folder("blog")];
+    at.answers.push(0, 0);
+    await one.act("folder:open", { dir: shop });
+    await two.act("folder:open", { dir: blog });
+    await settled();
+  });
+
+  test("each shows its own run, log and preview alone", async () => {
+    await one.act("run:start");
+    at.runners.get(shop)?.emit("log", "stdout", "ready");
+    await settled();
+    expect(one.window.last()).toMatchObject({
+      folder: { dir: shop, exists: true },
+      project: { kind: "static", previewable: true, runs: [] },
+      runner: { status: "running" },
+      phase: { current: "ready" },
+      previewOpen: true,
+    });
+    expect(two.window.last()).toMatchObject({
+      folder: { dir: blog },
+      runner: null,
+      phase: { current: null },
+      previewOpen: false,
+    });
+    const others = (window: Window) => window.sent.filter(([channel]) => channel !== "ws:state");
+    expect(others(one.window)).toEqual([
+      ["ws:reload", { dir: shop }],
+      ["ws:log", { stream: "stdout", line: "ready", dir: shop }],
+    ]);
+    expect(others(two.window)).toEqual([]);
+    expect(at.workspace.store.project(shop).lastRun).toMatchObject({ status: "running" });
+  });
+
+  test("hear of many changes at once", async () => {
+    for (const { window } of [one, two]) window.sent = [];
+    for (let index = 0; index < 10; index++) await one.act(index % 2 ? "preview:close" : "preview:toggle");
+    at.workspace.broadcast();
+    await settled();
+    expect([one.window.sent.length, two.window.sent.length]).toEqual([1, 1]);
+    expect(one.window.last()).not.toHaveProperty("platform");
+    expect(at.workspace.get(one.window)).toHaveProperty("platform", process.platform);
+  });
+
+  test("a task takes its window along to its folder, if that one is allowed", async () => {
+    await two.act("session:focus", { id: "ses_1", dir: at.folder("never-chosen") });
+    expect(at.workspace.get(two.window)).toMatchObject({ folder: { dir: blog }, session: { id: "ses_1", status: "idle" } });
+    await two.act("session:focus", { id: "ses_2", dir: shop });
+    expect(at.workspace.get(two.window)).toMatchObject({ folder: { dir: shop }, session: { id: "ses_2" } });
+    await two.act("session:blur", { id: "ses_1" });
+    expect(at.workspace.get(two.window).session).toMatchObject({ id: "ses_2" });
+    await two.act("folder:open", { dir: blog });
+    expect(at.workspace.get(two.window).session).toBeNull();
+  });
+});
+
+test.each([
+  ["nonsense", {}, { ok: false, message: "Unknown action nonsense" }],
+  ["constructor", {}, { ok: false, message: "Unknown action constructor" }],
+  ["run:start", {}, { ok: false, message: "Choose a project folder first." }],
+  ["run:stop", {}, null],
+  ["run:logs", {}, []],
+  ["run:fix", {}, { ok: false, message: "There is no error to fix." }],
+  ["resume", {}, { ok: false }],
+  ["site:remember", { site: { workspaceId: "w", brimloId: 1 } }, { ok: false }],
+  ["git:push", {}, { ok: false, message: "Git is not part of this version of Velmo yet." }],
+])("%s in a window without a folder", async (type, fields, answer) => {
+  expect(await at.window().act(type, fields)).toEqual(answer);
+});
+
+test("pinned chats stay in the list while the engine is away", async () => {
+  const { act } = at.window();
+  await act("chats:pin", { id: "ses_1", title: "Shop", dir: at.folder("shop") });
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  await act("chats:pin", { id: "ses_2" });
+  expect(await act("chats:list")).toMatchObject([
+    { id: "ses_2", title: "Pinned chat", pinned: true, missing: true },
+    { id: "ses_1", title: "Shop", pinned: true, missing: true },
+  ]);
+});
+
+test("the engine reads the core of the instructions, and messages get their groups", () => {
+  const file = at.workspace.instructionsPath(join(at.home, "engine"));
+  const core = readFileSync(file, "utf8");
+  expect(core).toContain("velmo_preview_run");
+  expect(core).not.toMatch(/<!--|velmo_build_start/);
+  const { groups } = at.workspace.instructionGroups();
+  expect(Object.keys(groups)).toEqual(["browser", "build", "remote"]);
+  expect(groups.build).toContain("velmo_build_start");
+});

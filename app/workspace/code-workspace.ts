@@ -1,0 +1,191 @@
+/**
+ * Local work on this computer: each window's folder and task, followed through the engine's events, and the project that
+ * runs there. This file only puts the pieces together; each is a file of its own beside it.
+ */
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { BaseWindow } from "electron";
+import type { WorkspaceAction, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { createActions, dispatch } from "./actions.ts";
+import { seedApprovedFolders } from "./approval-seed.ts";
+import { createChats } from "./chats.ts";
+import { createEngineClient, type EngineAccess } from "./engine-client.ts";
+import { createEngineStream } from "./engine-stream.ts";
+import { createFolders, type Dialogs } from "./folders.ts";
+import { createInstructions } from "./instructions.ts";
+import { createLentTools } from "./lent-tools.ts";
+import { createLiveServers } from "./live-servers.ts";
+import { createNetworkWatch } from "./network-watch.ts";
+import { missingActions } from "./not-there-yet.ts";
+import { createPreviewTools, PREVIEW_TOOLS } from "./preview-tools.ts";
+import { commandsToRun, detectProject, runFingerprint } from "./project/detect.ts";
+import { killLeftovers } from "./project/leftovers.ts";
+import type { ProjectRunner } from "./project/runner.ts";
+import { createResume } from "./resume.ts";
+import { createRunners } from "./runners.ts";
+import { createSnapshots } from "./snapshot.ts";
+import type { GlobalEvent } from "./task-folders.ts";
+import { type ChangeWatch, createTasks } from "./tasks.ts";
+import { createToolFolder } from "./tool-folder.ts";
+import { createTurnEnd } from "./turn-end.ts";
+import { createWorkspaceWindows, type WorkspaceWindows } from "./windows.ts";
+import { WorkspaceStore } from "./workspace-state.ts";
+
+const NETWORK_CHECK = 10_000;
+const FOLDER_CHECK = 15_000;
+const PREVIEW_CALL_TIMEOUT = 600_000;
+
+type Options<Changes> = EngineAccess & {
+  /** Where the application keeps its own files. */
+  dataFolder: string;
+  /** The application's version, which its tool servers report. */
+  version: string;
+  /** Where projects go when the person has chosen no folder. */
+  defaultFolder: string;
+  /** The agent's instructions as they ship with the application. */
+  instructionsFile: string;
+  /** What "online" is measured against. */
+  probeUrl: string;
+  systemOnline: () => boolean;
+  sendToStudio: Parameters<typeof createWorkspaceWindows>[0]["sendToStudio"];
+  dialogs: Dialogs;
+  showFolder: (dir: string) => Promise<unknown>;
+  openExternal: (url: string) => Promise<unknown>;
+  createRunner: (dir: string) => ProjectRunner;
+  changes: Changes;
+  /** Hears every event of the engine before the workspace acts on it. */
+  onEngineEvent?: (event: GlobalEvent) => void;
+};
+
+export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number }>(options: Options<Changes>) {
+  const { dataFolder, defaultFolder, changes } = options;
+  const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
+  const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
+  const instructions = createInstructions(options.instructionsFile);
+  const engine = createEngineClient(options);
+  const resume = createResume({ engine });
+  const lastEditAt = new Map<string, number>();
+  const projects = { detectProject, commandsToRun, runFingerprint };
+  const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
+  // Git has no service here yet: there is nothing to read and nothing to show.
+  const refreshGit = async (_dir: string) => {};
+  const gitView = () => ({ git: null, gitBusy: null, lastGitOp: null });
+
+  const network = createNetworkWatch({
+    probeUrl: options.probeUrl,
+    systemOnline: options.systemOnline,
+    async onOnline() {
+      runners.restartFailed(windows.folders());
+      await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: tasks.isStopped(id) }));
+    },
+    onOffline: () => runners.cancelInstalls(),
+    onChange: () => windows.broadcast(),
+  });
+
+  const tasks = createTasks({
+    ...{ engine, network, resume, changes, lastEditAt, refreshGit },
+    onEngineEvent: options.onEngineEvent ?? (() => {}),
+    isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
+    runnerOf: (dir) => runners.runnerOf(dir),
+    reloadStatic: (dir) => runners.reloadStatic(dir),
+    turnEnd: (sessionId, dir) => turnEnd(sessionId, dir),
+    broadcast: () => windows.broadcast(),
+  });
+
+  const snapshotOf = createSnapshots({
+    ...{ store, tasks, projects, gitView, network: network.state, resume: resume.current },
+    runnerSnapshot: (dir) => runners.runnerOf(dir)?.snapshot() ?? null,
+    changesRevision: () => changes.revision,
+  });
+  const windows: WorkspaceWindows = createWorkspaceWindows({
+    ...{ store, folders: tasks.folders, snapshotOf, refreshGit },
+    sendToStudio: options.sendToStudio,
+  });
+  const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
+  const turnEnd = createTurnEnd({
+    ...{ folders: tasks.folders, lastEditAt, detectProject, online: network.online },
+    getRunner: runners.runnerOf,
+    runnerFor: runners.runnerFor,
+    reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
+  });
+  const folders = createFolders({ store, windows, tasks, engine, defaultFolder, refreshGit, dialogs: options.dialogs });
+  const { isAllowedDirectory } = folders;
+
+  const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });
+  const actions = {
+    ...missingActions,
+    ...createActions({
+      ...{ store, windows, tasks, folders, chats, runners, projects, network, resume },
+      showFolder: options.showFolder,
+      openExternal: options.openExternal,
+    }),
+  };
+
+  const resolveToolDir = createToolFolder({ store, tasks, defaultFolder, startFolder });
+  const callPreviewTool = createPreviewTools({
+    ...{ resolveToolDir, detectProject, lastEditAt, online: network.online },
+    runnerFor: runners.runnerFor,
+  });
+  const lentTools = createLentTools([
+    {
+      key: "velmo_preview",
+      label: "preview tools",
+      timeout: PREVIEW_CALL_TIMEOUT,
+      spec: {
+        ...{ name: "velmo-preview", title: "Velmo live preview", version: options.version },
+        ...{ tools: PREVIEW_TOOLS, call: callPreviewTool },
+      },
+    },
+  ]);
+
+  const stream = createEngineStream({ engine, onConnected: tasks.resync, onEvent: tasks.take });
+  const timers = [
+    setInterval(() => void network.check(), NETWORK_CHECK),
+    setInterval(() => tasks.checkQuietStream(stream.quietFor()), FOLDER_CHECK),
+  ];
+  void network.check();
+  void liveServers.stopLeftovers(killLeftovers);
+
+  return {
+    ...instructions,
+    ...{ store, changes, startFolder, isAllowedDirectory },
+    attach: windows.attach,
+    broadcast: windows.broadcast,
+    folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
+    openFolder: folders.openFolder,
+    pickFolder: folders.pickFolder,
+    newProject: folders.newProject,
+    newTaskFolder: folders.newTaskFolder,
+    confirmTaskFolder: folders.confirmTaskFolder,
+    noteStopRequested: tasks.noteStopRequested,
+    busySessionId: tasks.busySessionId,
+    mcpEntry: lentTools.mcpEntry,
+    seedApprovedFolders: (origin: string | null, authorization: string | null) =>
+      seedApprovedFolders(store, origin, authorization),
+    followEvents: stream.follow,
+    /** The engine started, or started anew: its events come from another server now. */
+    serverRestarted: stream.restart,
+    /** What an attached window shows; fails for any other. */
+    get(window: BaseWindow): WorkspaceSnapshot {
+      return { ...snapshotOf(stateOf(window)), platform: process.platform };
+    },
+    /** Does what a window's studio asks for and gives the answer. */
+    act: async (window: BaseWindow, action: WorkspaceAction): Promise<unknown> =>
+      dispatch(actions, { window, state: stateOf(window) }, action),
+    /** Stops everything that works here. Never fails. */
+    async shutdown() {
+      timers.forEach(clearInterval);
+      stream.stop();
+      await runners.stopAll();
+      await lentTools.close();
+    },
+  };
+
+  function stateOf(window: BaseWindow) {
+    const state = windows.stateOf(window);
+    if (!state) throw new Error("Not allowed.");
+    return state;
+  }
+}
+
+export type CodeWorkspace = ReturnType<typeof createCodeWorkspace>;

@@ -1,0 +1,172 @@
+import { setImmediate as settled } from "node:timers/promises";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createResume } from "./resume.ts";
+import { createTasks, PLAN_REMINDER } from "./tasks.ts";
+
+const DIR = "/work/shop";
+
+/** The workspace's tasks with an engine that answers what a test says, and notes of all that they set off. */
+function follow() {
+  const answers: Record<string, unknown> = {};
+  const calls: { route: string; dir?: string | null; body?: { parts: { text: string; synthetic?: boolean }[] } }[] = [];
+  const engine = {
+    getOrigin: async () => "http://engine",
+    headers: () => ({}),
+    async call(_method: string, route: string, options: object = {}) {
+      calls.push({ route, ...options });
+      const answer = answers[route.replace(/^\/session\/ses_\w+/, "/session/*")];
+      if (answer instanceof Error) throw answer;
+      return answer ?? null;
+    },
+    say: (id: string, dir: string | null, text: string, { synthetic = false } = {}) =>
+      engine.call("POST", `/session/${id}/prompt_async`, { dir, body: { parts: [{ text, synthetic }] } }),
+  };
+  const notes: string[] = [];
+  const note =
+    (what: string, answer?: unknown) =>
+    async (...args: unknown[]) => {
+      notes.push([what, ...args.filter((arg) => typeof arg === "string")].join(" "));
+      return answer as never;
+    };
+  const network = { online: true };
+  const resume = createResume({ engine: engine as never });
+  const lastEditAt = new Map<string, number>();
+  const tasks = createTasks({
+    engine: engine as never,
+    resume,
+    lastEditAt,
+    network: { check: async () => network.online },
+    changes: { begin: note("begin"), refresh: note("refresh"), refreshFolder: note("refresh"), finish: note("finish") },
+    onEngineEvent: () => {},
+    isAllowedDirectory: () => true,
+    runnerOf: () => undefined,
+    reloadStatic: () => {},
+    refreshGit: note("git"),
+    turnEnd: note("turn end"),
+    broadcast: () => {},
+  });
+  const event = (type: string, properties: object, directory = DIR) => tasks.take({ directory, payload: { type, properties } });
+  return {
+    ...{ answers, calls, notes, network, resume, lastEditAt, tasks, event },
+    status: (type: string, id = "ses_1") => event("session.status", { sessionID: id, status: { type } }),
+    toolCall: (tool: string) => event("message.part.updated", { sessionID: "ses_1", part: { type: "tool", tool } }),
+    reminders: () => calls.filter(({ body }) => body?.parts[0]?.text === PLAN_REMINDER && body.parts[0].synthetic).length,
+    ends: () => notes.filter((line) => line.startsWith("turn end")).length,
+  };
+}
+
+let at: ReturnType<typeof follow>;
+beforeEach(() => {
+  at = follow();
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+
+test.each([
+  ["a request that edits first is reminded once", ["edit", "bash", "todowrite"], 1],
+  ["a request that plans first is not", ["todowrite", "edit"], 0],
+])("%s", async (_what, tools, reminders) => {
+  at.status("busy");
+  for (const tool of tools) at.toolCall(tool);
+  await settled();
+  expect(at.reminders()).toBe(reminders);
+});
+
+test("a reminder that could not be sent is tried again in the same turn, and the next turn has its own", async () => {
+  at.status("busy");
+  at.answers["/session/*/prompt_async"] = new Error("down");
+  at.toolCall("edit");
+  await settled();
+  delete at.answers["/session/*/prompt_async"];
+  at.toolCall("edit");
+  at.toolCall("edit");
+  await settled();
+  expect(at.reminders()).toBe(2);
+  at.status("idle");
+  at.status("busy");
+  at.event("todo.updated", { sessionID: "ses_1", todos: [] });
+  at.toolCall("edit");
+  await settled();
+  expect(at.reminders()).toBe(2);
+});
+
+test("a turn ends once, however the engine says it", async () => {
+  at.status("idle");
+  expect(at.ends()).toBe(0);
+  at.event("session.idle", { sessionID: "ses_2" });
+  at.status("busy");
+  at.status("idle");
+  at.event("session.idle", { sessionID: "ses_1" });
+  await settled();
+  expect(at.notes.filter((line) => /^(finish|git|turn end)/.test(line))).toEqual([
+    ...["finish ses_2", `git ${DIR}`, `turn end ses_2 ${DIR}`],
+    ...["finish ses_1", `git ${DIR}`, `turn end ses_1 ${DIR}`],
+  ]);
+});
+
+test("a stopped task is looked at but nothing runs for it, until the person goes on", async () => {
+  at.status("busy");
+  at.tasks.noteStopRequested("ses_1");
+  at.toolCall("edit");
+  at.event("session.error", { sessionID: "ses_1", error: { name: "MessageAbortedError" } });
+  at.status("idle");
+  await settled();
+  expect(at.reminders()).toBe(0);
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1", `git ${DIR}`]);
+  at.status("busy");
+  at.status("idle");
+  await settled();
+  expect(at.ends()).toBe(1);
+});
+
+test("what the stream missed is made up for once, and news that came meanwhile wins", async () => {
+  at.status("busy");
+  at.status("busy", "ses_2");
+  let answer = (_statuses: object) => {};
+  at.answers["/session/status"] = new Promise((resolve) => {
+    answer = resolve;
+  });
+  at.tasks.resync();
+  at.tasks.resync();
+  at.status("idle", "ses_2");
+  answer({ ses_2: { type: "busy" } });
+  await settled();
+  await settled();
+  expect([at.tasks.statusOf("ses_1"), at.tasks.statusOf("ses_2")]).toEqual(["idle", "idle"]);
+  expect(at.calls.filter(({ route }) => route === "/session/status")).toHaveLength(1);
+  expect(at.ends()).toBe(2);
+});
+
+test("a silent stream is doubted only while a task works, and silence alone ends nothing", async () => {
+  at.tasks.checkQuietStream(60_000);
+  at.status("busy");
+  at.tasks.checkQuietStream(44_000);
+  expect(at.calls).toEqual([]);
+  at.answers["/session/status"] = { ses_1: { type: "busy" } };
+  at.tasks.checkQuietStream(46_000);
+  await settled();
+  expect(at.calls).toHaveLength(1);
+  expect(at.tasks.statusOf("ses_1")).toBe("busy");
+});
+
+test("a request that broke off offline is offered again, and carried on once when the network is back", async () => {
+  at.network.online = false;
+  at.status("busy");
+  at.event("session.error", { sessionID: "ses_1", error: { data: { message: "getaddrinfo ENOTFOUND" } } });
+  at.status("idle");
+  await settled();
+  expect(at.resume.current()).toMatchObject({ sessionId: "ses_1", dir: DIR, reason: "getaddrinfo ENOTFOUND", auto: true });
+  const taskOf = (id: string) => ({ status: at.tasks.statusOf(id), stopped: at.tasks.isStopped(id) });
+  await Promise.all([at.resume.automatically(taskOf), at.resume.automatically(taskOf)]);
+  expect(at.calls.filter(({ route }) => route.endsWith("prompt_async"))).toHaveLength(1);
+  expect(at.resume.current()).toMatchObject({ sent: true, resumed: true });
+});
+
+test("a fix request goes to the window's task of that folder, else to a new one; one that was lost is a failure", async () => {
+  at.event("session.created", { info: { id: "ses_1", directory: DIR } });
+  expect(await at.tasks.askIn(DIR, "Fix it.", "ses_1")).toBe("ses_1");
+  at.answers["/session"] = { id: "ses_9" };
+  expect(await at.tasks.askIn("/work/other", "Fix it.", "ses_1")).toBe("ses_9");
+  at.answers["/session/*/prompt_async"] = new Error("SQLITE_FULL");
+  await expect(at.tasks.askIn(DIR, "Fix it.", "ses_1")).rejects.toThrow("Your disk may be full");
+  expect(at.tasks.view("ses_1").error).toContain("Your disk may be full");
+});

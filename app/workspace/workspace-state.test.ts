@@ -1,0 +1,103 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, describe, expect, test } from "vitest";
+import { folderKey, isPlainAbsoluteFolder, orderSessions, WorkspaceStore } from "./workspace-state.ts";
+
+let folder: string;
+let file: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "velmo-store-"));
+  file = join(folder, "data", "workspace.json");
+});
+const onDisk = () => JSON.parse(readFileSync(file, "utf8"));
+const stored = (document: unknown) => {
+  mkdirSync(join(folder, "data"), { recursive: true });
+  writeFileSync(file, typeof document === "string" ? document : JSON.stringify(document));
+};
+
+test("a later run finds the folders, approvals, pins and memories of an earlier one", () => {
+  const store = new WorkspaceStore(file);
+  for (let index = 0; index < 13; index++) store.setCurrentFolder(`/work/app-${index}`);
+  store.setCurrentFolder("/work/app-5");
+  store.approveFolder("/work/app-5");
+  store.updateProject("/work/app-5", { runAllowed: "abc", lastRun: { status: "running", at: 1 } });
+  store.updateProject("/work/app-5", { lastRun: { status: "failed", at: 2 } });
+  store.pin("ses_1", "Shop");
+  store.forgetFolder("/work/app-5");
+
+  const later = new WorkspaceStore(file);
+  expect(later.currentFolder).toBeNull();
+  expect(later.isApprovedFolder("/work/app-5/")).toBe(true);
+  expect(later.recentFolders()).toHaveLength(11);
+  expect(later.recentFolders()[0]).toMatchObject({ dir: "/work/app-12", name: "app-12", exists: false });
+  expect(later.project("/work/app-5")).toMatchObject({ runAllowed: "abc", lastRun: { status: "failed", at: 2 } });
+  expect(later.data.pinned).toMatchObject({ ses_1: { title: "Shop", dir: "" } });
+  expect(later.settings.autoBuildApk).toBe(false);
+});
+
+test.each([
+  ["cut off", '{"version": 1, "approvedFolders": ["/work/a'],
+  ["of a newer version", { version: 2, approvedFolders: ["/work/a"] }],
+])("a file that is %s is not written over, but kept beside the new one", (_what, document) => {
+  stored(document);
+  const store = new WorkspaceStore(file);
+  expect(store.isApprovedFolder("/work/a")).toBe(false);
+  store.approveFolder("/work/b");
+  store.approveFolder("/work/c");
+  expect(onDisk().approvedFolders).toEqual(["/work/b", "/work/c"]);
+  const [kept, ...more] = readdirSync(join(folder, "data")).filter((name) => name.endsWith(".old"));
+  expect(more).toEqual([]);
+  expect(readFileSync(join(folder, "data", kept!), "utf8")).toContain("/work/a");
+});
+
+test("a damaged field costs itself alone, and fields of others are kept", () => {
+  stored({
+    version: 1,
+    currentFolder: 7,
+    recentFolders: [null, { dir: "/work/a", name: "a", lastOpened: 1 }, { dir: 3 }],
+    pinned: [],
+    projects: { "/work/a": "x", "/work/b": { runAllowed: "y" } },
+    approvedFolders: "/work/a",
+    settings: null,
+    later: { kept: true },
+  });
+  const store = new WorkspaceStore(file);
+  store.pin("ses_1");
+  expect(store.recentFolders().map(({ dir }) => dir)).toEqual(["/work/a"]);
+  expect(onDisk()).toMatchObject({
+    currentFolder: null,
+    approvedFolders: [],
+    projects: { "/work/b": { runAllowed: "y" } },
+    later: { kept: true },
+  });
+});
+
+test("the one-time seed takes only plain absolute folders", () => {
+  const store = new WorkspaceStore(file);
+  store.seedApprovedFolders(["/work/a", "/work/a/", "relative", "/work/../etc", "/work/\0", null, 4]);
+  expect(onDisk()).toMatchObject({ approvedFolders: ["/work/a"], approvedSeeded: true });
+});
+
+test.each([
+  ["/work/app", true],
+  ["/work/a..b", true],
+  ["", false],
+  ["app", false],
+  ["/work/../etc", false],
+  ["/work\\..\\etc", false],
+  ["/work/\0", false],
+  [undefined, false],
+])("%j as a folder: %s", (dir, plain) => expect(isPlainAbsoluteFolder(dir)).toBe(plain));
+
+test("a folder has one key however it is written", () => {
+  expect(folderKey("/work/app/")).toBe(folderKey("/work/x/../app"));
+});
+
+describe("chat order", () => {
+  test("latest pin first, then latest activity, then as given", () => {
+    const chats = [{ id: "a" }, { id: "b", time: { updated: 5 } }, { id: "c", time: { updated: 99 } }, { id: "d" }, { id: "e" }];
+    const order = orderSessions(chats, { a: { pinnedAt: 1 }, e: { pinnedAt: 2 } });
+    expect(order.map(({ id }) => id)).toEqual(["e", "a", "c", "b", "d"]);
+  });
+});

@@ -1,4 +1,7 @@
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Bridge } from "../bridge.ts";
 import { registerShellIpc, type ShellServices } from "./index.ts";
 
@@ -18,36 +21,33 @@ const noFolder = { ok: false, error: "That folder is not one you opened in Velmo
 const notAboutChanges = { ok: false, error: "That is not a request about a task’s changes." };
 
 describe("files and changes", () => {
-  const writeTextFile = vi.fn(async (..._args: unknown[]) => ({ ok: true, version: "2" }));
+  const dir = mkdtempSync(join(tmpdir(), "velmo-handlers-"));
+  afterAll(() => rmSync(dir, { recursive: true, force: true }));
   const accept = vi.fn(async (..._args: unknown[]) => ({ ok: true }));
-  const workspace = { isAllowedDirectory: (dir: string) => dir === "/work/app", changes: { accept } };
-  const ask = studio({ workspace, files: { writeTextFile } } as unknown as ShellServices);
+  const workspace = { isAllowedDirectory: (folder: string) => folder === dir, changes: { accept } };
+  const ask = studio({ workspace } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
 
   test("only for a folder that the person opened", async () => {
     const early = studio({});
     for (const channel of ["file-read", "file-write", "file-open", "changes-list", "changes-reject"]) {
-      expect(await ask(`local:${channel}`, { dir: "/work", sessionId: "a/b" })).toEqual(noFolder);
-      expect(await early(`local:${channel}`, { dir: "/work/app" })).toEqual(noFolder);
+      expect(await ask(`local:${channel}`, { dir: tmpdir(), sessionId: "a/b" })).toEqual(noFolder);
+      expect(await early(`local:${channel}`, { dir })).toEqual(noFolder);
     }
   });
 
-  test.each([
-    [{ baseVersion: "1", bom: true }, "1", true],
-    [{ baseVersion: null, bom: "true" }, null, false],
-  ])("a save names the version it edits: %j", async (request, version, bom) => {
-    await ask("local:file-write", { dir: "/work/app", path: "a.txt", content: "x", ...request });
-    expect(writeTextFile).toHaveBeenCalledWith("/work/app", "a.txt", "x", version, { bom });
+  test("a save names the version it edits", async () => {
+    const save = (request: object) => ask("local:file-write", { dir, path: "a.txt", content: "x", ...request });
+    for (const request of [{}, { baseVersion: 1 }, { baseVersion: undefined }])
+      expect(await save(request)).toEqual({ ok: false, error: "Nothing says which version this edits." });
+    expect(readdirSync(dir)).toEqual([]);
+    const made = await save({ baseVersion: null, bom: "true" });
+    expect(made).toMatchObject({ ok: true });
+    expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("x");
+    expect(await save({ baseVersion: null })).toMatchObject({ ok: false, conflict: true });
+    expect(await save({ baseVersion: (made as { version: string }).version, bom: true })).toMatchObject({ ok: true });
+    expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("\ufeffx");
   });
-
-  test.each([{}, { baseVersion: 1 }, { baseVersion: undefined }])(
-    "a save over an unknown version is refused: %j",
-    async (request) => {
-      const answer = await ask("local:file-write", { dir: "/work/app", path: "a.txt", content: "x", ...request });
-      expect(answer).toEqual({ ok: false, error: "Nothing says which version this edits." });
-      expect(writeTextFile).not.toHaveBeenCalled();
-    },
-  );
 
   test.each([
     ["every change", { paths: null }, null],
@@ -55,8 +55,8 @@ describe("files and changes", () => {
     ["two changes", { paths: ["a", "b"] }, ["a", "b"]],
     ["none of them", { paths: [] }, []],
   ])("accepts %s for %j", async (_name, request, paths) => {
-    expect(await ask("local:changes-accept", { dir: "/work/app", sessionId: "ses_1-a", ...request })).toEqual({ ok: true });
-    expect(accept).toHaveBeenCalledWith("ses_1-a", "/work/app", paths);
+    expect(await ask("local:changes-accept", { dir, sessionId: "ses_1-a", ...request })).toEqual({ ok: true });
+    expect(accept).toHaveBeenCalledWith("ses_1-a", dir, paths);
   });
 
   test.each([
@@ -68,7 +68,7 @@ describe("files and changes", () => {
     { sessionId: "a".repeat(101) },
     { sessionId: undefined },
   ])("what is no list of changes never becomes every change: %#", async (request) => {
-    expect(await ask("local:changes-accept", { dir: "/work/app", sessionId: "ses_1", ...request })).toEqual(notAboutChanges);
+    expect(await ask("local:changes-accept", { dir, sessionId: "ses_1", ...request })).toEqual(notAboutChanges);
     expect(accept).not.toHaveBeenCalled();
   });
 });

@@ -4,7 +4,7 @@ import type { Bridge } from "../bridge.ts";
 import { type ActivityStore, registerActivityIpc } from "./activity.ts";
 import { registerBrowserIpc, type SideBrowser } from "./browser.ts";
 import { type ChangeList, registerChangeIpc } from "./changes.ts";
-import { type LocalFiles, registerFileIpc } from "./files.ts";
+import { registerFileIpc } from "./files.ts";
 import { type GithubAuth, registerGithubIpc } from "./github.ts";
 import { type EngineBridge, type FolderChoice, registerLocalTaskIpc } from "./local-tasks.ts";
 import { type LocalPreview, registerPreviewIpc } from "./preview.ts";
@@ -23,7 +23,6 @@ export type ShellServices = {
   workspace?: FolderChoice & { isAllowedDirectory: (dir: string) => boolean; changes: ChangeList };
   engine?: Pick<LocalEngine, "startForStudio" | "accountChanged">;
   engineBridge?: EngineBridge;
-  files?: LocalFiles;
   terminals?: LocalTerminals;
   activity?: ActivityStore;
   questions?: QuestionRelay;

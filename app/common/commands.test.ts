@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { expect, test } from "vitest";
 import { boundOutput } from "./bound-output.ts";
@@ -47,10 +47,12 @@ test.runIf(process.platform !== "win32")("a tree ends whole, also when its leade
       stdio: ["ignore", "pipe", "ignore"],
     },
   );
+  const exited = once(leader, "exit");
   const [line] = await once(leader.stdout, "data");
-  const grandchild = Number(String(line));
-  await once(leader, "exit");
-  expect(process.kill(grandchild, 0)).toBe(true);
+  await exited;
+  // One that has ended may be listed as a zombie until init has taken note.
+  const runs = () => /^\s*[^Z\s]/.test(spawnSync("ps", ["-o", "stat=", "-p", String(line).trim()], { encoding: "utf8" }).stdout);
+  expect(runs()).toBe(true);
   expect(await killTree(leader, { graceMs: 200 })).toBe(true);
-  expect(() => process.kill(grandchild, 0)).toThrow();
+  expect(runs()).toBe(false);
 });

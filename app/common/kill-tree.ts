@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { TASKKILL } from "./commands.ts";
 
@@ -37,7 +38,7 @@ async function endGroup(child: ChildProcess, pid: number, { graceMs = 3_000, lim
     if (!hasExited(child)) child.kill("SIGKILL");
     return true;
   }
-  while (signal(0) && Date.now() - start < limitMs) {
+  while (signal(0) && hasLivingMember(pid) && Date.now() - start < limitMs) {
     if (!killed && Date.now() - start >= graceMs) {
       signal("SIGKILL");
       killed = true;
@@ -45,6 +46,21 @@ async function endGroup(child: ChildProcess, pid: number, { graceMs = 3_000, lim
     await pause(pollMs);
   }
   return true;
+}
+
+/** Linux still counts processes that have ended until their parent, often a slow init, has taken note. */
+function hasLivingMember(group: number): boolean {
+  if (process.platform !== "linux") return true;
+  return readdirSync("/proc").some((name) => {
+    if (!/^\d+$/.test(name)) return false;
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, "utf8");
+      const [state, , itsGroup] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+      return Number(itsGroup) === group && state !== "Z" && state !== "X";
+    } catch {
+      return false;
+    }
+  });
 }
 
 async function endWindowsTree(child: ChildProcess, pid: number) {

@@ -1,12 +1,46 @@
-import type { EventEmitter } from "node:events";
+import { EventEmitter } from "node:events";
+import { rm } from "node:fs/promises";
+import type { Server } from "node:http";
+import { join, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type {
   DetectedProject,
   LogStream,
   PageCheck,
+  RunFailure,
   RunnerLogEntry,
   RunnerSnapshot,
   RunnerState,
+  RunStage,
 } from "../../bridge/runner-records.ts";
+import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
+import { killTree } from "../../common/kill-tree.ts";
+import { redact, stripAnsi } from "../../common/redact.ts";
+import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
+import { detectProject } from "./detect.ts";
+import { withPort } from "./dev-command.ts";
+import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
+import { brokenInstall, classifyFailure } from "./failures.ts";
+import { killOrphans } from "./leftovers.ts";
+import { noteInstalled } from "./packages.ts";
+import { freePort, probe } from "./ports.ts";
+import { type ExecOptions, type ExecResult, type RunningCommand, runCommand } from "./run-command.ts";
+import { startStaticServer } from "./static-server.ts";
+import { watchFolder } from "./watch-folder.ts";
+
+export type { ExecResult } from "./run-command.ts";
+
+const MAX_LOG_LINES = 1_500;
+const MAX_LINE = 2_000;
+const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
+
+const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
+  detect: "Nothing to run",
+  install: "Installing dependencies failed",
+  start: "Failed to start",
+  runtime: "The app stopped",
+  verify: "Page has errors",
+};
 
 export type RunnerEvents = {
   state: [RunnerSnapshot];
@@ -20,46 +54,470 @@ export type RunnerEvents = {
 };
 
 export type RunnerOptions = {
-  /** Opens the page unseen and judges it. Without one a page that answers counts as running. */
-  verify?: (url: string) => Promise<PageCheck>;
+  /**
+   * Opens the page unseen and judges it. The signal says that nobody waits for the answer any more.
+   * Without a check, a page that answers counts as running.
+   */
+  verify?: (url: string, options: { signal: AbortSignal }) => Promise<PageCheck>;
   env?: NodeJS.ProcessEnv;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
   verifyTimeoutMs?: number;
 };
 
-export type ExecResult = {
-  /** -1 when the program could not be started or was ended. */
-  code: number;
-  /** Both streams in the order they arrived. */
-  output: string;
-  stdout: string;
-  stderr: string;
-  timedOut: boolean;
-  cancelled: boolean;
-};
+type StartOptions = { forceInstall?: boolean; offline?: boolean };
 
-/** Runs the project of one folder, made as `new ProjectRunner(dir, options)`. Every operation answers with a state; none throws. */
-export interface ProjectRunner extends EventEmitter<RunnerEvents> {
+/**
+ * Runs the project of one folder: installs its packages, starts it, checks its page, and ends everything it started.
+ * Every operation answers with the state it led to; none throws.
+ */
+export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly dir: string;
-  readonly state: RunnerState;
-  readonly logs: RunnerLogEntry[];
+  readonly interactionRounds: InteractionRounds;
+  state: RunnerState;
+  logs: RunnerLogEntry[] = [];
+  readonly #options: Required<Omit<RunnerOptions, "verify">> & Pick<RunnerOptions, "verify">;
+  /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
+  #run = new AbortController();
+  #runNumber = 0;
+  #stops = 0;
+  #starting: { forceInstall: boolean; promise: Promise<RunnerSnapshot> } | null = null;
+  #stopping: Promise<RunnerSnapshot> | null = null;
+  #checking: Promise<RunnerSnapshot> | null = null;
+  #nextCheck: Promise<RunnerSnapshot> | null = null;
+  #server: DevServer | null = null;
+  #site: Server | null = null;
+  #watcher: { close(): void } | null = null;
+  #command: RunningCommand | null = null;
+  /** Settles once the processes of earlier runs are gone. */
+  #cleanup: Promise<unknown> = Promise.resolve();
+
+  constructor(dir: string, options: RunnerOptions = {}) {
+    super();
+    this.dir = resolve(dir);
+    this.#options = {
+      env: process.env,
+      startTimeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,
+      installTimeoutMs: 600_000,
+      verifyTimeoutMs: 90_000,
+      ...options,
+    };
+    this.interactionRounds = new InteractionRounds(fixRoundsFromEnv(this.#options.env));
+    this.state = { status: "idle", dir: this.dir, updatedAt: Date.now() };
+  }
+
   /** Whether a dev server or the built-in server is up. */
-  readonly live: boolean;
-  start(options?: { forceInstall?: boolean; offline?: boolean }): Promise<RunnerSnapshot>;
-  stop(): Promise<RunnerSnapshot>;
+  get live(): boolean {
+    return this.#server !== null || this.#site !== null;
+  }
+
+  /** The state with the last lines of the log. */
+  snapshot(): RunnerSnapshot {
+    return { ...this.state, logTail: this.logs.slice(-40) };
+  }
+
+  // Start and stop --------------------------------------------------------------------------------------------------
+
+  /** Installs what is missing, starts the project and checks its page. A second call joins the start under way. */
+  start(options: StartOptions = {}): Promise<RunnerSnapshot> {
+    const { forceInstall = false, offline = false } = options;
+    const current = this.#starting;
+    if (current) {
+      if (current.forceInstall || !forceInstall) return current.promise;
+      // A reinstall follows the plain start, unless somebody stops the project meanwhile.
+      const stops = this.#stops;
+      return current.promise.then((snapshot) => (stops === this.#stops ? this.start(options) : snapshot));
+    }
+    const promise = this.#begin(forceInstall, offline)
+      .then((snapshot) => this.#stopping ?? snapshot)
+      .finally(() => {
+        if (this.#starting === starting) this.#starting = null;
+      });
+    const starting = { forceInstall, promise };
+    this.#starting = starting;
+    return promise;
+  }
+
+  /** Ends the project with everything it started; an install under way ends too and reports nothing. */
+  stop(): Promise<RunnerSnapshot> {
+    if (this.#stopping && !this.#starting) return this.#stopping;
+    const signal = this.#takeOver();
+    this.#stops++;
+    this.#starting = null;
+    this.cancelInstall("Stopped.");
+    const stopping = this.#endProcesses()
+      .then(() => {
+        if (signal.aborted) return this.snapshot();
+        this.log("system", "Stopped");
+        return this.set({ status: "stopped", phase: "Stopped", url: undefined, verification: undefined, error: undefined });
+      })
+      .finally(() => {
+        if (this.#stopping === stopping) this.#stopping = null;
+      });
+    this.#stopping = stopping;
+    return stopping;
+  }
+
+  /** From here on only the caller's run may report, until its signal aborts. */
+  #takeOver(): AbortSignal {
+    this.#run.abort();
+    this.#run = new AbortController();
+    this.#runNumber++;
+    return this.#run.signal;
+  }
+
+  async #begin(forceInstall: boolean, offline: boolean, repair = false): Promise<RunnerSnapshot> {
+    const signal = this.#takeOver();
+    try {
+      return await this.#startUp(signal, forceInstall, offline, repair);
+    } catch (error) {
+      // No free port, or one that was taken meanwhile.
+      return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
+    }
+  }
+
+  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, repair: boolean): Promise<RunnerSnapshot> {
+    await this.#endProcesses();
+    if (signal.aborted) return this.snapshot();
+    if (!repair) this.logs = [];
+    const project = detectProject(this.dir);
+    this.set({
+      status: "starting",
+      phase: "Detecting project",
+      project,
+      run: this.#runNumber,
+      error: undefined,
+      url: undefined,
+      verification: undefined,
+      command: undefined,
+      port: undefined,
+      stale: undefined,
+    });
+    this.log("system", `Project: ${project.frameworkLabel ?? project.kind} in ${this.dir}`);
+    if (!project.previewable) {
+      const reason = project.reason ?? "Nothing to run in this folder.";
+      if (!project.noPreview) return this.fail("detect", reason, { category: "not-runnable", summary: reason });
+      this.log("system", reason);
+      return this.set({ status: "idle", phase: "Preview isn't available" });
+    }
+
+    if (project.kind === "node" && (forceInstall || project.needsInstall)) {
+      if (offline) {
+        const command = `${project.packageManager} install`;
+        const text = "network request failed: this computer is offline (ENOTFOUND registry).";
+        return this.fail("install", text, { command, retryable: true });
+      }
+      const failed = await this.install(project, { signal });
+      if (signal.aborted) return this.snapshot();
+      if (failed) return failed;
+    }
+    const port = await freePort();
+    if (signal.aborted) return this.snapshot();
+    const result = await (project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal));
+    if (repair || signal.aborted || result.status !== "failed" || !brokenInstall(result.error)) return result;
+
+    this.log("system", "↻ The installed packages are incomplete; reinstalling them once");
+    await this.#endProcesses();
+    try {
+      await rm(join(this.dir, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
+    } catch (error) {
+      this.log("system", `Could not remove node_modules: ${(error as Error).message}`);
+      return result;
+    }
+    return signal.aborted ? this.snapshot() : this.#begin(false, offline, true);
+  }
+
+  // Servers ---------------------------------------------------------------------------------------------------------
+
+  async #serveSite(project: DetectedProject, port: number, signal: AbortSignal): Promise<RunnerSnapshot> {
+    const root = project.root ?? this.dir;
+    const site = await startStaticServer(root, port);
+    if (signal.aborted) {
+      site.close();
+      return this.snapshot();
+    }
+    this.#site = site;
+    const url = `http://127.0.0.1:${port}/`;
+    this.log("system", `✓ Serving ${root} at ${url}`);
+    this.#watch(root);
+    this.set({ command: "built-in static server", port });
+    return this.#firstCheck(url);
+  }
+
+  async #serveApp(project: DetectedProject, port: number, signal: AbortSignal): Promise<RunnerSnapshot> {
+    const { bin, ...command } = project.command!;
+    const args = withPort({ bin, ...command }, port);
+    const line = [bin, ...args].join(" ");
+    this.set({ status: "starting", phase: `Starting ${line}`, command: line, port });
+    this.log("system", `$ ${line}`);
+    const { env, startTimeoutMs } = this.#options;
+    const server = startDevServer({ dir: this.dir, bin, args, port, env, onLine: (stream, text) => this.log(stream, text) });
+    this.#server = server;
+    if (server.child.pid) this.emit("spawned", { pid: server.child.pid, port, dir: this.dir });
+
+    const found = new AbortController();
+    const searching = AbortSignal.any([signal, found.signal]);
+    const late = `The server did not answer within ${Math.round(startTimeoutMs / 1000)}s.`;
+    const outcome = await Promise.race([
+      server.exited.then((exit) => ({ exit, answer: null })),
+      server.answer(searching).then((answer) => ({ answer, exit: null })),
+      pause(startTimeoutMs, null, { signal: searching }).catch(() => null),
+    ]);
+    found.abort();
+    void server.exited.then((exit) => this.#exited(server, exit, line, signal));
+    if (signal.aborted) return this.snapshot();
+    if (!outcome) return this.fail("start", `${server.text()}\n${late}`, { command: line });
+    if (!outcome.answer) {
+      const code = outcome.exit?.code ?? null;
+      return this.fail("start", server.text() || `Exited with code ${code}.`, { command: line, exitCode: code });
+    }
+    this.log("system", `✓ Server responded ${outcome.answer.status} at ${outcome.answer.url}`);
+    const result = await this.#firstCheck(outcome.answer.url);
+    // The preview does not hear of Expo's own refresh.
+    if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watch(this.dir);
+    return result;
+  }
+
+  /** The server has ended by itself: the preview is no longer the running app, whatever a check under way may still find. */
+  #exited(server: DevServer, { code, exitedAt }: ServerExit, command: string, signal: AbortSignal) {
+    if (this.#server === server) {
+      this.#server = null;
+      this.#tidy(this.#endServer(server, exitedAt));
+    }
+    const { status } = this.state;
+    if (signal.aborted || (status !== "verifying" && status !== "running")) return;
+    this.#takeOver();
+    const text = server.text() || `The dev server exited with code ${code}.`;
+    if (status === "running") this.fail("runtime", text, { exitCode: code });
+    else this.fail("start", text, { command, exitCode: code });
+  }
+
+  async #endServer({ child, startedAt }: DevServer, exitedAt = Date.now()) {
+    let ended = await killTree(child);
+    if (!ended && child.pid && (child.exitCode !== null || child.signalCode !== null)) {
+      // Windows: the shell is gone, and what it had started runs on.
+      ended = await killOrphans({ pid: child.pid, startedAt, exitedAt });
+    }
+    if (ended && child.pid) this.emit("exited", child.pid);
+  }
+
+  async #endProcesses() {
+    this.#watcher?.close();
+    this.#watcher = null;
+    const [server, site] = [this.#server, this.#site];
+    this.#server = null;
+    this.#site = null;
+    if (server) this.#tidy(this.#endServer(server));
+    if (site) {
+      this.#tidy(new Promise((closed) => site.close(closed)));
+      // A browser keeps connections open that never ask for anything.
+      site.closeAllConnections();
+    }
+    await this.#cleanup;
+  }
+
+  #tidy(work: Promise<unknown>) {
+    this.#cleanup = Promise.allSettled([this.#cleanup, work]);
+  }
+
+  #watch(folder: string) {
+    this.#watcher?.close();
+    this.#watcher = watchFolder(folder, () => this.emit("files-changed"));
+  }
+
+  // The page --------------------------------------------------------------------------------------------------------
+
+  #firstCheck(url: string): Promise<RunnerSnapshot> {
+    this.set({ status: "verifying", phase: "Checking the page", url });
+    return this.#check();
+  }
+
   /** Asks the running page again and checks it again. */
-  reverify(): Promise<RunnerSnapshot>;
-  snapshot(): RunnerSnapshot;
-  cancelInstall(reason?: string): boolean;
-  /** A project file was edited during the run. */
-  noteEdit(): void;
-  needsRestartForEdits(): boolean;
-  /** Nothing when it succeeded or is no longer wanted, else the failed snapshot. */
-  install(project: DetectedProject, options?: { gen?: number }): Promise<RunnerSnapshot | undefined>;
-  exec(
-    bin: string,
-    args: string[],
-    options?: { timeoutMs?: number; env?: NodeJS.ProcessEnv; signal?: AbortSignal },
-  ): Promise<ExecResult>;
+  reverify(): Promise<RunnerSnapshot> {
+    if (!this.#checking) return this.#check();
+    // The check under way may have missed the latest edit: one more follows it, shared by everyone who asks meanwhile.
+    this.#nextCheck ??= this.#checking.then(() => {
+      this.#nextCheck = null;
+      return this.reverify();
+    });
+    return this.#nextCheck;
+  }
+
+  #check(): Promise<RunnerSnapshot> {
+    const checking = this.#checkPage(this.#run.signal).finally(() => {
+      if (this.#checking === checking) this.#checking = null;
+    });
+    this.#checking = checking;
+    return checking;
+  }
+
+  async #checkPage(signal: AbortSignal): Promise<RunnerSnapshot> {
+    const { url } = this.state;
+    if (!url) return this.snapshot();
+    const status = await probe(url, 4_000);
+    if (signal.aborted) return this.snapshot();
+    const lastLines = this.logs
+      .slice(-15)
+      .map(({ line }) => line)
+      .join("\n");
+    if (!status || status >= 500) {
+      return this.fail("runtime", `The page at ${url} answered ${status || "nothing"}.\n${lastLines}`);
+    }
+    if (status === 404 || status === 410) {
+      return this.fail("verify", `The start page at ${url} answered ${status} (not found).\n${lastLines}`, {
+        category: "not-found",
+        summary: `The app is running, but its start page ${url} answers ${status} (not found). Make the home page answer at that address, or, if the app is served under a base path (Vite \`base\`, Next.js \`basePath\`), print that address when it starts.`,
+      });
+    }
+    const result = await this.#judge(url, signal);
+    if (signal.aborted) return this.snapshot();
+
+    const verification = { ...result, checkedAt: Date.now() };
+    const guidance = this.interactionRounds.record(result.interaction);
+    if (result.ok) {
+      this.log("system", `✓ Page loaded${result.title ? ` ("${result.title}")` : ""} with no errors`);
+      return this.set({ status: "running", phase: "Preview ready", verification, error: undefined });
+    }
+    const text = [...result.errors, result.blank && "The page rendered nothing (blank).", guidance].filter(Boolean).join("\n");
+    this.log("system", `✗ Page check failed:\n${text}`);
+    const failure = result.timedOut
+      ? {
+          category: "page-timeout" as const,
+          summary:
+            "The page never finished loading in the check: a script on it may be stuck (an endless loop) or waiting on something that never answers. Fix the page, then run it again.",
+        }
+      : classifyFailure(text);
+    const excerpt = maskedLines(text).join("\n").slice(0, 4_000);
+    return this.set({
+      status: "failed",
+      phase: FAILED_PHASE.verify,
+      verification,
+      error: { ...failure, stage: "verify", excerpt },
+    });
+  }
+
+  async #judge(url: string, signal: AbortSignal): Promise<PageCheck> {
+    const { verify, verifyTimeoutMs } = this.#options;
+    if (!verify) return { ok: true, errors: [], blank: false, skipped: true };
+    const over = new AbortController();
+    const unwanted = AbortSignal.any([signal, over.signal]);
+    const late: PageCheck = {
+      ok: false,
+      timedOut: true,
+      blank: false,
+      errors: [`The page check did not finish within ${Math.round(verifyTimeoutMs / 1000)}s.`],
+    };
+    try {
+      return await Promise.race([verify(url, { signal: unwanted }), pause(verifyTimeoutMs, late, { signal: unwanted })]);
+    } catch (error) {
+      return { ok: false, errors: [(error as Error).message], blank: false };
+    } finally {
+      over.abort();
+    }
+  }
+
+  // Edits -----------------------------------------------------------------------------------------------------------
+
+  /** Whether an edit stays invisible until the server starts again. */
+  needsRestartForEdits(): boolean {
+    return this.#server !== null && this.state.project?.command?.reloadsOnEdit === false;
+  }
+
+  /** Notes that a project file was edited. The time of the last change stays: it is compared with the time of the edit. */
+  noteEdit() {
+    if (this.state.stale || !this.needsRestartForEdits()) return;
+    this.state = { ...this.state, stale: true };
+    this.emit("state", this.snapshot());
+  }
+
+  // Commands --------------------------------------------------------------------------------------------------------
+
+  /** Installs the project's packages. Answers nothing when that succeeded or is no longer wanted, else the failed state. */
+  async install(project: DetectedProject, { signal }: { signal?: AbortSignal } = {}): Promise<RunnerSnapshot | undefined> {
+    const before = this.state;
+    const wanted = signal ?? this.#run.signal;
+    const manager = project.packageManager ?? "npm";
+    this.set({ status: "installing", phase: "Installing dependencies", error: undefined });
+    const env = installEnv(manager, this.#options.env);
+    const { code, output } = await this.exec(manager, ["install"], { timeoutMs: this.#options.installTimeoutMs, env });
+    if (wanted.aborted) return undefined;
+    if (code !== 0) {
+      const retryable = classifyFailure(output).category === "network";
+      return this.fail("install", output, { command: `${manager} install`, retryable });
+    }
+    noteInstalled(this.dir);
+    this.log("system", "✓ Dependencies installed");
+    // An install on its own leaves the run as it found it.
+    if (!signal) this.set({ status: before.status, phase: before.phase, error: before.error });
+    return undefined;
+  }
+
+  /** Ends an install under way; answers whether there was one. By default it then counts as a lost connection. */
+  cancelInstall(reason = LOST_CONNECTION): boolean {
+    if (this.state.status !== "installing" || !this.#command) return false;
+    this.#tidy(this.#command.end(reason));
+    return true;
+  }
+
+  /** Runs a command that ends by itself in the project's folder. */
+  async exec(bin: string, args: string[], options: ExecOptions = {}): Promise<ExecResult> {
+    this.log("system", `$ ${[bin, ...args].join(" ")}`);
+    const env = { ...this.#options.env, ...options.env };
+    const command = runCommand(
+      bin,
+      args,
+      { ...options, env },
+      { cwd: this.dir, onLine: (stream, line) => this.log(stream, line) },
+    );
+    this.#command = command;
+    const result = await command.finished;
+    if (this.#command === command) this.#command = null;
+    return result;
+  }
+
+  // What is told ----------------------------------------------------------------------------------------------------
+
+  /** Adds lines to the log, without colours and with secrets masked. */
+  log(stream: LogStream, text: string) {
+    for (const masked of maskedLines(text)) {
+      if (!masked.trim()) continue;
+      const line = masked.slice(0, MAX_LINE);
+      this.logs.push({ t: Date.now(), stream, line });
+      this.emit("log", stream, line);
+    }
+    if (this.logs.length > MAX_LOG_LINES) this.logs.splice(0, this.logs.length - MAX_LOG_LINES);
+  }
+
+  set(patch: Partial<RunnerState>): RunnerSnapshot {
+    this.state = { ...this.state, ...patch, dir: this.dir, updatedAt: Date.now() };
+    const snapshot = this.snapshot();
+    this.emit("state", snapshot);
+    return snapshot;
+  }
+
+  fail(stage: RunStage, text: string, extra: Partial<RunFailure> = {}): RunnerSnapshot {
+    const excerpt = maskedLines(text)
+      .filter((line) => line.trim())
+      .slice(-25)
+      .join("\n");
+    const error = { ...classifyFailure(text), stage, excerpt, ...extra };
+    this.log("system", `✗ ${stage} failed: ${error.summary}`);
+    return this.set({ status: "failed", phase: FAILED_PHASE[stage], error });
+  }
+}
+
+const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);
+
+/** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */
+function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const settings: Record<string, string> = {
+    npm_config_fetch_retries: "2",
+    npm_config_fetch_retry_mintimeout: "2000",
+    npm_config_fetch_retry_maxtimeout: "10000",
+    // With CI set these refuse to install what was just added to package.json.
+    ...(manager === "pnpm" ? { npm_config_frozen_lockfile: "false", pnpm_config_frozen_lockfile: "false" } : {}),
+    ...(manager === "yarn" ? { YARN_ENABLE_IMMUTABLE_INSTALLS: "false" } : {}),
+  };
+  const missing = Object.entries(settings).filter(([name]) => own[name] === undefined);
+  return { CI: "1", npm_config_fund: "false", npm_config_audit: "false", ...Object.fromEntries(missing) };
 }

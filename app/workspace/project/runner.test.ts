@@ -1,0 +1,41 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { folderWith } from "./fixture.ts";
+import { ProjectRunner } from "./runner.ts";
+
+test("a plain site is served and watched without a process", async () => {
+  const runner = new ProjectRunner(folderWith({ "public/index.html": "<h1>Hi</h1>", "public/deep/a.css": "" }));
+  const spawned = vi.fn();
+  const changed = vi.fn();
+  runner.on("spawned", spawned).on("files-changed", changed);
+  const running = await runner.start();
+  expect(running).toMatchObject({
+    status: "running",
+    command: "built-in static server",
+    url: `http://127.0.0.1:${running.port}/`,
+  });
+  expect(await (await fetch(running.url!)).text()).toBe("<h1>Hi</h1>");
+  await pause(100);
+  writeFileSync(join(runner.dir, "public/deep/a.css"), "b{}");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1), 3_000);
+  expect(spawned).not.toHaveBeenCalled();
+  await runner.stop();
+  await expect(fetch(running.url!)).rejects.toThrow();
+});
+
+test.each([
+  [
+    "a browser extension",
+    { "manifest.json": { manifest_version: 3 } },
+    { status: "idle", phase: "Preview isn't available", error: undefined },
+  ],
+  [
+    "nothing",
+    { "a.txt": "" },
+    { status: "failed", error: { stage: "detect", category: "not-runnable", summary: "No package.json or index.html found." } },
+  ],
+])("a folder with %s", async (_name, files, expected) => {
+  expect(await new ProjectRunner(folderWith(files)).start()).toMatchObject(expected);
+});

@@ -1,0 +1,191 @@
+import { createServer } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, describe, expect, test, vi } from "vitest";
+import type { PageCheck } from "../app/bridge/runner-records.ts";
+import { folderWith } from "../app/workspace/project/fixture.ts";
+import { ProjectRunner, type RunnerOptions } from "../app/workspace/project/runner.ts";
+
+const fine: PageCheck = { ok: true, errors: [], blank: false, title: "Shop" };
+const runners: ProjectRunner[] = [];
+afterAll(() => Promise.all(runners.map((runner) => runner.stop())));
+
+function runnerIn(files: Record<string, unknown>, options: RunnerOptions = {}) {
+  const runner = new ProjectRunner(folderWith(files), { verify: async () => fine, ...options });
+  runners.push(runner);
+  const log = () => runner.logs.map(({ line }) => line).join("\n");
+  return Object.assign(runner, { log$: log });
+}
+
+/** A project whose dev server is a plain Node program. */
+const app = (server: string, manifest = {}) => ({
+  "package.json": { scripts: { dev: "node server.js" }, ...manifest },
+  "server.js": `const { createServer } = require("node:http");\n${server}`,
+});
+const answering = (status = 200) =>
+  `createServer((q, a) => { a.statusCode = ${status}; a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`;
+/** A real install that needs no network. */
+const linked = { dependencies: { tool: "file:./tool" } };
+const tool = { "tool/package.json": { name: "tool", version: "1.0.0" } };
+
+async function isFree(port: number) {
+  const server = createServer();
+  const free = await new Promise<boolean>((resolve) => {
+    server.once("error", () => resolve(false));
+    server.listen(port, "127.0.0.1", () => resolve(true));
+  });
+  server.close();
+  return free;
+}
+
+describe.concurrent("a project's run", () => {
+  test("installs once, serves, checks again in place and leaves nothing behind", async () => {
+    const runner = runnerIn({ ...app(answering(), linked), ...tool });
+    const noted: unknown[] = [];
+    runner.on("spawned", ({ pid }) => noted.push(pid)).on("exited", (pid) => noted.push(-pid));
+    const [first, second] = await Promise.all([runner.start(), runner.start()]);
+    expect(first).toMatchObject({ status: "running", phase: "Preview ready", verification: { title: "Shop" } });
+    expect(second).toBe(first);
+    expect(first.url).toBe(`http://127.0.0.1:${first.port}/`);
+    expect(runner.log$().match(/\$ npm install/g)).toHaveLength(1);
+    expect(runner.log$()).toContain('✓ Page loaded ("Shop") with no errors');
+
+    const again = await runner.reverify();
+    expect([again.status, again.run]).toEqual(["running", first.run]);
+    expect(await runner.stop()).toMatchObject({ status: "stopped", url: undefined });
+    expect(await isFree(first.port!)).toBe(true);
+    expect(noted).toEqual([noted[0], -(noted[0] as number)]);
+
+    expect(await runner.start()).toMatchObject({ status: "running" });
+    expect(runner.log$()).not.toContain("npm install");
+    const reinstalled = await runner.start({ forceInstall: true });
+    expect(reinstalled.status).toBe("running");
+    expect(runner.log$()).toContain("✓ Dependencies installed");
+  });
+
+  test("Stop during an install ends it, and nothing later says otherwise", async () => {
+    const runner = runnerIn({
+      ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "sleep 60" } }),
+      ...tool,
+    });
+    const started = runner.start();
+    const reinstall = runner.start({ forceInstall: true });
+    await vi.waitFor(() => expect(runner.state.status).toBe("installing"));
+    await pause(300);
+    const stopped = await runner.stop();
+    expect(stopped.status).toBe("stopped");
+    expect((await started).status).toBe("stopped");
+    expect((await reinstall).status).toBe("stopped");
+    await pause(100);
+    expect(runner.state).toMatchObject({ status: "stopped", error: undefined });
+  });
+
+  test("an install without a connection can be tried again later", async () => {
+    const files = { ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "sleep 60" } }), ...tool };
+    const offline = await runnerIn(files).start({ offline: true });
+    expect(offline).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
+    const runner = runnerIn(files);
+    const started = runner.start();
+    await vi.waitFor(() => expect(runner.state.status).toBe("installing"));
+    await pause(300);
+    expect(runner.cancelInstall()).toBe(true);
+    expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
+  });
+
+  test("a half-done install is repaired once", async () => {
+    const server = `require("tool/missing.js")`;
+    const runner = runnerIn({
+      ...app(server, linked),
+      "tool/package.json": { name: "tool", version: "1.0.0" },
+      // What a package inside node_modules says when one of its files is gone.
+      "tool/missing.js": `throw new Error("Cannot find module '/x/node_modules/tool/lib.js'")`,
+    });
+    expect(await runner.start()).toMatchObject({ status: "failed", error: { stage: "start", category: "missing-module" } });
+    expect(runner.log$().match(/reinstalling them once/g)).toHaveLength(1);
+    expect(runner.log$().match(/\$ npm install/g)).toHaveLength(2);
+  });
+
+  test("a server that ends says so, at every moment", async () => {
+    const before = await runnerIn(app(`console.error("token=abc123"); process.exit(3)`)).start();
+    expect(before).toMatchObject({ status: "failed", phase: "Failed to start", error: { stage: "start", exitCode: 3 } });
+    expect(before.error?.excerpt).toContain("token=****");
+
+    const dying = `createServer((q, a) => { a.end("hi"); if (q.url === "/end") process.exit(4); }).listen(process.env.PORT, "127.0.0.1");`;
+    const end = (url: string) => fetch(`${url}end`).catch(() => {});
+    const checks: AbortSignal[] = [];
+    const during = await runnerIn(app(dying), {
+      verify: async (url, { signal }) => {
+        checks.push(signal);
+        await end(url);
+        await pause(20_000, undefined, { signal }).catch(() => {});
+        return fine;
+      },
+    }).start();
+    expect(during).toMatchObject({ status: "failed", error: { stage: "start", exitCode: 4 } });
+    expect(checks[0]?.aborted).toBe(true);
+
+    const after = runnerIn(app(dying));
+    const { status, url } = await after.start();
+    expect(status).toBe("running");
+    await end(url!);
+    await vi.waitFor(
+      () => expect(after.state).toMatchObject({ status: "failed", error: { stage: "runtime", exitCode: 4 } }),
+      5_000,
+    );
+    expect(after.live).toBe(false);
+  });
+
+  test("a page that is not found, never settles or fails its check leaves the server up", async () => {
+    const missing = runnerIn(app(answering(404)));
+    expect(await missing.start()).toMatchObject({ status: "failed", error: { stage: "verify", category: "not-found" } });
+    expect(missing.live).toBe(true);
+
+    const endless = runnerIn(app(answering()), { verifyTimeoutMs: 200, verify: () => new Promise(() => {}) });
+    expect(await endless.start()).toMatchObject({
+      status: "failed",
+      error: { category: "page-timeout" },
+      verification: { timedOut: true },
+    });
+
+    const interaction = {
+      ok: false,
+      skipped: false,
+      label: "Add",
+      findings: [{ kind: "no-change" as const, text: "did nothing visible" }],
+    };
+    let result: PageCheck = { ok: false, blank: true, errors: ["Uncaught TypeError: x"], interaction };
+    const broken = runnerIn(app(answering()), { verify: async () => result });
+    expect((await broken.start()).error?.excerpt).toBe(
+      "Uncaught TypeError: x\nThe page rendered nothing (blank).\n\nFix round 1 of 2: fix the cause, then run the preview again.",
+    );
+    expect((await broken.reverify()).error?.excerpt).toContain("Fix round 2 of 2");
+    expect((await broken.reverify()).error?.excerpt).toContain("This is failure number 3 in a row");
+    result = fine;
+    expect(await broken.reverify()).toMatchObject({ status: "running", error: undefined });
+  });
+
+  test("a server that never answers is given up", async () => {
+    const runner = runnerIn(app(answering(500)), { startTimeoutMs: 1_600 });
+    const failed = await runner.start();
+    expect(failed.error).toMatchObject({
+      stage: "start",
+      excerpt: expect.stringMatching(/The server did not answer within 2s\.$/),
+    });
+    expect(runner.live).toBe(true);
+  });
+
+  test("an edit that the server does not show marks the preview as out of date", async () => {
+    const runner = runnerIn(app(answering()));
+    const { updatedAt } = await runner.start();
+    const states = vi.fn();
+    runner.on("state", states);
+    runner.noteEdit();
+    runner.noteEdit();
+    expect(runner.state).toMatchObject({ status: "running", stale: true, updatedAt });
+    expect(states).toHaveBeenCalledTimes(1);
+  });
+
+  test("projects that start together get ports of their own", async () => {
+    const ports = await Promise.all([1, 2, 3].map(async () => (await runnerIn(app(answering())).start()).port));
+    expect(new Set(ports).size).toBe(3);
+  });
+});

@@ -4,6 +4,7 @@ import type { Bridge } from "../bridge.ts";
 import { type ActivityStore, registerActivityIpc } from "./activity.ts";
 import { registerBrowserIpc, type SideBrowser } from "./browser.ts";
 import { type ChangeList, registerChangeIpc } from "./changes.ts";
+import { registerExportIpc } from "./exports.ts";
 import { registerFileIpc } from "./files.ts";
 import { type GithubAuth, registerGithubIpc } from "./github.ts";
 import { type EngineBridge, type FolderChoice, registerLocalTaskIpc } from "./local-tasks.ts";
@@ -39,6 +40,7 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerTerminalIpc(bridge, services);
   registerFileIpc(bridge, services);
   registerChangeIpc(bridge, services);
+  registerExportIpc(bridge);
   registerPreviewIpc(bridge, services);
   registerBrowserIpc(bridge, services);
   registerActivityIpc(bridge, services);

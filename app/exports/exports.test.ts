@@ -1,0 +1,78 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { readExtension, sanitizeFileName, uniquePath, withExtension } from "./file-names.ts";
+import { removeLeftoverPartials, toBuffer, writeFileAtomically } from "./write-export.ts";
+
+test.each([
+  ["Q3 report: final?.PDF", ".pdf", "Q3 report- final.pdf"],
+  ["../../etc/passwd", ".txt", "etc-passwd.txt"],
+  ["con", ".txt", "con-file.txt"],
+  ["LPT¹", "", "LPT¹-file"],
+  ["console", "", "console"],
+  ["Übersicht 売上.xlsx", ".xlsx", "Übersicht 売上.xlsx"],
+  ["", ".pdf", "export.pdf"],
+  [undefined, ".pdf", "export.pdf"],
+  [" . - … - .", ".pdf", "….pdf"],
+  [" .-- . ", ".pdf", "export.pdf"],
+  ["x".repeat(200), ".pdf", `${"x".repeat(150)}.pdf`],
+  [`${"x".repeat(149)}😀`, "", "x".repeat(149)],
+  ["report", ".tar.gz", "report"],
+  ["report", "pdf", "report"],
+])("%j with %j is saved as %j", (name, extension, expected) => {
+  expect(withExtension(sanitizeFileName(name), readExtension(extension))).toBe(expected);
+});
+
+test("proposes the first free name", () => {
+  const taken = (last: number) => (path: string) => {
+    const number = /^report(?: \((\d+)\))?\.pdf$/.exec(basename(path))?.[1] ?? "0";
+    return Number(number) <= last;
+  };
+  const names = [-1, 1, 998, 999].map((last) => basename(uniquePath("/home/me", "report.pdf", taken(last))));
+  expect(names).toEqual(["report.pdf", "report (2).pdf", "report (999).pdf", "report (999).pdf"]);
+});
+
+describe("writing", () => {
+  let folder: string;
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "velmo-exports-"));
+  });
+  afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+  test("replaces a file by a whole one only, and leaves nothing else behind", async () => {
+    const target = join(folder, "report.pdf");
+    writeFileSync(target, "before");
+    await expect(writeFileAtomically(target, "text")).rejects.toThrow("did not arrive as file data");
+    await expect(writeFileAtomically(target, Buffer.from("new"), { overwrite: false })).rejects.toThrow('"report.pdf"');
+    expect(readFileSync(target, "utf8")).toBe("before");
+    expect(await writeFileAtomically(target, new TextEncoder().encode("after").buffer)).toBe(5);
+    expect(readFileSync(target, "utf8")).toBe("after");
+    expect(readdirSync(folder)).toEqual(["report.pdf"]);
+    const gone = join(folder, "gone");
+    await expect(writeFileAtomically(join(gone, "a.pdf"), Buffer.from("x"))).rejects.toThrow(
+      `The folder ${gone} no longer exists.`,
+    );
+    mkdirSync(join(folder, "taken.pdf"));
+    await expect(writeFileAtomically(join(folder, "taken.pdf"), Buffer.from("x"))).rejects.toThrow(
+      '"taken.pdf" could not be written',
+    );
+    expect(readdirSync(folder)).toEqual(["report.pdf", "taken.pdf"]);
+  });
+
+  test("clears away what an interrupted save left, but not a save under way", async () => {
+    writeFileSync(join(folder, "old.pdf.0123abcd.velmo-partial"), "half");
+    const writing = writeFileAtomically(join(folder, "new.pdf"), Buffer.alloc(8_000_000, 1));
+    while (!readdirSync(folder).some((name) => name.startsWith("new.pdf"))) await new Promise((resolve) => setImmediate(resolve));
+    expect(await removeLeftoverPartials(folder)).toEqual(["old.pdf.0123abcd.velmo-partial"]);
+    expect(await writing).toBe(8_000_000);
+    expect(readdirSync(folder)).toEqual(["new.pdf"]);
+  });
+
+  test.each([
+    [new Uint8Array(), "The export came back empty (0 bytes), so nothing was saved."],
+    [[1, 2], "The export did not arrive as file data, so nothing was saved."],
+  ])("refuses %j", (bytes, message) => {
+    expect(() => toBuffer(bytes)).toThrow(message);
+  });
+});

@@ -186,6 +186,18 @@ describe("a running engine", () => {
     expect(seen).toBe(outcome);
     await stop();
   });
+
+  test("starts anew after a crash, and beside a stop that is still under way", async () => {
+    for (const pid of enginesOf(home)) process.kill(pid, "SIGKILL");
+    await until(() => expect(fetch(engine.origin)).rejects.toThrow());
+    const second = await host.ensureCodeAgent(null);
+    const stopped = host.shutdownCodeAgent();
+    const third = await host.ensureCodeAgent(null);
+    await stopped;
+    expect(new Set([engine.origin, second.origin, third.origin]).size).toBe(3);
+    expect((await fetch(`${third.origin}/session`, { headers: third.headers })).status).toBe(200);
+    expect(JSON.parse(readFileSync(join(home, "code-server.json"), "utf8")).port).toBe(Number(new URL(third.origin).port));
+  });
 });
 
 describe("the application's engine", () => {
@@ -278,7 +290,7 @@ describe("the application's engine", () => {
     app.process.kill("SIGKILL");
     await gone;
     const own = spawn(join(program, "opencode"), ["serve", "--hostname=127.0.0.1", `--port=${await freePort()}`], {
-      env: { ...process.env, HOME: newHome(), XDG_DATA_HOME: newHome(), XDG_CONFIG_HOME: newHome() },
+      env: { ...process.env, HOME: newHome(), XDG_DATA_HOME: undefined, XDG_CONFIG_HOME: undefined },
     });
     expect(enginesOf(app.home)).toEqual(left);
     await app.browser.close();

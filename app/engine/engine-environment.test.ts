@@ -1,0 +1,61 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, realpathSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { engineCredentials, engineEnvironment, envWithoutSshAgent, withEngineEnvironment } from "./engine-environment.ts";
+
+afterEach(() => vi.unstubAllEnvs());
+const settings = { dataFolder: "/data", programFolder: "/velmo/bin", workingFolder: "/project", offline: false };
+
+test("gives the engine its own program, settings and password, and keeps the person's data home and GitHub sign-in", () => {
+  const credentials = engineCredentials();
+  const env = {
+    PATH: ["/usr/bin", "/velmo/bin"].join(delimiter),
+    HOME: "/ada",
+    XDG_CONFIG_HOME: "/ada/settings",
+    XDG_DATA_HOME: "/big",
+  };
+  const changes = engineEnvironment({ ...settings, env, credentials });
+  expect(changes).toMatchObject({
+    PATH: ["/velmo/bin", "/usr/bin"].join(delimiter),
+    XDG_CONFIG_HOME: join("/data", "agent-config"),
+    XDG_DATA_HOME: "/big",
+    GH_CONFIG_DIR: join("/ada/settings", "gh"),
+    OPENCODE_SERVER_PASSWORD: expect.stringMatching(/^[0-9a-f]{64}$/),
+  });
+  expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);
+});
+
+test("only the engine's own spawn sees its environment, also when that throws", async () => {
+  vi.stubEnv("SSH_AUTH_SOCK", "/agent");
+  vi.stubEnv("SSH_AGENT_PID", undefined);
+  vi.stubEnv("XDG_CONFIG_HOME", "/ada/settings");
+  const workingFolder = realpathSync(mkdtempSync(join(tmpdir(), "velmo-engine-")));
+  const before = { env: { ...process.env }, folder: process.cwd() };
+  const changes = engineEnvironment({ ...settings, workingFolder, env: process.env, credentials: engineCredentials() });
+  const child = withEngineEnvironment(changes, workingFolder, () =>
+    spawn(process.execPath, ["-e", "console.log(JSON.stringify([process.cwd(), process.env]))"]),
+  );
+  expect({ env: { ...process.env }, folder: process.cwd() }).toEqual(before);
+  let text = "";
+  for await (const chunk of child.stdout) text += chunk;
+  const [folder, seen] = JSON.parse(text);
+  expect(folder).toBe(workingFolder);
+  expect(seen.SSH_AUTH_SOCK).toBeUndefined();
+  expect(seen.OPENCODE_SERVER_PASSWORD).toBe(changes.OPENCODE_SERVER_PASSWORD);
+
+  const fail = () => {
+    throw new Error("no such program");
+  };
+  expect(() => withEngineEnvironment(changes, workingFolder, fail)).toThrow("no such program");
+  expect({ env: { ...process.env }, folder: process.cwd() }).toEqual(before);
+});
+
+test("project programs see later changes of the shell's environment, but never the SSH agent", () => {
+  const env: NodeJS.ProcessEnv = { PATH: "/a", SSH_AUTH_SOCK: "/agent" };
+  const view = envWithoutSshAgent(env);
+  env.PATH = "/b";
+  expect({ ...view }).toEqual({ PATH: "/b" });
+  expect([view.SSH_AUTH_SOCK, "SSH_AUTH_SOCK" in view]).toEqual([undefined, false]);
+});

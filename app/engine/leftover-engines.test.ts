@@ -1,0 +1,61 @@
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { createEngineNote, isStaleServeCommand, reserveLoopbackPort, stalePidsFromWindowsListing } from "./leftover-engines.ts";
+
+test.each([
+  ["opencode serve --hostname=127.0.0.1 --port=4096", 4096, true],
+  ['"C:\\Velmo\\OPENCODE.EXE" serve --hostname=127.0.0.1 --port=4096 --log-level=INFO', 4096, true],
+  ["opencode serve --hostname=127.0.0.1 --port=4096", 409, false],
+  ["opencode serve --hostname=127.0.0.1 --port=4096", 40960, false],
+  ["opencode run --port=4096", 4096, false],
+  [null, 4096, false],
+])("%s on %i: %s", (command, port, stale) => expect(isStaleServeCommand(command, port)).toBe(stale));
+
+test("reads what Windows lists: one process, several, or nothing", () => {
+  const CommandLine = "opencode.exe serve --hostname=127.0.0.1 --port=4096";
+  const read = (listing: unknown) => stalePidsFromWindowsListing(JSON.stringify(listing), 4096, 7);
+  expect(read({ ProcessId: 5, CommandLine })).toEqual([5]);
+  expect(read([{ ProcessId: 5, CommandLine }, { ProcessId: 7, CommandLine }, { ProcessId: 6, CommandLine: null }, null])).toEqual(
+    [5],
+  );
+  expect([stalePidsFromWindowsListing("\r\n", 4096, 7), stalePidsFromWindowsListing("Error", 4096, 7)]).toEqual([[], []]);
+});
+
+describe.skipIf(process.platform === "win32")("the note of an engine", () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-note-"));
+  const file = join(folder, "code-server.json");
+  const { rememberCodeServer, cleanupStaleOpencodeServe, forget } = createEngineNote(file);
+  /** A stand-in by the engine's name, with a command of its own in another process group that ignores polite requests. */
+  function engine(port: number) {
+    const script = `trap "" TERM; (exec setsid sleep ${port}) & wait; wait`;
+    return spawn("sh", ["-c", `${script} # opencode serve --hostname=127.0.0.1 --port=${port}`], { stdio: "ignore" });
+  }
+
+  test("ends that engine, whatever it runs, and no other", async () => {
+    const [port, other] = [await reserveLoopbackPort(), await reserveLoopbackPort()];
+    const [left, own] = [engine(port), engine(other)];
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    writeFileSync(file, JSON.stringify({ port: String(port) }));
+    await cleanupStaleOpencodeServe();
+    await expect.poll(() => left.signalCode).toBe("SIGKILL");
+    expect([own.exitCode, own.signalCode]).toEqual([null, null]);
+    expect(existsSync(file)).toBe(false);
+    rememberCodeServer(other);
+    await cleanupStaleOpencodeServe();
+    await expect.poll(() => own.signalCode).toBe("SIGKILL");
+  });
+
+  test("stays when it names another engine, or none", async () => {
+    rememberCodeServer(4097);
+    forget(4096);
+    expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({ port: 4097, startedBy: process.pid });
+    for (const port of [0, -1, 1.5, "x"]) {
+      writeFileSync(file, JSON.stringify({ port }));
+      await cleanupStaleOpencodeServe();
+      expect(existsSync(file)).toBe(true);
+    }
+  });
+});

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { codeModelsFromCatalog, fetchCodeCatalog } from "./model-catalog.ts";
+import { bashDecision } from "./permissions.ts";
+
+test("takes the server's own models, each once, the first as the default", () => {
+  const data = [
+    { id: "other/big", name: "Big" },
+    { id: " velmo/pro ", name: "Velmo Pro" },
+    { id: "velmo/fast", name: " " },
+    { id: "velmo/pro", name: "Again" },
+    null,
+  ];
+  const catalog = codeModelsFromCatalog({ data });
+  expect(catalog?.defaultModel).toBe("velmo/velmo/pro");
+  expect(Object.entries(catalog?.models ?? {}).map(([id, { name }]) => [id, name])).toEqual([
+    ["velmo/pro", "Velmo Pro"],
+    ["velmo/fast", "velmo/fast"],
+  ]);
+  for (const nothing of [null, {}, { data: [] }, { data: [{ id: "other/big" }] }])
+    expect(codeModelsFromCatalog(nothing)).toBeNull();
+});
+
+test("goes on without the list when the server refuses, talks nonsense or takes too long", async () => {
+  const never: typeof fetch = (_url, init) =>
+    new Promise((_resolve, reject) => init?.signal?.addEventListener("abort", () => reject(new Error("late"))));
+  const answers = [async () => new Response("{}", { status: 401 }), async () => new Response(""), never];
+  for (const get of answers) expect(await fetchCodeCatalog("http://x", "t", { fetch: get, timeout: 20 })).toBeNull();
+});
+
+test.each([
+  ["ls", "allow"],
+  ["type x.txt", "allow"],
+  ["git diff", "allow"],
+  ["git diff --output=x", "ask"],
+  ["git log | head", "ask"],
+  ["ls\nrm x", "ask"],
+  ["adb devices", "ask"],
+  ["lsof", "ask"],
+  ["cat config/.env.local", "ask"],
+  ["cat $HOME/.ssh/id_rsa", "ask"],
+])("%j: %s", (command, action) => expect(bashDecision(command)).toBe(action));

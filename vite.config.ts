@@ -58,11 +58,18 @@ const programs: Record<string, Library> = {
   preload: { entry: "app/preload.ts", file: "preload.cjs", format: "cjs" },
   "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },
   "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
+  "page-views": { entry: "host/renderer/views.ts", file: "views.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },
   contract: { entry: "tests/contract/main.ts", file: "main.js", dir: join(root, "dist/contract") },
   "contract-host": {
     entry: "tests/contract/main.ts",
     file: "main.host.js",
+    dir: join(root, "dist/contract"),
+    host: "host/index.ts",
+  },
+  "laid-over": {
+    entry: "tests/contract/laid-over.ts",
+    file: "laid-over.js",
     dir: join(root, "dist/contract"),
     host: "host/index.ts",
   },

@@ -8,6 +8,7 @@ import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
 import { followDownloads } from "./downloads.ts";
 import { hookHeaders } from "./net.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
+import { KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
 import { live, matchesFilter, type Session } from "./session.ts";
 
@@ -17,6 +18,7 @@ export interface PageOwner {
   event(event: CdpEvent): void;
   /** Whether the main frame may go to an address that the page or a server's redirect asked for. */
   mayNavigate(url: string, kind: "navigate" | "redirect", mainFrame: boolean): boolean;
+  keepsKey(input: object): boolean;
   /** A window that the page opened: true keeps it. The owner takes over the session before the page runs. */
   adopt(opened: OpenedPage): Promise<boolean>;
   gone(): void;
@@ -30,6 +32,7 @@ const UNATTENDED: PageOwner = {
   frames: new Set(),
   event: () => {},
   mayNavigate: () => true,
+  keepsKey: () => false,
   adopt: async () => false,
   gone: () => {},
 };
@@ -263,6 +266,10 @@ export class Browser {
     if (request.url.startsWith(HOST_PAGES)) {
       const answer = await servePage(request.url, request.method, readBody(request));
       return this.#fulfil(requestId, answer);
+    }
+    if (owner && schemeOf(request.url) && new URL(request.url).pathname === KEY_QUESTION) {
+      const input = JSON.parse(readBody(request)?.toString("utf8") ?? "{}");
+      return this.#fulfil(requestId, new Response(owner.keepsKey(input) ? "kept" : ""));
     }
     if (resourceType === "Document" && owner) {
       const kind = paused.redirectedRequestId ? "redirect" : "navigate";

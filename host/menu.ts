@@ -86,7 +86,7 @@ export class MenuItem {
     if (this.type === "checkbox") this.checked = !this.checked;
     if (this.type === "radio") this.checked = true;
     if (this.#click) return this.#click(this, window, {});
-    ROLES[this.role?.toLowerCase() ?? ""]?.run?.(window?.views[0]?.webContents, window);
+    ROLES[this.role?.toLowerCase() ?? ""]?.run?.(window?.page, window);
   };
 }
 
@@ -145,6 +145,15 @@ export function pressed(keys: string) {
   if (item?.enabled && item.visible) item.click();
 }
 
+/** Gives a key to the menu when it answers to it. */
+export function menuTakes(event: { key: string; control: boolean; alt: boolean; shift: boolean }): boolean {
+  const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
+  const name = [event.control && "Ctrl", event.alt && "Alt", event.shift && "Shift", key].filter(Boolean).join("+");
+  if (!shortcuts().includes(name)) return false;
+  pressed(name);
+  return true;
+}
+
 function normalKeys(accelerator: string): string {
   const parts = accelerator.split("+").map((part) => part.toLowerCase());
   const key = accelerator.endsWith("+") ? "+" : parts.at(-1)!;
@@ -160,7 +169,7 @@ function normalKeys(accelerator: string): string {
 }
 
 async function openPage(path: string) {
-  const contents = BaseWindow.getFocusedWindow()?.views[0]?.webContents;
+  const contents = BaseWindow.getFocusedWindow()?.page;
   await contents?.browser?.send("Target.createTarget", { url: HOST_PAGES + path, newWindow: true, width: 360, height: 640 });
 }
 

@@ -143,6 +143,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   #failure = "";
   #requests = watchRequests(this);
   #zoom = 1;
+  #size: { width: number; height: number } | null = null;
   #history: { entries: { url: string; title: string }[]; index: number } = { entries: [], index: 0 };
   #openHandler: ((details: WindowOpenDetails) => WindowOpenAnswer) | null = null;
   /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
@@ -302,11 +303,45 @@ export class WebContents extends EventEmitter implements PageOwner {
     }).catch(() => {});
   }
 
+  /** The page's size on screen, for a page that no Chromium window sizes. */
+  resize({ width, height }: { width: number; height: number }) {
+    this.#size = { width, height };
+    this.#measure();
+  }
+
   setZoomFactor = (factor: number) => {
+    if (factor === this.#zoom) return;
     this.#zoom = factor;
-    void this.cdp("Emulation.setPageScaleFactor", { pageScaleFactor: 1 }).catch(() => {});
+    this.#measure();
     this.emit("host-zoom", factor);
   };
+
+  /** A zoomed page lays out in fewer, larger pixels on the same area. */
+  async #measure() {
+    const zoom = this.#zoom;
+    await this.#page.catch(() => {});
+    if (this.#destroyed || !this.browser) return;
+    if (this.browser.headless) {
+      const { width, height } = this.#size ?? { width: 800, height: 600 };
+      await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom });
+      return;
+    }
+    await this.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
+    if (zoom === 1) return;
+    const { cssLayoutViewport: area } = await this.cdp("Page.getLayoutMetrics");
+    await this.#override({
+      width: area.clientWidth / zoom,
+      height: area.clientHeight / zoom,
+      deviceScaleFactor: 0,
+      scale: zoom,
+    });
+  }
+
+  async #override({ width, height, ...more }: { width: number; height: number; deviceScaleFactor: number; scale?: number }) {
+    const size = { width: Math.round(width), height: Math.round(height) };
+    await this.cdp("Emulation.setDeviceMetricsOverride", { ...size, ...more, mobile: false }).catch(() => {});
+  }
+
   getZoomFactor = () => this.#zoom;
   get zoomFactor() {
     return this.#zoom;
@@ -349,7 +384,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   watchKeys(keys: string[]) {
     const contextId = this.#bridge;
     if (contextId === null) return;
-    const expression = `__velmoHostKeys(${JSON.stringify(keys)})`;
+    const expression = `__velmoHostKeys(${JSON.stringify(keys)},${this.listenerCount("before-input-event") > 0})`;
     void this.browser?.send("Runtime.evaluate", { contextId, expression, silent: true }, this.#sessionId).catch(() => {});
   }
 
@@ -414,6 +449,10 @@ export class WebContents extends EventEmitter implements PageOwner {
       case "Runtime.bindingCalled":
         if (params.name === "__velmoHostCall" && params.executionContextId === this.#bridge)
           this.#called(JSON.parse(params.payload));
+        else if (params.name !== "__velmoHostCall") this.emit("host-binding", params.name, params.payload);
+        return;
+      case "Page.screencastFrame":
+        this.emit("host-frame", params);
         return;
       case "Page.frameAttached": {
         const parent = this.frameTree.get(params.parentFrameId) ?? this.mainFrame;
@@ -509,6 +548,13 @@ export class WebContents extends EventEmitter implements PageOwner {
         });
         return;
     }
+  }
+
+  /** Whether the shell keeps a key that its page was about to see. */
+  keepsKey(input: object): boolean {
+    const event = new Preventable();
+    this.emit("before-input-event", event, input);
+    return event.defaultPrevented;
   }
 
   /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */

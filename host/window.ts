@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { app, Preventable, windows } from "./app.ts";
 import { type Browser, closeBrowsers, type Page } from "./browser.ts";
+import { layViews } from "./views.ts";
 import { WebContents, type WebPreferences } from "./web-contents.ts";
 
 export type Rectangle = { x: number; y: number; width: number; height: number };
@@ -10,7 +11,11 @@ export class WebContentsView {
   readonly webContents: WebContents;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #visible = true;
+  borderRadius = 0;
+  /** The window that shows this view hears of every change through it. */
   changed: (() => void) | null = null;
+  /** Set on a window's own page, whose size is the window's. */
+  fillsWindow = false;
 
   constructor(options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
     this.webContents = options.webContents ?? new WebContents(options.webPreferences);
@@ -18,6 +23,8 @@ export class WebContentsView {
 
   setBounds(bounds: Rectangle) {
     this.#bounds = { ...bounds };
+    // Also while no window shows it: a page has a size before anybody looks.
+    if (!this.fillsWindow && bounds.width > 0 && bounds.height > 0) this.webContents.resize(bounds);
     this.changed?.();
   }
   getBounds = () => ({ ...this.#bounds });
@@ -27,7 +34,10 @@ export class WebContentsView {
   }
   getVisible = () => this.#visible;
   setBackgroundColor(_color: string) {}
-  setBorderRadius(_radius: number) {}
+  setBorderRadius(radius: number) {
+    this.borderRadius = radius;
+    this.changed?.();
+  }
 }
 
 type WindowOptions = Partial<Rectangle> & {
@@ -63,6 +73,8 @@ export class BaseWindow extends EventEmitter {
   #state: WindowMode = "normal";
   #minimum: { width: number; height: number };
   #views: WebContentsView[] = [];
+  #home: WebContentsView | null = null;
+  #laid: ReturnType<typeof layViews> | null = null;
   #destroyed = false;
   #closing = false;
   #watch: NodeJS.Timeout | null = null;
@@ -78,30 +90,40 @@ export class BaseWindow extends EventEmitter {
     focused ??= this;
   }
 
-  readonly contentView = {
+  readonly contentView = ((window: BaseWindow) => ({
     addChildView: (view: WebContentsView, index?: number) => {
       this.#views = this.#views.filter((item) => item !== view);
       this.#views.splice(index ?? this.#views.length, 0, view);
-      if (this.#views[0] === view) this.#host(view);
-      else view.changed = () => this.emit("host-views");
-      this.emit("host-views");
+      if (!this.#home) this.#host(view);
+      else if (view !== this.#home) view.changed = () => this.#laid?.refresh();
+      this.#laid?.refresh();
     },
     removeChildView: (view: WebContentsView) => {
       this.#views = this.#views.filter((item) => item !== view);
       view.changed = null;
-      this.emit("host-views");
+      this.#laid?.refresh();
     },
-    children: [] as WebContentsView[],
+    get children(): WebContentsView[] {
+      return [...window.#views];
+    },
     getBounds: () => this.getContentBounds(),
-  };
+  }))(this);
 
-  get views(): readonly WebContentsView[] {
-    return this.#views;
+  /** The window's own page: the first that it was given. */
+  get page(): WebContents | undefined {
+    return this.#home?.webContents;
   }
+
+  /** Whatever stands above the window's own page; a view beneath it is alive and seen by nobody. */
+  #above = () => (this.#home ? this.#views.slice(this.#views.indexOf(this.#home) + 1) : []);
 
   /** The window's own page is a Chromium window: its size, state and end are the window's. */
   #host(view: WebContentsView) {
     const { webContents } = view;
+    this.#home = view;
+    view.fillsWindow = true;
+    this.#laid = layViews(webContents, this.#above);
+    webContents.on("host-zoom", () => this.#laid?.refresh());
     webContents.windowTitle = this.#title;
     webContents.once("destroyed", () => this.#closed());
     webContents.on("host-resized", () => void this.refresh());
@@ -116,7 +138,7 @@ export class BaseWindow extends EventEmitter {
   }
 
   get #contents(): WebContents | undefined {
-    return this.#views[0]?.webContents;
+    return this.#home?.webContents;
   }
 
   async #chromium(method: string, params: object) {
@@ -134,10 +156,8 @@ export class BaseWindow extends EventEmitter {
       windowId: found.windowId,
       bounds: { left: x, top: y, width, height },
     });
-    if (this.#contents?.browser?.headless) {
-      // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
-      await this.#contents?.cdp("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 0, mobile: false });
-    }
+    // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
+    if (this.#contents?.browser?.headless) this.#contents.resize({ width, height });
   }
 
   async #setState(windowState: string) {

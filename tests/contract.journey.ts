@@ -26,7 +26,9 @@ async function pointsOf(mode: string, program: string, file: string) {
 
 test("host/ keeps every point that the shell relies on", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");
-  copyFileSync(join(root, "dist/app/page-world.host.js"), join(root, "dist/contract/page-world.host.js"));
+  for (const script of ["page-world.host.js", "views.host.js"]) {
+    copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
+  }
   const { code, text } = await run;
   expect(text).not.toMatch(/^broken: /m);
   expect(text).toMatch(/^holds: /m);

@@ -3,7 +3,7 @@
  * this script's own world has, and `contextBridge`, which gives the page plain functions and values (page-world.ts).
  */
 import { decode, encode } from "../wire.ts";
-import { EXPOSE, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
+import { EXPOSE, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
 
 declare const __velmoHostCall: (text: string) => void;
 
@@ -115,23 +115,41 @@ document.addEventListener(REPORT, (event) => {
   __velmoHostCall(JSON.stringify(["report", (event as CustomEvent).detail]));
 });
 
-// Keys of the application menu are the shell's before the page sees them.
+// Keys of the application menu are the shell's before the page sees them, and so is any key that the shell asks for.
 let keys = new Set<string>();
+let asks = false;
 Object.defineProperty(globalThis, "__velmoHostKeys", {
-  value(list: string[]) {
+  value(list: string[], shellAsks: boolean) {
     keys = new Set(list);
+    asks = shellAsks;
   },
 });
+
+/** The page must wait for the shell's word, so the question is a request that blocks. Plain typing is never asked about. */
+function shellKeeps(event: KeyboardEvent): boolean {
+  const command = event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key);
+  if (!asks || !command || !location.hostname.endsWith(".localhost")) return false;
+  const { type, key, code, repeat, shiftKey, ctrlKey, altKey, metaKey } = event;
+  const request = new XMLHttpRequest();
+  request.open("POST", KEY_QUESTION, false);
+  const held = { shift: shiftKey, control: ctrlKey, alt: altKey, meta: metaKey };
+  request.send(JSON.stringify({ type: type === "keyup" ? "keyUp" : "keyDown", key, code, isAutoRepeat: repeat, ...held }));
+  return request.responseText === "kept";
+}
+
 window.addEventListener(
   "keydown",
   (event) => {
+    // A page laid over this one has the keys; what it leaves comes back by another way.
+    if ((event.target as HTMLElement | null)?.dataset?.velmoView) return;
     const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
     const pressed = [(event.ctrlKey || event.metaKey) && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift", key];
     const name = pressed.filter(Boolean).join("+");
-    if (!keys.has(name)) return;
+    const kept = shellKeeps(event);
+    if (!kept && !keys.has(name)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    __velmoHostCall(JSON.stringify(["report", { type: "key", keys: name }]));
+    if (!kept) __velmoHostCall(JSON.stringify(["report", { type: "key", keys: name }]));
   },
   { capture: true },
 );

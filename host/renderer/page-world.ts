@@ -6,6 +6,9 @@ export const TO_PAGE = "velmo-host-to-page";
 /** From the page's world to the shell, about what Chromium does not report by itself. */
 export const REPORT = "velmo-host-report";
 
+/** Where a page asks the shell about a key, at its own origin; the host answers and nobody else sees it. */
+export const KEY_QUESTION = "/.velmo-host/key";
+
 export type Shape = { value?: unknown; fn?: number; promise?: number; record?: Record<string, Shape> };
 export type Report =
   | { type: "open"; url: string; target: string }

@@ -1,0 +1,73 @@
+import assert from "node:assert/strict";
+import { BaseWindow, WebContentsView } from "electron";
+import type { Point } from "./main.ts";
+
+async function until(check: () => boolean | Promise<boolean>) {
+  for (let tries = 0; tries < 60; tries++) {
+    if (await check()) return;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  throw new assert.AssertionError({ message: "it never came to that" });
+}
+
+/** A window with its own page and one page laid over it. */
+async function withViews(
+  server: string,
+  work: (window: BaseWindow, home: WebContentsView, view: WebContentsView) => Promise<void>,
+) {
+  const window = new BaseWindow({ width: 1000, height: 700, show: false });
+  const home = new WebContentsView({ webPreferences: { partition: "persist:contract" } });
+  window.contentView.addChildView(home);
+  home.setBounds({ x: 0, y: 0, width: 1000, height: 700 });
+  const view = new WebContentsView({ webPreferences: { partition: "contract-view" } });
+  try {
+    await home.webContents.loadURL(`${server}/?html=home`);
+    await work(window, home, view);
+  } finally {
+    if (!view.webContents.isDestroyed()) view.webContents.close();
+    window.destroy();
+  }
+}
+const size = (view: WebContentsView) => view.webContents.executeJavaScript("innerWidth + 'x' + innerHeight");
+
+export const views: Point[] = [
+  [
+    "a page has the size of its view before any window shows it, and follows it afterwards",
+    (server) =>
+      withViews(server, async (window, home, view) => {
+        view.setBounds({ x: 500, y: 100, width: 400, height: 300 });
+        await view.webContents.loadURL(server);
+        assert.equal(await size(view), "400x300");
+        window.contentView.addChildView(view);
+        assert.deepEqual(window.contentView.children, [home, view]);
+        view.setBounds({ x: 500, y: 100, width: 320, height: 200 });
+        await until(async () => (await size(view)) === "320x200");
+        window.contentView.removeChildView(view);
+        assert.deepEqual(window.contentView.children, [home]);
+        assert.equal(await view.webContents.executeJavaScript("1 + 1"), 2);
+      }),
+  ],
+  [
+    "a zoomed page lays out in fewer pixels",
+    (server) =>
+      withViews(server, async (_window, _home, view) => {
+        view.setBounds({ x: 0, y: 0, width: 600, height: 300 });
+        await view.webContents.loadURL(server);
+        view.webContents.setZoomFactor(1.5);
+        await until(async () => (await size(view)) === "400x200");
+        assert.equal(view.webContents.getZoomFactor(), 1.5);
+      }),
+  ],
+  [
+    "a page beneath the window's own can be pictured",
+    (server) =>
+      withViews(server, async (window, _home, view) => {
+        view.setBounds({ x: 0, y: 0, width: 200, height: 100 });
+        await view.webContents.loadURL(`${server}/?html=${encodeURIComponent("<body style='background:red'>")}`);
+        window.contentView.addChildView(view, 0);
+        const picture = await view.webContents.capturePage();
+        assert.equal(picture.isEmpty(), false);
+        assert.deepEqual(picture.getSize(), { width: 200, height: 100 });
+      }),
+  ],
+];

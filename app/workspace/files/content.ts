@@ -1,7 +1,6 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
-import { close, fstat, open, read, type Stats } from "node:fs";
-import { promisify } from "node:util";
+import { closeSync, fstatSync, open, read, type Stats } from "node:fs";
 
 const LOOKED_AT_FOR_NUL = 8_000;
 
@@ -14,17 +13,14 @@ export function decodeText(bytes: Buffer): string | null {
 /** Tells one content of a file from every other: the SHA-256 of its exact bytes. */
 export const versionOf = (content: string | Uint8Array): string => createHash("sha256").update(content).digest("hex");
 
-const openFile = promisify(open);
-const statFile = promisify<number, Stats>(fstat);
-const closeFile = promisify(close);
-
-/** Reads a file of at most `limit` bytes in as few steps as there are; null when it is larger or no plain file. */
+/** Reads a file of at most `limit` bytes; null when it is larger or no plain file. Made for reading thousands in a row. */
 export async function readSmall(file: string, limit: number): Promise<{ bytes: Buffer; info: Stats } | null> {
-  const handle = await openFile(file, "r");
+  const handle = await openFile(file);
   try {
-    const info = await statFile(handle);
+    // Only opening and reading can wait for a disk. The rest is quicker than handing it to another thread.
+    const info = fstatSync(handle);
     if (!info.isFile() || info.size > limit) return null;
-    const bytes = Buffer.allocUnsafeSlow(info.size);
+    const bytes = Buffer.allocUnsafe(info.size);
     let length = 0;
     while (length < bytes.length) {
       const more = await readInto(handle, bytes, length);
@@ -33,9 +29,14 @@ export async function readSmall(file: string, limit: number): Promise<{ bytes: B
     }
     return { bytes: bytes.subarray(0, length), info };
   } finally {
-    await closeFile(handle);
+    closeSync(handle);
   }
 }
+
+const openFile = (file: string) =>
+  new Promise<number>((resolve, reject) => {
+    open(file, (error, handle) => (error ? reject(error) : resolve(handle)));
+  });
 
 const readInto = (handle: number, bytes: Buffer, from: number) =>
   new Promise<number>((resolve, reject) => {

@@ -51,7 +51,7 @@ export async function writeTextFile(
   rel: unknown,
   content: unknown,
   baseVersion: string | null,
-  { bom = false } = {},
+  { bom = false, mode: newMode = 0o644 } = {},
 ): Promise<Result<{ version: string }, { conflict: true }>> {
   if (typeof content !== "string") return refuse("Nothing to save.");
   if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
@@ -66,7 +66,7 @@ export async function writeTextFile(
   let changed: Refusal | null = null;
   try {
     await replaceFile(at.abs, bytes, {
-      mode: mode ?? 0o644,
+      mode: mode ?? newMode,
       temporary: join(dirname(at.abs), `.${basename(at.abs)}.velmo-save-${randomBytes(4).toString("hex")}`),
       overwrite: at.exists,
       async beforeMove(temporary) {
@@ -108,7 +108,7 @@ async function checkBase({ abs, exists }: Place, baseVersion: string | null): Pr
 export async function removeFile(
   dir: string,
   rel: unknown,
-  expectedVersion: string,
+  expectedVersion: string | null,
 ): Promise<Result<object, { conflict: true }>> {
   if (namesGit(rel)) return refuse(NOT_REMOVED_IN_GIT);
   const at = await placeItem(dir, rel);

@@ -1,0 +1,226 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { ChangeTracker } from "./turn-changes.ts";
+
+let base: string;
+let dir: string;
+let backups: string;
+let tracker: ChangeTracker;
+const put = (path: string, content: string | Uint8Array) => {
+  mkdirSync(dirname(join(dir, path)), { recursive: true });
+  writeFileSync(join(dir, path), content);
+};
+const remove = (path: string) => rmSync(join(dir, path), { recursive: true });
+const text = (path: string) => readFileSync(join(dir, path), "utf8");
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), "velmo-changes-"));
+  dir = join(base, "project");
+  backups = join(base, "change-backups");
+  tracker = new ChangeTracker(backups);
+  put("a.txt", "one\ntwo\n");
+  put("b.txt", "\uFEFFb\r\n");
+});
+
+async function turn(work: () => unknown, task = "ses_1") {
+  await tracker.begin(task, dir);
+  await work();
+  return tracker.finish(task);
+}
+const listed = async (task = "ses_1", folder = dir) =>
+  (await tracker.list(task, folder)).changes.map(({ path, status, edited }) => `${status} ${path}${edited ? " (edited)" : ""}`);
+const EDITED = "You changed this file after the task wrote it, so it was left as it is.";
+
+test("what a task changed is listed, outlives a restart and is put back byte for byte", async () => {
+  put("lib/run.sh", "echo\n");
+  chmodSync(join(dir, "lib/run.sh"), 0o755);
+  await turn(() => {
+    put("a.txt", "one\n2\n");
+    put("b.txt", "");
+    put("new/c.txt", "c");
+    remove("lib");
+  });
+  tracker = new ChangeTracker(backups);
+  const { changes, truncated } = await tracker.list("ses_1", dir);
+  expect(changes.map(({ patch, additions, deletions, ...change }) => [change, additions, deletions, patch])).toEqual([
+    [{ path: "a.txt", status: "modified", edited: false }, 1, 1, "@@ line 1 @@\n one\n-two\n+2\n "],
+    [{ path: "b.txt", status: "modified", edited: false }, 0, 1, "@@ line 1 @@\n-\uFEFFb\r\n "],
+    [{ path: "lib/run.sh", status: "deleted", edited: false }, 0, 2, "-echo\n-"],
+    [{ path: "new/c.txt", status: "added", edited: false }, 1, 0, "@@ line 1 @@\n+c"],
+  ]);
+  expect(truncated).toBe(false);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([text("a.txt"), text("b.txt"), text("lib/run.sh")]).toEqual(["one\ntwo\n", "\uFEFFb\r\n", "echo\n"]);
+  expect([existsSync(join(dir, "new/c.txt")), statSync(join(dir, "lib/run.sh")).mode & 0o777]).toEqual([false, 0o755]);
+  expect(await listed()).toEqual([]);
+  expect(await new ChangeTracker(backups).list("ses_1", dir)).toEqual({ truncated: false, changes: [] });
+});
+
+test("a file that somebody changed after the task is left as it is, and so is its entry", async () => {
+  put("d.txt", "d");
+  await turn(() => {
+    put("a.txt", "task");
+    put("c.txt", "task");
+    remove("d.txt");
+  });
+  for (const path of ["a.txt", "c.txt", "d.txt"]) put(path, "mine");
+  const conflict = (path: string) => ({ path, ok: false, error: EDITED, conflict: true });
+  expect(await tracker.reject("ses_1", dir, ["a.txt", "c.txt", "d.txt", "e.txt"])).toEqual([
+    ...["a.txt", "c.txt", "d.txt"].map(conflict),
+    { path: "e.txt", ok: false, error: "That change is not there any more." },
+  ]);
+  expect([text("a.txt"), text("c.txt"), text("d.txt")]).toEqual(["mine", "mine", "mine"]);
+  expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
+});
+
+test("changes add up over turns, and one that is taken back drops out", async () => {
+  await turn(() => put("a.txt", "first"));
+  await turn(async () => {
+    put("a.txt", "second");
+    put("c.txt", "c");
+    expect(await tracker.refresh("ses_1")).toBe(true);
+    remove("c.txt");
+    put("b.txt", "passing");
+    expect(await tracker.refresh("ses_1")).toBe(true);
+    put("b.txt", "\uFEFFb\r\n");
+  });
+  expect((await tracker.list("ses_1", dir)).changes).toMatchObject([
+    { path: "a.txt", patch: "@@ line 1 @@\n-one\n-two\n-\n+second" },
+  ]);
+  await turn(() => put("a.txt", "one\ntwo\n"));
+  expect(await listed()).toEqual([]);
+});
+
+test("a decision made while the task works holds", async () => {
+  await turn(() => put("a.txt", "first"));
+  await turn(async () => {
+    put("b.txt", "kept");
+    await tracker.refresh("ses_1");
+    await tracker.accept("ses_1", dir, ["b.txt"]);
+    await tracker.reject("ses_1", dir, ["a.txt"]);
+    await tracker.refresh("ses_1");
+    expect([text("a.txt"), text("b.txt"), await listed()]).toEqual(["one\ntwo\n", "kept", []]);
+    put("b.txt", "more");
+  });
+  await tracker.reject("ses_1", dir, null);
+  expect(text("b.txt")).toBe("kept");
+});
+
+test("secrets, binaries, large files and what tools make are never copied", async () => {
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
+  const hidden = [".env", "key.txt", "large.txt", "picture.png", "node_modules/x.js", ".git/config", "link"];
+  const change = (mark: string) => {
+    put(".env", `hidden ${mark}`);
+    put("key.txt", `hidden ${mark} ${secret}`);
+    put("large.txt", `hidden ${mark}`.repeat(60_000));
+    put("picture.png", Buffer.from(`hidden ${mark}\0`));
+    put("node_modules/x.js", `hidden ${mark}`);
+    put(".git/config", `hidden ${mark}`);
+    put(".a.txt.velmo-save-0a1b2c3d", `hidden ${mark}`);
+  };
+  await turn(() => {
+    change("one");
+    symlinkSync(base, join(dir, "link"));
+    put("a.txt", "seen");
+  });
+  await turn(() => change("two"));
+  await turn(() => hidden.forEach(remove));
+  expect(await listed()).toEqual(["modified a.txt"]);
+  const kept = readdirSync(backups).map((name) => readFileSync(join(backups, name), "utf8"));
+  expect([kept.length, kept.join().includes("hidden")]).toEqual([1, false]);
+  expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
+});
+
+test("rejecting everything in a folder too large to read whole removes no file that was there", async () => {
+  for (let n = 0; n < 6_000; n++) put(`many/${n}.txt`, `${n}`);
+  const paths = readdirSync(join(dir, "many"));
+  await turn(() => {
+    for (const path of paths.slice(0, 10)) remove(`many/${path}`);
+    put("a.txt", "task");
+  });
+  expect((await tracker.list("ses_1", dir)).truncated).toBe(true);
+  expect(await listed()).toContain("modified a.txt");
+  await tracker.reject("ses_1", dir, null);
+  expect(paths.slice(10).filter((path) => !existsSync(join(dir, "many", path)))).toEqual([]);
+  expect(text("a.txt")).toBe("one\ntwo\n");
+  await tracker.accept("ses_1", dir, null);
+  expect(await tracker.list("ses_1", dir)).toEqual({ truncated: false, changes: [] });
+});
+
+test("a file that the opening snapshot saw and could not keep is never taken for the task's own", async () => {
+  put("shrinks.txt", "x".repeat(600 * 1024));
+  put("grows.txt", "small");
+  symlinkSync("a.txt", join(dir, "link.txt"));
+  await turn(() => {
+    put("shrinks.txt", "x");
+    put("grows.txt", "x".repeat(600 * 1024));
+    remove("link.txt");
+    put("link.txt", "no link");
+  });
+  expect(await listed()).toEqual([]);
+});
+
+test("a folder that is away when a turn begins or ends does not count as empty", async () => {
+  const away = join(base, "away");
+  renameSync(dir, away);
+  await turn(() => renameSync(away, dir));
+  await turn(() => renameSync(dir, away));
+  renameSync(away, dir);
+  expect(await listed()).toEqual([]);
+});
+
+test("a task's changes belong to one folder, however it is spelt", async () => {
+  await turn(() => put("a.txt", "task"));
+  const other = join(base, "other");
+  mkdirSync(other);
+  for (const run of ["this run", "the next"]) {
+    expect([run, await listed("ses_1", other)]).toEqual([run, []]);
+    expect(await tracker.reject("ses_1", other, ["a.txt"])).toMatchObject([{ ok: false }]);
+    await tracker.accept("ses_1", other, null);
+    expect(await listed("ses_1", `${dir}/./`)).toEqual(["modified a.txt"]);
+    tracker = new ChangeTracker(backups);
+  }
+  expect(readdirSync(other)).toEqual([]);
+});
+
+test("refreshes that wait together are one, and see every edit made until they run", async () => {
+  await tracker.begin("ses_1", dir);
+  const before = tracker.revision;
+  const waiting = Array.from({ length: 20 }, (_, n) => {
+    put(`${n}.txt`, "new");
+    return n % 2 ? tracker.refresh("ses_1") : tracker.refreshFolder(dir);
+  });
+  expect(new Set(await Promise.all(waiting))).toEqual(new Set([true]));
+  expect([tracker.revision - before, (await listed()).length]).toEqual([1, 20]);
+  expect([await tracker.finish("ses_1"), await tracker.finish("ses_1"), await tracker.refresh("ses_1")]).toEqual([
+    false,
+    false,
+    false,
+  ]);
+});
+
+test("a backup keeps the 500 latest changes; a broken one is an empty list", async () => {
+  await turn(() => {
+    for (let n = 0; n < 510; n++) put(`many/${String(n).padStart(3, "0")}.txt`, "new");
+  });
+  expect((await listed()).length).toBe(510);
+  tracker = new ChangeTracker(backups);
+  expect([(await listed()).length, (await listed())[0]]).toEqual([500, "added many/010.txt"]);
+  writeFileSync(join(backups, "ses_1.json"), "{");
+  tracker = new ChangeTracker(backups);
+  expect(await listed()).toEqual([]);
+});

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from "node:fs";
-import { resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import { app } from "./app.ts";
 import { askOnPage, escapeHtml, pageHtml } from "./pages.ts";
 import { BaseWindow } from "./window.ts";
@@ -93,10 +93,17 @@ async function showOpenDialog(parent: BaseWindow | null | undefined | FileBox, g
   return { canceled: path === null, filePaths: path === null ? [] : [path] };
 }
 
+async function mayReplace(path: string) {
+  const message = `${basename(path)} already exists. Do you want to replace it?`;
+  return (await showMessageBox({ type: "warning", message, buttons: ["Replace", "Cancel"], defaultId: 1 })).response === 0;
+}
+
 async function showSaveDialog(parent: BaseWindow | null | undefined | FileBox, given?: FileBox) {
   const options = optionsOf(parent, given) ?? {};
-  const path = await askPath(options, { title: "Save as", button: "Save", check: () => null });
-  return { canceled: path === null, filePath: path ?? "" };
+  for (;;) {
+    const path = await askPath(options, { title: "Save as", button: "Save", check: () => null });
+    if (path === null || !existsSync(path) || (await mayReplace(path))) return { canceled: path === null, filePath: path ?? "" };
+  }
 }
 
 /** As in the shipping host, an error box needs no answer to go on; the application waits for it before it ends. */

@@ -114,6 +114,38 @@ describe("the bridge between page and shell", () => {
     expect(inside).toBe(false);
   });
 
+  test("saves an export where the person says, and asks before it replaces a file", async () => {
+    const save = (text: string) =>
+      app.page.evaluate((words) => {
+        const bytes = new TextEncoder().encode(words);
+        return velmoDesktop.saveFile({ bytes, suggestedName: "Q3 report: final?", extension: ".pdf" });
+      }, text);
+    const target = join(app.home, "chosen.pdf");
+    const choose = async (path: string) => {
+      const dialog = await app.dialog("Save as");
+      expect(await dialog.getByLabel("Path").inputValue()).toMatch(/\/Q3 report- final\.pdf$/);
+      await dialog.getByLabel("Path").fill(path);
+      await dialog.getByRole("button", { name: "Save" }).click();
+    };
+    const first = save("first");
+    await choose(join(app.home, "chosen"));
+    expect(await first).toEqual({ ok: true, path: target, size: 5 });
+
+    const second = save("second");
+    await choose(target);
+    const question = await app.dialog(/already exists/);
+    await question.getByRole("button", { name: "Cancel" }).click();
+    await (await app.dialog("Save as")).getByRole("button", { name: "Cancel" }).click();
+    expect(await second).toEqual({ ok: false, canceled: true });
+    expect(readFileSync(target, "utf8")).toBe("first");
+
+    await app.page.evaluate((path) => {
+      velmoDesktop.showSavedFile("/etc/passwd");
+      velmoDesktop.showSavedFile(path);
+    }, target);
+    await until(() => expect(app.opened()).toEqual([app.home]));
+  });
+
   test("refuses every call of another site's page in the same window, and tells it nothing", async () => {
     const port = await freePort();
     const outside = createServer((_request, response) => {

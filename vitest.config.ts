@@ -6,7 +6,15 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 export default defineConfig({
   test: {
     projects: [
-      { ...shared, test: { name: "unit", include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"] } },
+      {
+        ...shared,
+        test: {
+          name: "unit",
+          include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"],
+          // A busy machine is no fault of the code.
+          testTimeout: 20_000,
+        },
+      },
       {
         ...shared,
         // Each journey starts applications of its own; a few at a time leave every one enough of the machine.

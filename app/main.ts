@@ -14,6 +14,7 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
+import { setUpWorkspace } from "./workspace/set-up.ts";
 
 const here = import.meta.dirname;
 const flavor = readFlavor(here);
@@ -57,7 +58,7 @@ const windows = createWindows({
   preload: join(here, PRELOAD_FILE),
   readToken: async () => sessionStore.get(),
   events: {
-    created: () => {},
+    created: (window) => services.workspace?.attach(window),
     pageReplaced: () => {},
     closed: () => {},
     lookAtToken: (window) => void engine.lookAtToken(window),
@@ -71,7 +72,7 @@ const engine = setUpEngine({
   session: sessionStore,
   offline: flavor.test,
   devEnv,
-  workspace: () => null,
+  workspace: () => services.workspace ?? null,
 });
 // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
 const services: ShellServices = { session: sessionStore, engine, bringForward: () => bringForward(windows.mainAppWindow()) };
@@ -89,6 +90,7 @@ async function start() {
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
   registerShellIpc(bridge, services);
+  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here });
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();
@@ -111,7 +113,7 @@ if (!app.requestSingleInstanceLock()) {
     forward();
   });
   void app.whenReady().then(() => start().catch(giveUpStart));
-  holdQuit({ stopWork: engine.shutdownCodeAgent });
+  holdQuit({ stopWork: () => Promise.all([engine.shutdownCodeAgent(), services.workspace?.shutdown()]) });
   app.on("will-quit", () => void testFlavor?.stop());
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
   app.on("window-all-closed", () => {

@@ -1,20 +1,14 @@
+import type { ChangeTracker } from "../../workspace/changes/turn-changes.ts";
 import type { Bridge } from "../bridge.ts";
-import type { FileChange, RejectedChange, Result } from "../records.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { ShellServices } from "./index.ts";
-
-/** What a task changed in its folder. No paths means every change. */
-export type ChangeList = {
-  list: (task: string, dir: string) => Promise<{ truncated: boolean; changes: FileChange[] }>;
-  accept: (task: string, dir: string, paths: string[] | null) => Promise<Result>;
-  reject: (task: string, dir: string, paths: string[] | null) => Promise<RejectedChange[]>;
-};
 
 const notARequest = { ok: false, error: "That is not a request about a task’s changes." } as const;
 const MOST_PATHS = 500;
 const LONGEST_PATH = 999;
 
-type ChangeRequest = { ok: true; changes: ChangeList; dir: string; task: string; paths: string[] | null };
+/** No paths means every change. */
+type ChangeRequest = { ok: true; changes: ChangeTracker; dir: string; task: string; paths: string[] | null };
 
 /** The paths that a page names: null for every change, undefined for what is no list of paths and must never become that. */
 function readPaths(paths: unknown): string[] | null | undefined {

@@ -1,13 +1,14 @@
 import type { LocalEngine } from "../../engine/set-up.ts";
 import type { SessionStore } from "../../session-token/session-store.ts";
+import type { LocalWorkspace } from "../../workspace/set-up.ts";
 import type { Bridge } from "../bridge.ts";
 import { type ActivityStore, registerActivityIpc } from "./activity.ts";
 import { registerBrowserIpc, type SideBrowser } from "./browser.ts";
-import { type ChangeList, registerChangeIpc } from "./changes.ts";
+import { registerChangeIpc } from "./changes.ts";
 import { registerExportIpc } from "./exports.ts";
 import { registerFileIpc } from "./files.ts";
 import { type GithubAuth, registerGithubIpc } from "./github.ts";
-import { type EngineBridge, type FolderChoice, registerLocalTaskIpc } from "./local-tasks.ts";
+import { type EngineBridge, registerLocalTaskIpc } from "./local-tasks.ts";
 import { type LocalPreview, registerPreviewIpc } from "./preview.ts";
 import { type QuestionRelay, registerQuestionIpc } from "./questions.ts";
 import { registerAuthIpc } from "./session.ts";
@@ -21,7 +22,7 @@ import { registerWindowIpc } from "./window.ts";
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
-  workspace?: FolderChoice & { isAllowedDirectory: (dir: string) => boolean; changes: ChangeList };
+  workspace?: LocalWorkspace;
   engine?: Pick<LocalEngine, "startForStudio" | "accountChanged">;
   engineBridge?: EngineBridge;
   terminals?: LocalTerminals;

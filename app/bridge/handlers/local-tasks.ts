@@ -11,13 +11,6 @@ export type EngineBridge = {
   folders: (window: BaseWindow) => FolderList;
 };
 
-/** How a window comes to work in a folder, with the person's say. */
-export type FolderChoice = {
-  pickFolder: (window: BaseWindow) => Promise<ConfirmedFolder | null>;
-  newTaskFolder: (window: BaseWindow, text: string) => Promise<ConfirmedFolder | null>;
-  confirmTaskFolder: (window: BaseWindow, dir: string) => Promise<ConfirmedFolder>;
-};
-
 const MOST_TASK_TEXT = 500;
 const opened = (folder: ConfirmedFolder | null | undefined) => (folder?.ok ? folder.dir : null);
 const text = (value: unknown) => (typeof value === "string" ? value : "");

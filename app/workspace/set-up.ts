@@ -1,0 +1,80 @@
+/** Gives the code workspace its place in the application: dialogs, windows, the engine, and channels of its own. */
+import { join } from "node:path";
+import { app, dialog, net, shell } from "electron";
+import type { Bridge } from "../bridge/bridge.ts";
+import type { WorkspaceAction } from "../bridge/workspace-records.ts";
+import { envWithoutSshAgent } from "../common/child-environment.ts";
+import type { Engine } from "../engine/engine.ts";
+import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
+import { ChangeTracker } from "./changes/turn-changes.ts";
+import { createCodeWorkspace } from "./code-workspace.ts";
+import type { Dialogs } from "./folders.ts";
+import { ProjectRunner } from "./project/runner.ts";
+
+type Collaborators = {
+  bridge: Pick<Bridge, "handleFromStudio" | "sendToStudio">;
+  engine: Pick<Engine, "ensureCodeAgent" | "codeServerOrigin" | "engineHeaders" | "events">;
+  /** The product server: what "online" is measured against, unless the environment names another address. */
+  appUrl: string;
+  /** The folder with the shell's modules and the files that ship beside them. */
+  folder: string;
+};
+
+const dialogs: Dialogs = {
+  async ask(window, options) {
+    const { response } = await (window && !window.isDestroyed()
+      ? dialog.showMessageBox(window, options)
+      : dialog.showMessageBox(options));
+    return response;
+  },
+  async chooseFolder(window, question) {
+    const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      ...question,
+      properties: ["openDirectory", "createDirectory"],
+    });
+    return (!canceled && filePaths[0]) || null;
+  },
+  async nameNewFolder(window, question) {
+    const { canceled, filePath } = await dialog.showSaveDialog(window, {
+      ...question,
+      properties: ["createDirectory", "showOverwriteConfirmation"],
+    });
+    return (!canceled && filePath) || null;
+  },
+};
+
+/** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
+export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators) {
+  const dataFolder = app.getPath("userData");
+  const env = envWithoutSshAgent();
+  const workspace = createCodeWorkspace({
+    dataFolder,
+    version: app.getVersion(),
+    defaultFolder: resolveDefaultCodeProject(),
+    instructionsFile: join(folder, "agent-instructions.md"),
+    probeUrl: process.env.VELMO_NETWORK_PROBE_URL || appUrl,
+    systemOnline: () => net.isOnline(),
+    getOrigin: async (window) => engine.codeServerOrigin() ?? (window && (await engine.ensureCodeAgent(window)).origin),
+    getAuthorization: () => engine.engineHeaders().Authorization ?? null,
+    sendToStudio: bridge.sendToStudio,
+    dialogs,
+    showFolder: (dir) => shell.openPath(dir),
+    openExternal: (url) => shell.openExternal(url),
+    createRunner: (dir) => new ProjectRunner(dir, { env }),
+    changes: new ChangeTracker(join(dataFolder, "change-backups")),
+  });
+  adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
+  engine.events.on("started", workspace.serverRestarted);
+  bridge.handleFromStudio("ws:get", ({ window }) => workspace.get(window));
+  bridge.handleFromStudio("ws:action", ({ window }, action) => workspace.act(window, action as WorkspaceAction));
+  return workspace;
+}
+
+export type LocalWorkspace = ReturnType<typeof setUpWorkspace>;
+
+/** The folder that an older version worked in goes on being the project, once. */
+function adoptEarlierFolder(store: ReturnType<typeof createCodeWorkspace>["store"], dir: string | null) {
+  if (!dir || store.currentFolder) return;
+  store.approveFolder(dir);
+  store.setCurrentFolder(dir);
+}

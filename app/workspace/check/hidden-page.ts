@@ -1,0 +1,108 @@
+import { BrowserWindow, type Session, session } from "electron";
+import type { FailedRequest } from "./quality.ts";
+
+const PARTITION = "velmo-preview-verify";
+/** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
+const taken = new Set<string>();
+
+type Watchers = {
+  /** Every message of the page's console, by level. */
+  onConsole: (level: string, message: string) => void;
+  /** The page could not be loaded, or its process has ended. */
+  onFailure: (sentence: string) => void;
+  onFailedRequest: (request: FailedRequest) => void;
+};
+
+export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
+
+/**
+ * Opens a window that nobody sees, with nothing stored and no way to reach the person: no dialogs, popups, downloads,
+ * sounds or permissions. The caller closes it.
+ */
+export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: Watchers) {
+  let partition = PARTITION;
+  for (let number = 2; taken.has(partition); number++) partition = `${PARTITION}-${number}`;
+  taken.add(partition);
+  const browsing = session.fromPartition(partition);
+  await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
+  const stopWatching = watchRequests(browsing, onFailedRequest);
+
+  const window = new BrowserWindow({
+    show: false,
+    width: 1280,
+    height: 800,
+    useContentSize: true,
+    webPreferences: {
+      partition,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      backgroundThrottling: false,
+      disableDialogs: true,
+    },
+  });
+  const { webContents } = window;
+  webContents.setAudioMuted(true);
+  webContents.setWindowOpenHandler(() => ({ action: "deny" }));
+  webContents.on("console-message", ({ level, message }) => onConsole(level, message));
+  webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+    // A load that another one replaced is no failure.
+    if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`);
+  });
+  // A script's answer never comes once its page has gone, so whoever waits for one hears of the end instead.
+  const ended = new Promise<never>((_resolve, reject) => {
+    webContents.on("render-process-gone", (_event, { reason }) => {
+      const sentence = `The page crashed (${reason}).`;
+      onFailure(sentence);
+      reject(new Error(sentence));
+    });
+    window.once("closed", () => reject(new Error("The page was closed.")));
+  });
+  ended.catch(() => {});
+
+  async function load(url: string) {
+    try {
+      await webContents.loadURL(url);
+    } catch (error) {
+      // The page has sent itself on to another address: that one is what a person would see.
+      if (!/ERR_ABORTED/.test((error as Error).message)) throw error;
+      if (webContents.isLoading()) await new Promise<void>((done) => webContents.once("did-stop-loading", () => done()));
+    }
+  }
+
+  return {
+    /** Settles when the page has loaded, and rejects when it cannot. */
+    load: (url: string) => Promise.race([load(url), ended]),
+    /** Runs a script as if the person had just clicked, and answers its value. */
+    run: (script: string): Promise<unknown> => Promise.race([webContents.executeJavaScript(script, true), ended]),
+    /** The next time the page itself goes to another document, with the status that it answered. */
+    nextDocument: () =>
+      new Promise<{ url: string; status: number }>((resolve) =>
+        webContents.once("did-navigate", (_event, url, status) => resolve({ url, status })),
+      ),
+    resize: (width: number, height: number) => window.setContentSize(width, height),
+    close() {
+      stopWatching();
+      if (!window.isDestroyed()) window.destroy();
+      taken.delete(partition);
+    },
+  };
+}
+
+function watchRequests(browsing: Session, onFailed: (request: FailedRequest) => void) {
+  const refuse = (event: { preventDefault: () => void }) => event.preventDefault();
+  browsing.on("will-download", refuse);
+  browsing.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+  browsing.webRequest.onCompleted(({ url, statusCode }) => {
+    if (statusCode >= 400) onFailed({ url, status: statusCode });
+  });
+  browsing.webRequest.onErrorOccurred(({ url, error }) => {
+    // A page ends requests itself when it moves on or no longer wants them.
+    if (!/ERR_ABORTED/.test(error)) onFailed({ url, error });
+  });
+  return () => {
+    browsing.off("will-download", refuse);
+    browsing.webRequest.onCompleted(null);
+    browsing.webRequest.onErrorOccurred(null);
+  };
+}

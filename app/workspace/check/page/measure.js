@@ -1,0 +1,156 @@
+// Runs in the checked page at one window size: collects what may be unfinished about its layout and content. It judges nothing.
+(() => {
+  const { body, documentElement: root } = document;
+  const all = /** @type {HTMLElement[]} */ ([...body.querySelectorAll("*")]);
+  const oneLine = (/** @type {string | null | undefined} */ text) => (text ?? "").replace(/\s+/g, " ").trim();
+
+  const describe = (/** @type {any} */ element) => {
+    const classes = typeof element.className === "string" ? element.className.split(/\s+/).filter(Boolean).slice(0, 2) : [];
+    const mark = element.id ? `#${element.id}` : classes.map((/** @type {string} */ name) => `.${name}`).join("");
+    const text = oneLine(element.innerText || element.alt).slice(0, 40);
+    return `${element.tagName.toLowerCase()}${mark}${text ? ` ("${text}")` : ""}`;
+  };
+  const visible = (/** @type {Element} */ element) => {
+    const { width, height } = element.getBoundingClientRect();
+    const { visibility, display, opacity } = getComputedStyle(element);
+    return width > 0 && height > 0 && visibility !== "hidden" && display !== "none" && Number(opacity) > 0.05;
+  };
+  /** The first few that a test accepts, each worded for the report. */
+  const some = (
+    /** @type {Iterable<any>} */ items,
+    /** @type {number} */ most,
+    /** @type {(item: any) => string | null | false | undefined} */ word,
+  ) => {
+    const found = [];
+    for (const item of items) {
+      const worded = word(item);
+      if (worded) found.push(worded);
+      if (found.length >= most) break;
+    }
+    return found;
+  };
+
+  const edge = innerWidth + 2;
+  const wide = some(all, 3, (element) => {
+    const { right, width } = element.getBoundingClientRect();
+    if (right <= edge || width <= 0 || !visible(element)) return null;
+    // Only the outermost one says where to look.
+    if (element.parentElement.getBoundingClientRect().right > edge) return null;
+    return `${describe(element)} ${Math.round(width)}px wide`;
+  });
+
+  const images = [...document.images];
+  const brokenImages = some(images, 5, (image) => {
+    const source = image.currentSrc || image.getAttribute("src");
+    return image.complete && image.naturalWidth === 0 && source;
+  });
+  const noAlt = some(images, 5, (image) => !image.hasAttribute("alt") && visible(image) && describe(image));
+
+  const isLogo = (/** @type {Element} */ link) =>
+    ["class", "id", "aria-label"].some((name) => /logo|brand/i.test(link.getAttribute(name) ?? ""));
+  const links = [...body.querySelectorAll("a")].filter((link) => !isLogo(link) && visible(link));
+  const deadLinks = some(links, 5, (link) => {
+    const href = (link.getAttribute("href") ?? "").trim();
+    return (!href || href === "#" || /^javascript:/i.test(href)) && describe(link);
+  });
+  const selfLinks = some(links, 5, (link) => {
+    const href = (link.getAttribute("href") ?? "").trim();
+    if (!/^#./.test(href) || link.closest("nav, header")) return null;
+    return document.getElementById(decodeURIComponent(href.slice(1)))?.contains(link) && `${describe(link)} -> ${href}`;
+  });
+
+  /** Red, green, blue and opacity; null for any other way to name a colour. */
+  const colorOf = (/** @type {string} */ value) => {
+    const parts = /^rgba?\(([^)]+)\)$/
+      .exec(value)?.[1]
+      ?.split(/[\s,/]+/)
+      .map(Number);
+    if (!parts || parts.length < 3 || parts.some(Number.isNaN)) return null;
+    const [red = 0, green = 0, blue = 0, alpha = 1] = parts;
+    return { rgb: [red, green, blue], alpha };
+  };
+  const luminance = (/** @type {number[]} */ rgb) => {
+    const [red = 0, green = 0, blue = 0] = rgb.map((channel) => {
+      const value = channel / 255;
+      return value <= 0.03928 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+    });
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+  };
+  const isPainted = (/** @type {CSSStyleDeclaration} */ style) =>
+    style.backgroundImage !== "none" || (colorOf(style.backgroundColor)?.alpha ?? 1) > 0.05;
+  const overlaps = (/** @type {DOMRect} */ one, /** @type {DOMRect} */ other) =>
+    one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
+  const hasBackdrop = (/** @type {Element} */ node, /** @type {Element} */ element) => {
+    for (const pseudo of ["::before", "::after"]) {
+      const style = getComputedStyle(node, pseudo);
+      if (style.content !== "none" && isPainted(style)) return true;
+    }
+    return [...node.children].some((child) => {
+      if (child.contains(element)) return false;
+      const style = getComputedStyle(child);
+      if (!/absolute|fixed/.test(style.position) || !isPainted(style)) return false;
+      return overlaps(child.getBoundingClientRect(), element.getBoundingClientRect());
+    });
+  };
+  /** The colour behind an element, or null when nobody could say without looking. */
+  const behind = (/** @type {Element} */ element) => {
+    for (let node = /** @type {Element | null} */ (element); node && node !== root; node = node.parentElement) {
+      const style = getComputedStyle(node);
+      if (style.backgroundImage !== "none" || hasBackdrop(node, element)) return null;
+      const color = colorOf(style.backgroundColor);
+      if (color && color.alpha > 0.9) return color.rgb;
+      if (/fixed|absolute|sticky/.test(style.position)) return null;
+    }
+    const page = colorOf(getComputedStyle(root).backgroundColor);
+    return page && page.alpha > 0.9 ? page.rgb : [255, 255, 255];
+  };
+
+  /** @type {string[]} */
+  const tinyText = [];
+  /** @type {string[]} */
+  const lowContrast = [];
+  for (const element of all) {
+    if (tinyText.length >= 3 && lowContrast.length >= 3) break;
+    const hasText = [...element.childNodes].some((node) => node.nodeType === 3 && (node.textContent ?? "").trim().length > 1);
+    if (!hasText || !visible(element)) continue;
+    const style = getComputedStyle(element);
+    const size = Number.parseFloat(style.fontSize);
+    if (size < 12 && tinyText.length < 3) tinyText.push(`${describe(element)} at ${Math.round(size * 10) / 10}px`);
+    if (lowContrast.length >= 3) continue;
+    const ink = colorOf(style.color);
+    const paper = ink && ink.alpha > 0.5 ? behind(element) : null;
+    if (!ink || !paper) continue;
+    const [dark = 0, light = 0] = [luminance(ink.rgb), luminance(paper)].sort((one, other) => one - other);
+    const ratio = (light + 0.05) / (dark + 0.05);
+    const isLarge = size >= 24 || (size >= 18.66 && Number(style.fontWeight) >= 700);
+    if (ratio < (isLarge ? 3 : 4.5)) lowContrast.push(`${describe(element)} (contrast ${ratio.toFixed(1)}:1)`);
+  }
+
+  const text = oneLine(body.innerText);
+  const phrases = (/** @type {RegExp} */ pattern, /** @type {(found: string) => string} */ word) =>
+    [...new Set([...text.matchAll(pattern)].map(([found]) => word(found)))].slice(0, 5);
+  const placeholder = phrases(
+    /lorem ipsum|dolor sit amet|\b(?:TODO|TBD)\b|placeholder|your (?:company|name|logo|email) here|example\.com|\[insert[^\]]*\]/gi,
+    (found) => found.toLowerCase(),
+  );
+  const claims = phrases(
+    /\b\d[\d,.]*\s*(?:k|m|lakh|crore)?\s*\+?\s*(?:(?:happy|satisfied|active)\s+)?(?:customers|subscribers|users|clients|members|reviews|downloads|businesses|companies|brands|partners)\b|\b[3-5]\.\d\s*(?:\/\s*5|out of 5|stars?|★)/gi,
+    (found) => found,
+  );
+
+  return {
+    width: innerWidth,
+    pageWidth: Math.max(root.scrollWidth, body.scrollWidth),
+    wide,
+    brokenImages,
+    noAlt,
+    deadLinks,
+    selfLinks,
+    claims,
+    tinyText,
+    lowContrast,
+    placeholder,
+    hasViewportMeta: document.querySelector("meta[name=viewport]") !== null,
+    title: document.title.trim(),
+  };
+})();

@@ -1,0 +1,190 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { app, BrowserWindow } from "electron";
+import { afterAll, describe, expect, test } from "vitest";
+import { verifyPage } from "../app/workspace/check/verify-page.ts";
+
+/** The pages under test, each at its own path of one small server. */
+const pages = new Map<string, string>();
+const posted: string[] = [];
+const server = createServer((request, response) => {
+  if (request.method === "POST") posted.push(request.url!);
+  const html = pages.get(request.url!.split("?")[0]!);
+  response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
+});
+await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+// Between two checks no window is open; the application goes on all the same.
+app.on("window-all-closed", () => {});
+afterAll(() => {
+  server.close();
+  server.closeAllConnections();
+  expect(BrowserWindow.getAllWindows()).toEqual([]);
+});
+
+const HEAD = `<!doctype html><meta charset=utf-8><title>Shop</title><meta name=viewport content="width=device-width, initial-scale=1"><link rel=icon href=data:,>`;
+let count = 0;
+function check(body: string, options = {}) {
+  const path = `/page-${++count}`;
+  pages.set(path, HEAD + body);
+  return verifyPage(origin + path, { settleMs: 300, ...options });
+}
+
+const LIST = `<ul></ul><script>const add = () => { const li = document.createElement("li"); li.textContent = document.querySelector("input").value; document.querySelector("ul").append(li) }</script>`;
+const failing = (text: string | RegExp) => ({
+  ok: false,
+  errors: [typeof text === "string" ? expect.stringContaining(text) : expect.stringMatching(text)],
+});
+
+describe.concurrent("a page is judged as somebody looking at it would", () => {
+  test.each<[string, string, Record<string, unknown>]>([
+    [
+      "plain text",
+      "<p>Hello",
+      { ok: true, title: "Shop", errors: [], warnings: [], quality: [], interaction: { skipped: true } },
+    ],
+    ["nothing to see", "<div> </div>", { ok: false, blank: true, errors: [] }],
+    ["only a canvas", "<canvas></canvas>", { ok: true, blank: false }],
+    ["an uncaught error", "<p>Hello<script>null.x</script>", failing(/^Uncaught TypeError: Cannot read/)],
+    [
+      "a rejected promise",
+      "<p>Hello<script>Promise.reject(new Error('late'))</script>",
+      failing(/^Uncaught \(in promise\) Error: late/),
+    ],
+    [
+      "a console error and a missing picture",
+      "<p>Hello<img alt=x src=/gone.png><script>console.error('odd'); console.warn('no')</script>",
+      {
+        ok: true,
+        warnings: expect.arrayContaining(["odd"]),
+        quality: [
+          { check: "broken-image", where: "desktop 1280px" },
+          { check: "failed-request", where: "load" },
+        ],
+      },
+    ],
+    [
+      "a bundler's error overlay",
+      `<p>Hello<vite-error-overlay></vite-error-overlay><script>const root = document.querySelector("vite-error-overlay").attachShadow({mode:"open"}); root.innerHTML = "<style>a{}</style><pre>Failed to resolve import</pre>"</script>`,
+      { ...failing("Build error shown on the page: Failed to resolve import"), interaction: undefined, quality: [] },
+    ],
+    [
+      "an Add button that works",
+      `${LIST}<input placeholder="What to do"><button onclick="add()">Add</button>`,
+      { ok: true, interaction: { label: "Add", changed: true, skipped: false } },
+    ],
+    [
+      "an Add button wired to nothing",
+      `${LIST}<input placeholder="Item"><button>Add</button>`,
+      {
+        ...failing('Interaction check failed: Pressing "Add" after filling in item did nothing visible'),
+        interaction: { findings: [{ kind: "no-change" }] },
+      },
+    ],
+    [
+      "a button that asks first",
+      `<p id=a>0</p><button onclick="alert('Sure?'); confirm('Really?'); a.textContent = 1">Save</button>`,
+      { ok: true, interaction: { changed: true } },
+    ],
+    [
+      "a button that opens and saves",
+      `<p id=a>0</p><button onclick="window.open('/'); const l = document.createElement('a'); l.href='data:text/plain,x'; l.download='x.txt'; l.click(); a.textContent = 1">Create</button>`,
+      { ok: true, interaction: { changed: true } },
+    ],
+    [
+      "a failing backend",
+      `<p id=a>0</p><button onclick="fetch('/api/none').then(() => { a.textContent = 1 })">Send</button>`,
+      failing("made a call to the app's backend fail: Request to /api/none failed with HTTP 404"),
+    ],
+    [
+      "only buttons that end something",
+      `<p>Hello<button>Delete</button><button>Cancel</button>`,
+      { ok: true, interaction: { skipped: true, reason: "no add/submit-style button on the page" } },
+    ],
+    [
+      "a sign-in",
+      `<form method=post action=/signed-in><input name=user><input type=password><button>Go</button></form>`,
+      { ok: true, interaction: { skipped: true, reason: "the form asks for a password, so it was not submitted" } },
+    ],
+    [
+      "a box to tick first",
+      `<form><input name=a><input type=checkbox required><button>Order</button></form>`,
+      { ok: true, interaction: { skipped: true } },
+    ],
+    [
+      "a form with narrow numbers",
+      `<form onsubmit="event.preventDefault(); a.textContent = n.value"><input id=n type=number min=1 max=5 required><input type=date required><button>Rate</button></form><p id=a>`,
+      { ok: true, interaction: { changed: true } },
+    ],
+    [
+      "a form that a server answers",
+      `<form method=post action=/nowhere><input name=a><button>Send</button></form>`,
+      failing(/backend fail: Request to .*\/nowhere failed with HTTP 404/),
+    ],
+    ["a page that goes on to another", `<script>location.replace("/next")</script>`, { ok: true, title: "Next" }],
+    [
+      "utility classes without their stylesheet",
+      `<div class="flex p-8"><a href=/x class="text-blue-600">a</a><h1 class="font-bold md:flex">b</h1></div>`,
+      failing("Styling is missing: 3 elements use Tailwind-style classes (`flex`, `p-8`, `text-blue-600`, `font-bold`)"),
+    ],
+    [
+      "utility classes with a stylesheet",
+      `<style>.p-8{padding:32px}</style><div class="flex p-8"><a href=/x class="text-blue-600">a</a><h1 class="font-bold">b</h1></div>`,
+      { ok: true },
+    ],
+  ])("%s", async (_name, body, expected) => {
+    pages.set("/next", `${HEAD}<title>Next</title><p>Here`.replace("<title>Shop</title>", ""));
+    expect(await check(body)).toMatchObject(expected);
+  });
+
+  test("unfinished layout and content are listed and fail nothing", async () => {
+    const { ok, quality } = await check(`<style>body{margin:0}</style>
+      <div style="width:420px">Wide enough for a desk</div>
+      <a href="#">More</a> <a class=logo href="#">Logo</a> <section id=plans><a href="#plans">Get started</a></section>
+      <p>Lorem ipsum, trusted by 10,000+ happy customers</p><p style="font-size:9px">small print</p>
+      <p style="color:#888">hard to read</p><p style="color:#888;font-size:30px">large enough</p>`);
+    expect(ok).toBe(true);
+    expect(quality!.map(({ check, where }) => `${check} ${where}`)).toEqual([
+      "placeholder desktop 1280px",
+      "dead-link desktop 1280px",
+      "self-link desktop 1280px",
+      "claim desktop 1280px",
+      "tiny-text desktop 1280px",
+      "contrast desktop 1280px",
+      "overflow phone 390px",
+      "tiny-text phone 390px",
+    ]);
+    const said = (check: string) => quality!.find((finding) => finding.check === check)!.detail;
+    expect(said("overflow")).toBe(
+      'the page is 420px wide in a 390px window, so it scrolls sideways: div ("Wide enough for a desk") 420px wide',
+    );
+    expect(said("dead-link")).toBe('links that go nowhere (href "#" or empty): a ("More")');
+    expect(said("claim")).toContain("10,000+ happy customers.");
+    expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
+  });
+
+  test("a page that never returns ends at the deadline, and a closed port at once", async () => {
+    const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
+    expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
+    expect(await verifyPage("http://127.0.0.1:9999/")).toMatchObject({
+      ok: false,
+      blank: true,
+      errors: ["ERR_CONNECTION_REFUSED (-102) loading http://127.0.0.1:9999/"],
+    });
+  });
+
+  test("a check that nobody waits for ends at once", async () => {
+    const begun = Date.now();
+    await check("<p>Hello", { settleMs: 20_000, signal: AbortSignal.timeout(500) });
+    expect(Date.now() - begun).toBeLessThan(10_000);
+  });
+
+  test("checks see nothing of each other", async () => {
+    const body =
+      "<p id=a></p><script>a.textContent = 'seen ' + (localStorage.seen ?? 'never'); localStorage.seen = 'yes'; if (a.textContent !== 'seen never') throw new Error(a.textContent)</script>";
+    const results = [await check(body), ...(await Promise.all([check(body), check(body)]))];
+    expect(results.map(({ errors }) => errors)).toEqual([[], [], []]);
+  });
+});
+
+test("a sign-in form was never sent", () => expect(posted).toEqual(["/nowhere"]));

@@ -1,8 +1,9 @@
 import { lstat } from "node:fs/promises";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
-import { readSmall, versionOf } from "../files/content.ts";
+import { versionOf } from "../files/content.ts";
 import { removeFile, writeTextFile } from "../files/local-files.ts";
 import { makeFoldersFor } from "../files/place.ts";
+import { readMany } from "../files/read-many.ts";
 import { comparePaths } from "../files/walk.ts";
 import { folderKey } from "../workspace-state.ts";
 import { createBackups, type TaskChanges } from "./backups.ts";
@@ -203,8 +204,8 @@ async function isEdited(file: string, left: string | null): Promise<boolean> {
     );
   }
   const bytes = Buffer.from(left);
-  const now = await readSmall(file, bytes.length).catch(() => null);
-  return !now?.bytes.equals(bytes);
+  const [now] = await readMany([{ file }], bytes.length);
+  return !now || now === "unchanged" || !now.bytes.equals(bytes);
 }
 
 async function putBack(dir: string, path: string, { before, after, mode }: Change): Promise<Omit<RejectedChange, "path">> {

@@ -1,13 +1,14 @@
 import { realpath } from "node:fs/promises";
 import type { FileMatch, Result } from "../../bridge/records.ts";
-import { decodeText, readSmall } from "./content.ts";
+import { decodeText } from "./content.ts";
+import { readMany } from "./read-many.ts";
 import { walkFolder } from "./walk.ts";
 
 const MAX_SEARCHED_BYTES = 512 * 1024;
 const MAX_NAMES = 100;
 const MAX_MATCHES_PER_FILE = 3;
 const MAX_MATCH_TEXT = 200;
-const FILES_AT_ONCE = 64;
+const FILES_AT_ONCE = 128;
 
 export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean }>;
 
@@ -29,21 +30,22 @@ export async function searchFiles(
   const walk = walkFolder(root, ms);
   const nextFiles = () => walk.next(Math.min(FILES_AT_ONCE, maxFiles - seen));
   for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
-    const full = matches.length >= limit;
-    const found = full ? [] : await Promise.all(batch.map((path) => matchingLines(root, path, wanted)));
+    const wantedFiles = matches.length < limit ? batch.map((path) => ({ file: `${root}/${path}` })) : [];
+    const files = await readMany(wantedFiles, MAX_SEARCHED_BYTES);
     for (const [at, path] of batch.entries()) {
       if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
+      const file = files[at];
       if (matches.length >= limit) truncated = true;
-      else matches.push(...(found[at] ?? []).slice(0, limit - matches.length));
+      else if (file && file !== "unchanged")
+        matches.push(...matchingLines(path, file.bytes, wanted).slice(0, limit - matches.length));
     }
     seen += batch.length;
   }
   return { ok: true, names, matches, truncated: truncated || walk.unfinished() };
 }
 
-async function matchingLines(root: string, path: string, wanted: string): Promise<FileMatch[]> {
-  const file = await readSmall(`${root}/${path}`, MAX_SEARCHED_BYTES).catch(() => null);
-  const text = file && decodeText(file.bytes);
+function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {
+  const text = decodeText(bytes);
   // Most files hold nothing: one look at the whole text spares cutting it into lines.
   if (!text?.toLowerCase().includes(wanted)) return [];
   const found: FileMatch[] = [];

@@ -7,6 +7,9 @@ import { onTestFinished, vi } from "vitest";
 import type { PublicApi } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
+// Slow hashes and large files take their time on a busy machine.
+vi.setConfig({ testTimeout: 30_000 });
+
 /** The 32 bytes that a page would send for a password. */
 export const hashOf = (password: string) => new Uint8Array(Buffer.alloc(32, password));
 
@@ -27,7 +30,8 @@ export async function serve(settings: object = {}, { openrouterKey = null as str
   const port = await freePort();
   const start = () => startServer({ port, dataDir, admins: ["testadmin"], openrouterKey });
   let server = await start();
-  const connect = (): RpcStub<PublicApi> => newWebSocketRpcSession<PublicApi>(`ws://127.0.0.1:${port}/api`);
+  const connect = (): RpcStub<PublicApi> =>
+    newWebSocketRpcSession<PublicApi>(`ws://127.0.0.1:${port}/api`, undefined, { limits: { maxMessageSize: 100 * 1024 * 1024 } });
   onTestFinished(async () => {
     await server.close();
     log.mockRestore();

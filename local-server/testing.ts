@@ -7,9 +7,6 @@ import { onTestFinished, vi } from "vitest";
 import type { PublicApi } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
-// Slow hashes and large files take their time on a busy machine.
-vi.setConfig({ testTimeout: 30_000 });
-
 /** The 32 bytes that a page would send for a password. */
 export const hashOf = (password: string) => new Uint8Array(Buffer.alloc(32, password));
 

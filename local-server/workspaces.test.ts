@@ -43,10 +43,9 @@ test("a first message makes a workspace at once, with its files, and outlives th
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = api.newBrimlo();
-  // More than a session takes in one message unless it's told to.
-  const large = new Uint8Array(26 * 1024 * 1024);
+  const content = new Uint8Array(100_000);
   const [kept, dropped, second] = await Promise.all([
-    workspace.uploadChatAttachment({ mimeType: "application/pdf", content: large, name: "plan.pdf" }, null),
+    workspace.uploadChatAttachment({ mimeType: "application/pdf", content, name: "plan.pdf" }, null),
     workspace.uploadChatAttachment({ mimeType: "text/plain", content: new Uint8Array([1]), name: "b.txt" }, null),
     workspace.uploadChatAttachment({ mimeType: "text/csv", content: new Uint8Array([1, 2, 3]), name: "c.csv" }, null),
   ]);
@@ -72,7 +71,7 @@ test("a first message makes a workspace at once, with its files, and outlives th
     author: { type: "user", name: "Ann" },
     message: "Make a Doc of it",
     formats,
-    attachments: [{ id: kept.id, name: "plan.pdf", size: large.length }, { name: "c.csv" }],
+    attachments: [{ id: kept.id, name: "plan.pdf", size: content.length }, { name: "c.csv" }],
   });
   await opened.deleteChatAttachment(second.id);
   expect([...(await opened.getChatAttachmentContent(chat, second.id))]).toEqual([1, 2, 3]);

@@ -81,7 +81,13 @@ const studio: UserConfig = {
   base: "/",
   logLevel: "warn",
   plugins: [react(), tailwind()],
-  build: { outDir: join(app, "web"), emptyOutDir: true, target: "chrome140" },
+  build: {
+    outDir: join(app, "web"),
+    emptyOutDir: true,
+    target: "chrome140",
+    // A page that takes one control from `ui/index.ts` doesn't load the others.
+    rollupOptions: { treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") } },
+  },
 };
 
 export default defineConfig(({ mode }) => {

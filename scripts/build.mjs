@@ -34,17 +34,21 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
   const { build: run } = await import("vite");
   const config = join(root, "vite.config.ts");
   const serverHost = await hostFor(flavor);
+  // What begins the salt of every password hash: the server's own value, or the test flavour's.
+  const passwordSalt =
+    process.env.VITE_PASSWORD_SALT ?? (flavor.name === "test" ? Buffer.from("velmo-test-salts").toString("hex") : "");
   const shared = ["app", "server-api"];
   const parts = [
     {
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
       name: "studio",
       sources: ["app/web", "app/bridge", "server-api"],
-      settings: { flavor, serverHost },
+      settings: { flavor, serverHost, passwordSalt },
       output: join(out, "web/index.html"),
       make: async () => {
         process.env.VITE_SERVER_HOST = serverHost;
         process.env.VITE_FLAVOR = flavor.name;
+        process.env.VITE_PASSWORD_SALT = passwordSalt;
         await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
         writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
       },

@@ -1,11 +1,26 @@
 import { createRoot } from "react-dom/client";
-import { openRpcSession } from "./foundation/rpc-session.ts";
-import { Welcome } from "./foundation/welcome.tsx";
+import { AppRoot } from "./app-root.tsx";
+import { isDesktop } from "./foundation/desktop.ts";
+import { CrashBoundary } from "./foundation/message-pages.tsx";
+import { applySiteAccentColor, applyStoredThemeMode } from "./foundation/theme.ts";
+import { migrateSessionToken } from "./foundation/token-store.ts";
+import { createStudioRouter } from "./routes.tsx";
 import "./styles.css";
 
+if (isDesktop()) document.documentElement.classList.add("velmo-desktop");
+applyStoredThemeMode();
+applySiteAccentColor();
 const root = createRoot(document.getElementById("root")!);
+
 if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery") {
-  import("./ui/gallery.tsx").then(({ Gallery }) => root.render(<Gallery />));
+  const { Gallery } = await import("./ui/gallery.tsx");
+  root.render(<Gallery />);
 } else {
-  root.render(<Welcome session={openRpcSession()} />);
+  const router = createStudioRouter();
+  await migrateSessionToken().catch(() => {});
+  root.render(
+    <CrashBoundary>
+      <AppRoot router={router} />
+    </CrashBoundary>,
+  );
 }

@@ -1,6 +1,10 @@
 /// <reference types="vite/client" />
 
 interface ImportMetaEnv {
+  /** The origin of the product's public web site; the page's own when it is missing. */
+  readonly VITE_SITE_ORIGIN?: string;
+  /** 32 hexadecimal digits: the 16 bytes that begin the salt of every password hash. They must be the server's. */
+  readonly VITE_PASSWORD_SALT?: string;
   /** The product host this studio was built for, written by the same step that writes the build's flavour. */
   readonly VITE_SERVER_HOST?: string;
   /** "test" in the build for developers, which shows a few pages of its own. */

@@ -1,5 +1,5 @@
 /** The V on its tile. */
-export function BrandMark({ size = 40, className = "" }: { size?: number; className?: string }) {
+export function VelmoMark({ size = 40, className = "" }: { size?: number; className?: string }) {
   return (
     <svg viewBox="0 0 40 40" width={size} height={size} className={`flex-none text-ink ${className}`} aria-hidden="true">
       <rect width="40" height="40" rx="10" fill="currentColor" />

@@ -13,8 +13,8 @@ type DialogProps = {
   dismissable?: boolean;
   /** The buttons: the one that goes on last, at the right. */
   footer?: ReactNode;
-  /** Off when the content shows the title itself; a screen reader still hears it. */
-  showTitle?: boolean;
+  /** A picture across the top; the title then stands in the middle, large. */
+  art?: ReactNode;
   className?: string;
   children?: ReactNode;
 };
@@ -28,7 +28,7 @@ export function Dialog({
   size = "medium",
   dismissable = true,
   footer,
-  showTitle = true,
+  art,
   className = "",
   children,
 }: DialogProps) {
@@ -42,9 +42,10 @@ export function Dialog({
             // Radix asks for a description or for the word that there is none.
             {...(description ? {} : { "aria-describedby": undefined })}
           >
+            {art}
             <div className="grid gap-4 p-6">
-              <div className={showTitle ? "grid gap-1 pr-8" : "sr-only"}>
-                <Primitive.Title className="text-[16px] leading-6">{title}</Primitive.Title>
+              <div className={art ? "grid gap-1 text-center" : "grid gap-1 pr-8"}>
+                <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>
                 {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}
               </div>
               {children}

@@ -1,5 +1,4 @@
 import { type ComponentProps, createContext, type ReactNode, useContext, useId, useState } from "react";
-import { IconButton } from "./button.tsx";
 import { Eye, EyeOff } from "./icons.ts";
 
 type FieldIds = { id: string; "aria-describedby"?: string; "aria-invalid"?: true };
@@ -55,19 +54,29 @@ export function TextArea({ className = "", grows, ...props }: ComponentProps<"te
 }
 
 /** A password that its owner can look at while typing. */
-export function PasswordInput({ className = "", ...props }: ComponentProps<"input">) {
+export function PasswordInput({ className = "", disabled, ...props }: ComponentProps<"input">) {
   const [shown, setShown] = useState(false);
+  const label = shown ? "Hide password" : "Show password";
   return (
     <div className={`relative ${className}`}>
-      <TextInput {...props} type={shown ? "text" : "password"} autoCapitalize="none" className="pr-10" />
-      <IconButton
-        label={shown ? "Hide password" : "Show password"}
-        size="small"
-        className="absolute top-1 right-1"
+      <TextInput {...props} disabled={disabled} type={shown ? "text" : "password"} autoCapitalize="none" className="pr-10" />
+      <button
+        type="button"
+        className="ui-button absolute inset-y-0 right-1 my-auto"
+        data-variant="quiet"
+        data-size="small"
+        data-square=""
+        data-testid="password-visibility"
+        aria-label={label}
+        aria-pressed={shown}
+        title={label}
+        disabled={disabled}
+        // The field keeps its focus and its cursor.
+        onMouseDown={(event) => event.preventDefault()}
         onClick={() => setShown(!shown)}
       >
-        {shown ? <EyeOff /> : <Eye />}
-      </IconButton>
+        {shown ? <EyeOff className="size-4.5" /> : <Eye className="size-4.5" />}
+      </button>
     </div>
   );
 }

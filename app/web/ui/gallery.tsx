@@ -3,7 +3,6 @@ import {
   ArrowUpRight,
   Avatar,
   addToast,
-  BrandMark,
   Button,
   Card,
   Checkbox,
@@ -55,6 +54,7 @@ import {
   TextInput,
   Trash2,
   UiProvider,
+  VelmoMark,
   ViewToggle,
   Wordmark,
 } from "./index.ts";
@@ -114,7 +114,7 @@ export function Gallery() {
       <ScrollArea className="h-full">
         <main className="mx-auto grid max-w-6xl grid-cols-[repeat(auto-fit,minmax(320px,1fr))] gap-x-10 gap-y-9 p-8">
           <header className="col-span-full flex items-center gap-3.5">
-            <BrandMark />
+            <VelmoMark />
             <Wordmark />
             <SegmentedControl
               label="Theme"

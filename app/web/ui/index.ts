@@ -1,6 +1,6 @@
 /** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
 export { Avatar } from "./avatar.tsx";
-export { BrandMark, Wordmark } from "./brand.tsx";
+export { VelmoMark, Wordmark } from "./brand.tsx";
 export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./button.tsx";
 export { Checkbox, type Option, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";

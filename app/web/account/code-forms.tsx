@@ -1,0 +1,276 @@
+import { type FormEvent, type ReactNode, useEffect, useState } from "react";
+import type { RootStub } from "../foundation/rpc-session.ts";
+import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
+import { codeDigits, isWholeCode, newPasswordReady, passwordProblem, repeatProblem } from "./form-rules.ts";
+import { prehashPassword } from "./password-hash.ts";
+import { type Task, useTask } from "./use-task.ts";
+
+type OnToken = (token: string) => void;
+
+/** A form that sends nothing until it is complete, and once. */
+export function Form({ ready, onSubmit, children }: { ready: boolean; onSubmit: () => void; children: ReactNode }) {
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (ready) onSubmit();
+  };
+  return (
+    <form className="grid gap-3.5" onSubmit={submit} noValidate>
+      {children}
+    </form>
+  );
+}
+
+export function SubmitButton({ ready, busy, children }: { ready: boolean; busy: boolean; children: ReactNode }) {
+  return (
+    <Button type="submit" variant="primary" size="large" className="w-full" disabled={!ready && !busy} busy={busy}>
+      {children}
+    </Button>
+  );
+}
+
+/** A quiet way to somewhere else in the dialog. */
+export function TextButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <button type="button" className="rounded-sm font-medium underline-offset-3 hover:underline" onClick={onClick}>
+      {children}
+    </button>
+  );
+}
+
+/** Six digits from an e-mail. */
+export function CodeField({
+  label,
+  code,
+  onChange,
+  disabled,
+  autoFocus,
+}: {
+  label: string;
+  code: string;
+  onChange: (code: string) => void;
+  disabled?: boolean;
+  autoFocus?: boolean;
+}) {
+  return (
+    <Field label={label}>
+      <TextInput
+        value={code}
+        onChange={(event) => onChange(codeDigits(event.currentTarget.value))}
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        placeholder="000000"
+        disabled={disabled}
+        autoFocus={autoFocus}
+        className="font-mono text-read tracking-[0.35em]"
+      />
+    </Field>
+  );
+}
+
+export function NewPasswordFields({
+  password,
+  repeat,
+  onChange,
+  labels = ["New password", "Confirm password"],
+  placeholders = ["", ""],
+  disabled,
+  autoFocus,
+}: {
+  password: string;
+  repeat: string;
+  onChange: (next: { password?: string; repeat?: string }) => void;
+  labels?: [string, string];
+  placeholders?: [string, string];
+  disabled?: boolean;
+  autoFocus?: boolean;
+}) {
+  return (
+    <>
+      <Field label={labels[0]} error={passwordProblem(password)}>
+        <PasswordInput
+          value={password}
+          onChange={(event) => onChange({ password: event.currentTarget.value })}
+          autoComplete="new-password"
+          placeholder={placeholders[0]}
+          disabled={disabled}
+          autoFocus={autoFocus}
+        />
+      </Field>
+      <Field label={labels[1]} error={repeatProblem(password, repeat)}>
+        <PasswordInput
+          value={repeat}
+          onChange={(event) => onChange({ repeat: event.currentTarget.value })}
+          autoComplete="new-password"
+          placeholder={placeholders[1]}
+          disabled={disabled}
+        />
+      </Field>
+    </>
+  );
+}
+
+/** Confirms an address with the code that was sent there. */
+export function VerifyEmailCodeForm({
+  email,
+  stub,
+  task,
+  onSuccess,
+  onResend,
+}: {
+  email: string;
+  stub: RootStub;
+  task: Task;
+  onSuccess: OnToken;
+  onResend: () => void;
+}) {
+  const [code, setCode] = useState("");
+  const ready = email.trim() !== "" && isWholeCode(code) && !task.busy;
+  const submit = () =>
+    task.run("Verification failed", async () => {
+      const token = await stub.verifyEmailOtp(email.trim(), code.trim());
+      if (!token) return "Invalid or expired code. Try again or resend.";
+      onSuccess(token);
+    });
+  return (
+    <Form ready={ready} onSubmit={submit}>
+      <p className="text-ink-soft">Enter the 6-digit code we sent{email && ` to ${email}`}, or use the link in the email.</p>
+      <CodeField label="Verification code" code={code} onChange={setCode} autoFocus />
+      <SubmitButton ready={ready} busy={task.busy}>
+        Verify email
+      </SubmitButton>
+      <Button variant="quiet" busy={task.busy} onClick={onResend}>
+        Resend code
+      </Button>
+    </Form>
+  );
+}
+
+/** A new password for somebody who got a code by e-mail. */
+export function ResetPasswordWithCodeForm({
+  email,
+  stub,
+  task,
+  onBack,
+  onResend,
+  onSuccess,
+}: {
+  email: string;
+  stub: RootStub;
+  task: Task;
+  onBack: () => void;
+  onResend: () => void;
+  onSuccess: OnToken;
+}) {
+  const [username, setUsername] = useState("");
+  const [code, setCode] = useState("");
+  const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
+  const name = username.trim();
+  const ready = email !== "" && name !== "" && isWholeCode(code) && newPasswordReady(password, repeat) && !task.busy;
+  const submit = () =>
+    task.run("Password reset failed", async () => {
+      const hash = await prehashPassword(name, password);
+      const token = await stub.resetPasswordWithOtp(email, code.trim(), name, hash);
+      if (!token) return "Invalid or expired code, or username does not match that email.";
+      onSuccess(token);
+    });
+  return (
+    <Form ready={ready} onSubmit={submit}>
+      <p className="text-ink-soft">
+        Enter the 6-digit code we sent{email && ` to ${email}`}, your username, and a new password. You can also open the reset
+        link in the email.
+      </p>
+      <Field label="Username">
+        <TextInput
+          value={username}
+          onChange={(event) => setUsername(event.currentTarget.value)}
+          placeholder="Your username"
+          autoComplete="username"
+          autoCapitalize="none"
+          autoFocus
+        />
+      </Field>
+      <CodeField label="Reset code" code={code} onChange={setCode} />
+      <NewPasswordFields
+        password={password}
+        repeat={repeat}
+        onChange={(next) => setPasswords((before) => ({ ...before, ...next }))}
+      />
+      {task.info && <Notice>{task.info}</Notice>}
+      {task.error && <Notice tone="bad">{task.error}</Notice>}
+      <SubmitButton ready={ready} busy={task.busy}>
+        Reset password
+      </SubmitButton>
+      <Button variant="quiet" busy={task.busy} onClick={onResend}>
+        Resend code
+      </Button>
+      <p className="text-center">
+        <TextButton onClick={onBack}>Use a different email</TextButton>
+      </p>
+    </Form>
+  );
+}
+
+/** A new password for somebody who opened the link in the e-mail. */
+export function ResetPasswordWithLinkForm({
+  linkToken,
+  initialUsername,
+  stub,
+  onSuccess,
+}: {
+  linkToken: string;
+  initialUsername: string;
+  stub: RootStub;
+  onSuccess: OnToken;
+}) {
+  const [username, setUsername] = useState(initialUsername);
+  useEffect(() => {
+    if (initialUsername) setUsername(initialUsername);
+  }, [initialUsername]);
+  const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
+  const task = useTask();
+  const ready = username.trim() !== "" && newPasswordReady(password, repeat) && !task.busy;
+  const submit = () =>
+    task.run("Password reset failed", async () => {
+      const token = await stub.resetPassword(linkToken, await prehashPassword(username.trim(), password));
+      if (!token) return "This reset link is invalid or has expired.";
+      resetAddressToRoot();
+      onSuccess(token);
+    });
+  if (!linkToken) return <Notice tone="bad">Missing reset token. Open the link from your email.</Notice>;
+  return (
+    <Form ready={ready} onSubmit={submit}>
+      <Field label="Username">
+        <TextInput
+          value={username}
+          onChange={(event) => {
+            task.setError("");
+            setUsername(event.currentTarget.value);
+          }}
+          placeholder="Your username"
+          autoComplete="username"
+          autoCapitalize="none"
+          readOnly={initialUsername !== ""}
+          autoFocus={!initialUsername}
+        />
+      </Field>
+      <NewPasswordFields
+        password={password}
+        repeat={repeat}
+        autoFocus={initialUsername !== ""}
+        onChange={(next) => {
+          task.setError("");
+          setPasswords((before) => ({ ...before, ...next }));
+        }}
+      />
+      {task.error && <Notice tone="bad">{task.error}</Notice>}
+      <SubmitButton ready={ready} busy={task.busy}>
+        Update password
+      </SubmitButton>
+    </Form>
+  );
+}
+
+/** Takes a link's token out of the address bar, without a new history entry. */
+export function resetAddressToRoot(): void {
+  window.history.replaceState(window.history.state, "", "/");
+}

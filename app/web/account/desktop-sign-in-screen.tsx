@@ -1,0 +1,32 @@
+import { useEffect } from "react";
+import { hasInsetChrome } from "../foundation/desktop.ts";
+import { DEFAULT_SITE_NAME } from "../foundation/limits.ts";
+import { useSiteName } from "../foundation/server-config.tsx";
+import { SiteLogo } from "../foundation/site-logo.tsx";
+import { Button, Wordmark } from "../ui/index.ts";
+import { useAuthModal } from "./auth-modal.tsx";
+
+/** The application while nobody is signed in: the dialog opens by itself, and can be opened again. */
+export function DesktopSignInScreen() {
+  const { openAuth } = useAuthModal();
+  const siteName = useSiteName();
+  useEffect(() => openAuth("login"), [openAuth]);
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
+      {hasInsetChrome() && <div className="window-drag fixed inset-x-0 top-0 h-12" />}
+      <h1 className="flex items-center gap-3.5">
+        <SiteLogo size={40} />
+        {siteName === DEFAULT_SITE_NAME ? <Wordmark /> : <span className="font-serif text-display">{siteName}</span>}
+      </h1>
+      <p className="text-read text-ink-soft">Sign in to pick up your chats, agents and code.</p>
+      <div className="mt-4 flex gap-2">
+        <Button variant="primary" size="large" onClick={() => openAuth("login")}>
+          Sign in
+        </Button>
+        <Button size="large" onClick={() => openAuth("signup")}>
+          Create account
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { useRpcStub } from "../foundation/rpc-context.tsx";
+import { useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
+import { setSessionToken } from "../foundation/token-store.ts";
+import { WaitingScreen } from "../foundation/waiting-screen.tsx";
+import { Button, Card, Notice } from "../ui/index.ts";
+import { CodeField, Form, resetAddressToRoot, SubmitButton, TextButton } from "./code-forms.tsx";
+import { isWholeCode } from "./form-rules.ts";
+import { useTask } from "./use-task.ts";
+
+const CHECK_EVERY = 5_000;
+
+/** Shows the application only once the person's e-mail address is confirmed: by code, by link, or somewhere else. */
+export function EmailVerificationGate({ children }: { children: ReactNode }) {
+  const { authenticatedApi, logout } = useAuthenticatedApi();
+  const { login } = useSessionAuth();
+  const stub = useRpcStub();
+  const [verified, setVerified] = useState<boolean | null>(null);
+  const [email, setEmail] = useState<string | null>(null);
+  const [code, setCode] = useState("");
+  const task = useTask();
+
+  function use(token: string) {
+    setSessionToken(token);
+    void login(token);
+    setVerified(true);
+  }
+
+  // The link in the address is spent once.
+  useEffect(() => {
+    const query = new URLSearchParams(window.location.search);
+    const link = query.get("auth") === "verify" && query.get("token");
+    if (!link) return;
+    void task.run("Verification failed", async () => {
+      try {
+        const token = await stub.verifyEmail(link);
+        if (!token) return "This verification link is invalid or has expired.";
+        use(token);
+      } finally {
+        resetAddressToRoot();
+      }
+    });
+  }, []);
+
+  useEffect(() => {
+    let current = true;
+    Promise.all([authenticatedApi.isEmailVerified(), authenticatedApi.whoami()]).then(
+      ([answer, user]) => {
+        if (!current) return;
+        setVerified((before) => before || answer);
+        setEmail(user.email);
+      },
+      // Better in than locked out by a fault of ours.
+      () => current && setVerified(true),
+    );
+    return () => {
+      current = false;
+    };
+  }, [authenticatedApi]);
+
+  useEffect(() => {
+    if (verified !== false) return;
+    let current = true;
+    const check = () =>
+      authenticatedApi.isEmailVerified().then(
+        (answer) => current && answer && setVerified(true),
+        () => {},
+      );
+    const timer = setInterval(check, CHECK_EVERY);
+    window.addEventListener("focus", check);
+    document.addEventListener("visibilitychange", check);
+    return () => {
+      current = false;
+      clearInterval(timer);
+      window.removeEventListener("focus", check);
+      document.removeEventListener("visibilitychange", check);
+    };
+  }, [authenticatedApi, verified]);
+
+  if (verified) return children;
+  if (verified === null) return <WaitingScreen>Checking account…</WaitingScreen>;
+
+  const ready = email !== null && isWholeCode(code) && !task.busy;
+  const submit = () =>
+    task.run("Verification failed", async () => {
+      const token = await stub.verifyEmailOtp(email ?? "", code.trim());
+      if (!token) return "Invalid or expired code.";
+      use(token);
+    });
+  const resend = () =>
+    task.run("Could not resend email", async () => {
+      task.setInfo("");
+      await authenticatedApi.resendOwnVerificationEmail();
+      task.setInfo(email ? `Sent a new code to ${email}.` : "Verification email sent.");
+    });
+  return (
+    <main className="grid h-full place-items-center overflow-auto p-6">
+      <Card className="grid w-full max-w-sm gap-4 p-7">
+        <header className="grid gap-1">
+          <h1 className="text-title">Verify your email</h1>
+          <p className="text-ink-soft">
+            Enter the 6-digit code we sent{email && ` to ${email}`}, or open the link in that email.
+          </p>
+        </header>
+        {task.info && <Notice>{task.info}</Notice>}
+        {task.error && <Notice tone="bad">{task.error}</Notice>}
+        <Form ready={ready} onSubmit={submit}>
+          <CodeField label="Verification code" code={code} onChange={setCode} disabled={task.busy} autoFocus />
+          <SubmitButton ready={ready} busy={task.busy}>
+            Verify email
+          </SubmitButton>
+          <Button variant="quiet" busy={task.busy} onClick={resend}>
+            Resend code
+          </Button>
+        </Form>
+        <p className="text-center text-ink-soft">
+          <TextButton onClick={() => void logout()}>Sign out</TextButton>
+        </p>
+      </Card>
+    </main>
+  );
+}

@@ -1,0 +1,19 @@
+/** What a field's answer must be like, as the sentence to show under it; empty while the field is. */
+const rule = (fits: (text: string) => boolean, sentence: string) => (text: string) => (!text || fits(text) ? "" : sentence);
+
+export const usernameProblem = rule(
+  (text) => /^[a-z][a-z0-9_]*$/i.test(text),
+  "Start with a letter; letters, numbers, and underscores only",
+);
+export const emailProblem = rule((text) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim()), "Enter a valid email address");
+export const passwordProblem = rule((text) => text.length >= 8, "Must be at least 8 characters");
+export const repeatProblem = (password: string, repeat: string) =>
+  rule((text) => text === password, "Passwords do not match")(repeat);
+
+/** A new password given twice, and good. */
+export const newPasswordReady = (password: string, repeat: string) =>
+  password !== "" && repeat !== "" && !passwordProblem(password) && !repeatProblem(password, repeat);
+
+/** A code keeps its six digits however it was pasted. */
+export const codeDigits = (text: string) => text.replace(/\D/g, "").slice(0, 6);
+export const isWholeCode = (code: string) => /^\d{6}$/.test(code.trim());

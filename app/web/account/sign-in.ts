@@ -1,0 +1,80 @@
+import { isConnectionError } from "../foundation/errors.ts";
+import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
+import { argon2idPasswordHash, legacyPasswordHash, prehashPassword } from "./password-hash.ts";
+
+export { argon2idPasswordHash, legacyPasswordHash, prehashPassword };
+
+type Hashes = {
+  prehashPassword: typeof prehashPassword;
+  legacyPasswordHash: (loginId: string, password: string) => Promise<Uint8Array>;
+};
+
+/** Signs in with what was typed as username or e-mail address; null when the server refuses. */
+export async function loginWithPassword(
+  root: RootStub,
+  typed: string,
+  password: string,
+  hashes: Hashes = { prehashPassword, legacyPasswordHash },
+): Promise<string | null> {
+  const loginId = await root.resolvePasswordLoginId(typed);
+  if (!loginId) return null;
+  const hash = await hashes.prehashPassword(loginId, password);
+  const token = await root.login(loginId, hash);
+  if (token) return token;
+
+  // An account from before hashes ignored letter case answers to its name as it was typed, and is moved on.
+  const name = typed.trim();
+  if (name === loginId || name.toLowerCase() !== loginId) return null;
+  const oldHash = await hashes.legacyPasswordHash(name, password);
+  const oldToken = await root.login(loginId, oldHash);
+  if (!oldToken) return null;
+  try {
+    const account = (await root.authenticate(oldToken)) as unknown as AccountStub;
+    try {
+      await account.changePassword(oldHash, hash);
+    } finally {
+      account[Symbol.dispose]();
+    }
+  } catch {
+    // The next sign-in tries again.
+  }
+  return oldToken;
+}
+
+export const SIGN_IN_CONNECTION_DROPPED_MESSAGE =
+  "The connection to Velmo dropped. Wait a moment and try again; what you typed is kept.";
+export const PASSWORD_OUT_OF_MEMORY_MESSAGE =
+  "This device ran out of memory preparing your password. Close other tabs or apps and try again.";
+
+/** How the server's sentences for people begin; anything else it says is for developers. */
+const READABLE = new RegExp(
+  `^(${[
+    "Invalid ",
+    "Verify your email",
+    "Too many ",
+    "Reset code ",
+    "Password ",
+    "An account with this email",
+    "Username already",
+    "New signups are currently disabled",
+    "This deployment requires Cloudflare Access",
+    "Email (delivery|verification) is not ",
+    "Failed to send email",
+    "No email on this account",
+    "Email is already verified",
+  ].join("|")})`,
+  "i",
+);
+const OUT_OF_MEMORY = /out of memory|could not allocate|\bMemory\(\)|RangeError: .*memory/i;
+
+/** What to show when signing in, up or back in failed: the server's own sentence when it is one for people. */
+export function authErrorMessage(error: unknown, fallback: string): string {
+  const name = error instanceof Error ? error.name : "Error";
+  const message = (error instanceof Error ? error.message : typeof error === "string" ? error : "").trim();
+  if (!message) return fallback;
+  if (READABLE.test(message) && message.length < 180 && !/[\r\n]/.test(message)) return message;
+  if (isConnectionError(error)) return SIGN_IN_CONNECTION_DROPPED_MESSAGE;
+  if (OUT_OF_MEMORY.test(`${name}: ${message}`)) return PASSWORD_OUT_OF_MEMORY_MESSAGE;
+  console.warn(`${fallback}:`, error);
+  return fallback;
+}

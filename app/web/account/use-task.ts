@@ -1,0 +1,25 @@
+import { useCallback, useMemo, useState } from "react";
+import { authErrorMessage } from "./sign-in.ts";
+
+/**
+ * One piece of a form's work at a time: whether it goes on, what went wrong and what went well. `run` shows the sentence
+ * that the work gives back as an error; a failure is told as `fallback` unless the server said it better.
+ */
+export function useTask() {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const [info, setInfo] = useState("");
+  const run = useCallback(async (fallback: string, work: () => Promise<string | undefined>) => {
+    setBusy(true);
+    setError("");
+    try {
+      setError((await work()) ?? "");
+    } catch (failure) {
+      setError(authErrorMessage(failure, fallback));
+    } finally {
+      setBusy(false);
+    }
+  }, []);
+  return useMemo(() => ({ busy, error, info, setError, setInfo, run }), [busy, error, info, run]);
+}
+export type Task = ReturnType<typeof useTask>;

@@ -1,0 +1,63 @@
+import { type AnyRouter, RouterProvider } from "@tanstack/react-router";
+import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import type { ServerConfig } from "../../server-api/index.ts";
+import { connection } from "./foundation/connection.ts";
+import { RpcContext } from "./foundation/rpc-context.tsx";
+import type { RootStub } from "./foundation/rpc-session.ts";
+import { ServerBanner } from "./foundation/server-banner.tsx";
+import { cacheBustUrl, ServerConfigContext } from "./foundation/server-config.tsx";
+import { SessionAuthProvider } from "./foundation/session-context.tsx";
+import { applySiteFavicon } from "./foundation/site-logo.tsx";
+import { applySiteAccentColor } from "./foundation/theme.ts";
+import { ThemeProvider } from "./foundation/theme-provider.tsx";
+import { UiProvider } from "./ui/index.ts";
+
+/** What every screen stands in, outermost first. A new provider for the whole studio joins here. */
+export function AppRoot({ router }: { router: AnyRouter }) {
+  const rpc = useSyncExternalStore(connection.subscribe, connection.get);
+  const server = useDeployment(rpc.stub);
+  return (
+    <ThemeProvider>
+      <RpcContext value={rpc}>
+        <ServerConfigContext value={server}>
+          <UiProvider>
+            <div className="flex h-full flex-col">
+              <ServerBanner />
+              <div className="min-h-0 flex-1">
+                <SessionAuthProvider>
+                  <RouterProvider router={router} />
+                </SessionAuthProvider>
+              </div>
+            </div>
+          </UiProvider>
+        </ServerConfigContext>
+      </RpcContext>
+    </ThemeProvider>
+  );
+}
+
+/** Asks each new session how the deployment is set up, and dresses the page accordingly. */
+function useDeployment(stub: RootStub) {
+  const [config, setConfig] = useState<ServerConfig | null>(null);
+  const [failed, setFailed] = useState(false);
+  useEffect(() => {
+    let current = true;
+    setFailed(false);
+    stub.getServerConfig().then(
+      (answer) => {
+        if (!current) return;
+        const { siteLogo } = answer;
+        setConfig({ ...answer, siteLogo: siteLogo && { ...siteLogo, url: cacheBustUrl(siteLogo.url) } });
+      },
+      () => current && setFailed(true),
+    );
+    return () => {
+      current = false;
+    };
+  }, [stub]);
+  const accent = config?.accentColor ?? null;
+  // Before the first answer the boot has already applied what is known.
+  useEffect(() => applySiteAccentColor(accent), [accent]);
+  useEffect(() => applySiteFavicon(config?.siteLogo?.url), [config]);
+  return useMemo(() => ({ config, failed }), [config, failed]);
+}

@@ -1,0 +1,39 @@
+/** What the gate reads from an address: who may see it, what an e-mailed link asks for, and where somebody wanted to go. */
+import { type SafeStorage, tabStore } from "./storage.ts";
+
+const ALWAYS_PUBLIC = new Set(["/signup", "/login", "/privacy", "/terms", "/desk/registration", "/startups"]);
+const under = (path: string, ...folders: string[]) => folders.some((folder) => path.startsWith(folder));
+
+export const isAlwaysPublic = (path: string) => ALWAYS_PUBLIC.has(path) || under(path, "/share/", "/startups/");
+export const isPublicWhenSignedOut = (path: string) => under(path, "/invite/", "/blueprint/");
+export const isGuestHome = (path: string) => path === "/" || path === "/agent";
+export const isWorkspaceEditor = (path: string) => under(path, "/workspace/", "/brimlo/");
+export const isAgentsEmbed = (path: string) => path.startsWith("/agents");
+
+export type EmailLink = { kind: "verify"; token: string } | { kind: "reset"; token: string; username: string };
+
+/** What the address of an e-mailed link asks for; null for any other. */
+export function parseEmailLink(path: string, query: string): EmailLink | null {
+  const values = new URLSearchParams(query);
+  const value = (name: string) => values.get(name)?.trim() ?? "";
+  const token = value("token");
+  if (path !== "/" || !token) return null;
+  if (value("auth") === "verify") return { kind: "verify", token };
+  if (value("auth") === "reset") return { kind: "reset", token, username: value("u") };
+  return null;
+}
+
+/** Keeps the address that somebody was sent away from until they are signed in and set up. */
+export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
+  const key = "velmo:returnTo";
+  return {
+    saveReturnTo: (address: string) => storage.set(key, address),
+    /** Once, and only an address of this studio. */
+    takeReturnTo(): string | null {
+      const address = storage.take(key);
+      // A browser reads a backslash like a slash, which would lead to another site.
+      return address && /^\/(?![/\\])/.test(address) ? address : null;
+    },
+  };
+}
+export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);

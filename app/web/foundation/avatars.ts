@@ -1,0 +1,103 @@
+import { useEffect, useState, useSyncExternalStore } from "react";
+import type { AccountStub } from "./rpc-session.ts";
+
+export const AVATAR_SIZE = 256;
+export const AVATAR_MAX_BYTES = 50 * 1024;
+export const AVATAR_CACHE_LIMIT = 100;
+
+/** Makes a chosen picture a square JPEG that is small enough to send and to keep. */
+export async function prepareAvatarImage(file: Blob): Promise<Uint8Array> {
+  const image = await createImageBitmap(file);
+  const canvas = Object.assign(document.createElement("canvas"), { width: AVATAR_SIZE, height: AVATAR_SIZE });
+  try {
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("Failed to get 2D canvas context");
+    const side = Math.min(image.width, image.height);
+    const [left, top] = [(image.width - side) / 2, (image.height - side) / 2];
+    context.drawImage(image, left, top, side, side, 0, 0, AVATAR_SIZE, AVATAR_SIZE);
+  } finally {
+    image.close();
+  }
+  const encode = async (quality: number) => {
+    const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/jpeg", quality));
+    if (!blob) throw new Error("Failed to encode image (canvas.toBlob returned null)");
+    return blob;
+  };
+  for (const quality of [0.85, 0.75, 0.65, 0.55, 0.45, 0.35]) {
+    const blob = await encode(quality);
+    if (blob.size <= AVATAR_MAX_BYTES) return new Uint8Array(await blob.arrayBuffer());
+  }
+  return new Uint8Array(await (await encode(0.2)).arrayBuffer());
+}
+
+// A picture's address, or null for a person without one, in the order they came.
+const pictures = new Map<string, string | null>();
+const requests = new Map<string, Promise<string | null>>();
+const versions = new Map<string, number>();
+const listeners = new Set<() => void>();
+
+function forget(userId: string) {
+  const picture = pictures.get(userId);
+  if (picture) URL.revokeObjectURL(picture);
+  pictures.delete(userId);
+}
+
+function keep(userId: string, picture: string | null) {
+  if (!pictures.has(userId) && pictures.size >= AVATAR_CACHE_LIMIT) forget(pictures.keys().next().value!);
+  else forget(userId);
+  pictures.set(userId, picture);
+}
+
+function load(api: AccountStub, userId: string): Promise<string | null> {
+  const running = requests.get(userId);
+  if (running) return running;
+  const request = Promise.resolve(api.getAvatar(userId))
+    .then(
+      (bytes) => (bytes.length ? URL.createObjectURL(new Blob([bytes as BlobPart], { type: "image/jpeg" })) : null),
+      () => null,
+    )
+    .then((picture) => {
+      if (requests.get(userId) !== request) {
+        // Changed meanwhile: whoever shows it has asked again.
+        if (picture) URL.revokeObjectURL(picture);
+        return null;
+      }
+      requests.delete(userId);
+      keep(userId, picture);
+      return picture;
+    });
+  requests.set(userId, request);
+  return request;
+}
+
+/** The address of a person's picture, null while it loads and for people without one. */
+export function useAvatarUrl(api: AccountStub, userId: string | null | undefined): string | null {
+  const [shown, setShown] = useState<string | null>(null);
+  const version = useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    () => versions.get(userId ?? "") ?? 0,
+  );
+  // A new version is another picture.
+  useEffect(() => {
+    if (!userId) return setShown(null);
+    const known = pictures.get(userId);
+    if (known !== undefined) return setShown(known);
+    let current = true;
+    load(api, userId).then((picture) => current && setShown(picture));
+    return () => {
+      current = false;
+    };
+  }, [api, userId, version]);
+  return shown;
+}
+
+/** The person has another picture now: every screen that shows it asks again. */
+export function invalidateAvatar(userId: string): void {
+  forget(userId);
+  requests.delete(userId);
+  versions.set(userId, (versions.get(userId) ?? 0) + 1);
+  for (const listener of listeners) listener();
+}

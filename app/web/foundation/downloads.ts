@@ -1,0 +1,30 @@
+/** The desktop application's installers, on the product's web host. */
+export const DOWNLOAD_LINKS = { mac: "/downloads/Velmo-Mac.dmg", windows: "/downloads/Velmo-Win.exe" } as const;
+export const DOWNLOAD_LABELS = { mac: "Download for Mac", windows: "Download for Windows" } as const;
+export type DesktopDownload = { platform: "mac" | "windows"; url: string; label: string };
+
+const download = (platform: "mac" | "windows"): DesktopDownload => ({
+  platform,
+  url: DOWNLOAD_LINKS[platform],
+  label: DOWNLOAD_LABELS[platform],
+});
+
+/** The installer that fits a browser, if one does. A tablet that calls itself a Mac is told by its touch screen. */
+export function detectDesktopDownload(userAgent: string, touchPoints = 0): DesktopDownload | null {
+  const agent = userAgent.toLowerCase();
+  if (/android|iphone|ipad|ipod/.test(agent)) return null;
+  if (/windows|win32|win64/.test(agent)) return download("windows");
+  if (/mac os x|macintosh/.test(agent) && touchPoints <= 1) return download("mac");
+  return null;
+}
+
+/** The installer for this browser; none with `skip`, which callers set inside the desktop application. */
+export function detectBrowserDownload(skip: boolean): DesktopDownload | null {
+  if (skip || typeof navigator === "undefined") return null;
+  return detectDesktopDownload(navigator.userAgent, navigator.maxTouchPoints);
+}
+
+/** The origin of the product's public web site, for links that leave the application. */
+export function getSiteOrigin(): string {
+  return (import.meta.env.VITE_SITE_ORIGIN ?? "").replace(/\/+$/, "") || window.location.origin;
+}

@@ -1,0 +1,23 @@
+const textOf = (error: unknown, named = false) => {
+  if (error instanceof Error) return named ? `${error.name} ${error.message}` : error.message;
+  return typeof error === "string" ? error : "";
+};
+
+/** The server no longer knows this token. Anything else, such as a lost connection, must not sign anybody out. */
+export const isInvalidSessionError = (error: unknown) => /invalid session|session expired/i.test(textOf(error));
+
+/** The connection was at fault and not what was asked for: trying again later may work. */
+export const isConnectionError = (error: unknown) =>
+  /RPC session|session (was|is) (shut down|closed|disposed)|stub (was|is) disposed|WebSocket|Failed to fetch|Network ?Error|connection (was )?lost|connection (closed|reset)|ECONNRESET|socket hang up|Load failed/i.test(
+    textOf(error, true),
+  );
+
+/** The server is older than this studio and lacks the method that was called. */
+export const isMissingMethodError = (error: unknown) =>
+  error instanceof Error && /^'[\w.$]+' is not a function\.?$/.test(error.message.trim());
+
+/** Said in place of a failure when the server lacks the method. */
+export const NOT_AVAILABLE_YET_MESSAGE = "This isn’t available yet. It arrives with the next Velmo update.";
+
+/** The error's own sentence, else the caller's. */
+export const errorMessageOr = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;

@@ -1,0 +1,31 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useEffect } from "react";
+import { useMaybeAuthModal } from "../account/auth-modal.tsx";
+import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
+import { isAgentSurfacePath } from "./desktop.ts";
+import { useDocumentTitle } from "./document-title.ts";
+import { NotHereYet } from "./message-pages.tsx";
+import { useMaybeAuthenticatedApi } from "./session-context.tsx";
+
+/** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
+export function HomePage() {
+  const { auth, token, u, prompt, format } = useSearch({ from: "/" });
+  const modal = useMaybeAuthModal();
+  const openAuth = modal?.openAuth;
+  const navigate = useNavigate();
+  useEffect(() => {
+    if (!auth || !openAuth) return;
+    openAuth(auth, { token, username: u });
+    // A reload doesn't ask again.
+    void navigate({ to: "/", replace: true });
+  }, [auth, token, u, openAuth, navigate]);
+  return <HomeScreen prompt={prompt} format={format} />;
+}
+
+/** The home for whoever is there: the studio's own when signed in, the way in when not. */
+export function HomeScreen(_given: { prompt?: string; format?: string }) {
+  const signedIn = useMaybeAuthenticatedApi() !== null;
+  const title = isAgentSurfacePath(window.location.pathname) ? "Agent" : "Home";
+  useDocumentTitle(signedIn ? title : "");
+  return signedIn ? <NotHereYet title={title} /> : <DesktopSignInScreen />;
+}

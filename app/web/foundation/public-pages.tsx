@@ -1,0 +1,74 @@
+import type { ReactNode } from "react";
+import { ConfirmEmailPage, PasswordResetPage } from "../account/link-pages.tsx";
+import { Button } from "../ui/index.ts";
+import type { EmailLink } from "./addresses.ts";
+import { DOWNLOAD_LABELS, DOWNLOAD_LINKS, detectBrowserDownload } from "./downloads.ts";
+import { useRpcStub } from "./rpc-context.tsx";
+import { useSiteName } from "./server-config.tsx";
+import { SiteLogo } from "./site-logo.tsx";
+
+/** Around the few pages that a public web host shows. */
+export function PublicPageFrame({ children }: { children: ReactNode }) {
+  const siteName = useSiteName();
+  return (
+    <div className="flex h-full flex-col overflow-auto">
+      <header className="flex h-14 flex-none items-center gap-2 px-6 font-medium">
+        <SiteLogo size={20} />
+        {siteName}
+      </header>
+      <main className="grid flex-1 place-items-center px-6 py-10">{children}</main>
+      <footer className="flex flex-none justify-center gap-5 p-5 text-small text-ink-soft">
+        <a href="/privacy">Privacy</a>
+        <a href="/terms">Terms</a>
+      </footer>
+    </div>
+  );
+}
+
+/** Does what an e-mailed link asks for; the person then goes on in the application. */
+export function EmailLinkPage({ link }: { link: EmailLink }) {
+  const stub = useRpcStub();
+  return (
+    <PublicPageFrame>
+      {link.kind === "verify" ? (
+        <ConfirmEmailPage linkToken={link.token} stub={stub} />
+      ) : (
+        <PasswordResetPage linkToken={link.token} username={link.username} stub={stub} />
+      )}
+    </PublicPageFrame>
+  );
+}
+
+/** What a public web host shows in place of the studio. */
+export function DownloadAppPage() {
+  const detected = detectBrowserDownload(false);
+  const other = detected?.platform === "mac" ? "windows" : "mac";
+  return (
+    <PublicPageFrame>
+      <div className="grid max-w-lg justify-items-center gap-3 text-center">
+        <h1 className="font-serif text-[34px] leading-tight font-medium tracking-[-0.02em] text-balance">
+          Velmo lives in its apps now
+        </h1>
+        <p className="text-read text-balance text-ink-soft">
+          Use Velmo on your computer with the desktop app, or on your phone with the mobile app. Your account and your work are
+          the same in both.
+        </p>
+        <div className="mt-4 flex flex-wrap items-center justify-center gap-4">
+          <Button asChild variant="primary" size="large">
+            <a href={detected?.url ?? DOWNLOAD_LINKS.mac}>{detected?.label ?? DOWNLOAD_LABELS.mac}</a>
+          </Button>
+          {detected ? (
+            <a href={DOWNLOAD_LINKS[other]} className="underline underline-offset-3">
+              {DOWNLOAD_LABELS[other]}
+            </a>
+          ) : (
+            <Button asChild size="large">
+              <a href={DOWNLOAD_LINKS.windows}>{DOWNLOAD_LABELS.windows}</a>
+            </Button>
+          )}
+        </div>
+        <p className="mt-4 text-ink-soft">On iPhone or Android, search for “Velmo” in the App Store or Google Play.</p>
+      </div>
+    </PublicPageFrame>
+  );
+}

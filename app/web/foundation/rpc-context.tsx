@@ -1,0 +1,29 @@
+import { createContext, useContext } from "react";
+import type { Connection, RootStub } from "./rpc-session.ts";
+
+export const RpcContext = createContext<Connection | null>(null);
+
+function useRpc(): Connection {
+  const connection = useContext(RpcContext);
+  if (!connection) throw new Error("useRpcStub must be used within RpcContext.Provider");
+  return connection;
+}
+
+/** The server's first object on the newest session. After a reconnect it is another one: obtain again what came from it. */
+export const useRpcStub = (): RootStub => useRpc().stub;
+export const useConnectionLost = (): boolean => useRpc().connectionLost;
+
+/** Stands over whatever is on screen while the connection is lost; clicks beside it reach the page. */
+export function ConnectionLostPill() {
+  return (
+    <div className="pointer-events-none fixed inset-x-0 top-3 z-1400 flex justify-center px-4">
+      <p
+        role="status"
+        className="flex items-center gap-2.5 rounded-pill border border-line bg-raised px-3.5 py-1.5 text-small text-ink-soft shadow-float"
+      >
+        <span className="size-1.5 flex-none animate-pulse rounded-full bg-warn" aria-hidden="true" />
+        Connection lost — reconnecting… You can keep reading; messages you send will go once it’s back.
+      </p>
+    </div>
+  );
+}

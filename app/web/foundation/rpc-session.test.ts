@@ -1,0 +1,75 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createConnection, sessionAddress } from "./rpc-session.ts";
+
+test.each([
+  ["", "https:", "studio.example", "wss://studio.example/api"],
+  ["", "http:", "localhost:5173", "ws://localhost:8787/api"],
+  [" velmo.example ", "velmo:", "app", "wss://velmo.example/api"],
+  ["127.0.0.1:47390", "velmo:", "app", "ws://127.0.0.1:47390/api"],
+])("built for %j and shown by %s//%s it talks to %s", (host, protocol, page, address) => {
+  expect(sessionAddress(host, { protocol, host: page, hostname: page.split(":")[0]! })).toBe(address);
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** A server that breaks each session after `lives` and answers pings with `ping`. */
+function serve(lives: () => number, ping: () => Promise<unknown>) {
+  const opened: number[] = [];
+  const begin = Date.now();
+  const connection = createConnection(() => {
+    opened.push((Date.now() - begin) / 1000);
+    let breaks: (error: unknown) => void = () => {};
+    const life = lives();
+    if (Number.isFinite(life)) setTimeout(() => breaks(new Error("gone")), life);
+    return {
+      ping,
+      onRpcBroken: (callback: (error: unknown) => void) => {
+        breaks = callback;
+      },
+      [Symbol.dispose]: () => breaks(new Error("ended")),
+    };
+  });
+  return { connection, opened };
+}
+
+test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apart; one that lived is replaced at once", async () => {
+  let life = 0;
+  const { connection, opened } = serve(
+    () => life,
+    () => Promise.reject(new Error("gone")),
+  );
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(opened).toEqual([0, 1, 3, 7, 15, 25]);
+  expect(connection.get().connectionLost).toBe(true);
+  life = 60_000;
+  await vi.advanceTimersByTimeAsync(10_000);
+  life = 0;
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(opened.slice(6)).toEqual([35, 95, 96]);
+});
+
+test("a connection that stopped answering counts as broken at the next ping, and is back with the first answer", async () => {
+  let answer: () => Promise<unknown> = () => Promise.resolve();
+  const { connection, opened } = serve(
+    () => Number.POSITIVE_INFINITY,
+    () => answer(),
+  );
+  await vi.advanceTimersByTimeAsync(29_000);
+  answer = () => new Promise(() => {});
+  const changes: boolean[] = [];
+  connection.subscribe(() => changes.push(connection.get().connectionLost));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([opened, changes]).toEqual([[0], []]);
+  answer = () => Promise.resolve();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(opened).toEqual([0, 60]);
+  expect(changes).toEqual([true, true, false]);
+});

@@ -1,0 +1,54 @@
+/** What each page accepts in its address's query. A value that isn't accepted is dropped, never an error. */
+import { AUTH_MODES, type AuthMode } from "../account/auth-modal.tsx";
+
+type Query = Record<string, unknown>;
+
+/** The query as plain text, so that a code of digits stays a text and an address reads as it was written. */
+export const parseSearch = (query: string): Record<string, string> => Object.fromEntries(new URLSearchParams(query));
+export function stringifySearch(values: Query): string {
+  const query = new URLSearchParams();
+  for (const [name, value] of Object.entries(values)) if (value !== undefined) query.set(name, String(value));
+  const text = query.toString();
+  return text && `?${text}`;
+}
+
+const MOST_PROMPT = 4_000;
+const text = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
+
+export function prompt(value: unknown): string | undefined {
+  const trimmed = text(value)?.trim();
+  return trimmed && trimmed.length <= MOST_PROMPT ? trimmed : undefined;
+}
+export function chat(value: unknown): number | undefined {
+  if (typeof value === "number") return value;
+  return Number(text(value)) || undefined;
+}
+export function wholeNumber(value: unknown): number | undefined {
+  const number = typeof value === "number" ? value : text(value) === undefined ? Number.NaN : Number(value);
+  return Number.isInteger(number) ? number : undefined;
+}
+
+/** Leaves out what wasn't accepted, so that it leaves the address too. */
+function only<Values extends Query>(values: Values): { [Name in keyof Values]?: Exclude<Values[Name], undefined> } {
+  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as never;
+}
+
+const authValues = (query: Query) => ({
+  auth: AUTH_MODES.find((mode): mode is AuthMode => mode === query.auth),
+  token: text(query.token),
+  u: text(query.u),
+});
+export const homeSearch = (query: Query) =>
+  only({ prompt: prompt(query.prompt), format: text(query.format), ...authValues(query) });
+export const agentSearch = (query: Query) =>
+  only({ prompt: prompt(query.prompt), agent: text(query.agent), ...authValues(query) });
+export const agentsSearch = (query: Query) => only({ agent: text(query.agent) });
+export const gatekeepersSearch = (query: Query) => only({ connector: text(query.connector) });
+export const workspaceSearch = (query: Query) =>
+  only({ chat: chat(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
+export const registrationSearch = (query: Query) =>
+  only({ theme: (["dark", "light"] as const).find((theme) => theme === query.theme) });
+/** "overview" is what the dashboard shows anyway. */
+export const dashboardSearch = (query: Query) => only({ tab: query.tab === "overview" ? undefined : text(query.tab) });
+export const startupsSigninSearch = (query: Query) =>
+  only({ created: query.created === true || query.created === "true" ? true : undefined });

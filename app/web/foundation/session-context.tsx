@@ -1,0 +1,82 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import type { CurrentUser } from "../../../server-api/index.ts";
+import { useRpcStub } from "./rpc-context.tsx";
+import type { AccountStub } from "./rpc-session.ts";
+import { createSession, type SessionState } from "./session.ts";
+import { clearSessionToken, getSessionToken } from "./token-store.ts";
+
+export type SessionAuth = SessionState & {
+  isAuthenticated: boolean;
+  /** Starts using a token that was saved before. */
+  login: (token: string) => Promise<void>;
+  logout: () => Promise<void>;
+};
+const SessionContext = createContext<SessionAuth | null>(null);
+
+/** Whether somebody is signed in, and the way in and out. */
+export function useSessionAuth(): SessionAuth {
+  const session = useContext(SessionContext);
+  if (!session) throw new Error("useSessionAuth must be used within SessionAuthProvider");
+  return session;
+}
+
+export function SessionAuthProvider({ children }: { children: ReactNode }) {
+  const [session] = useState(() => createSession({ getToken: getSessionToken, clearToken: clearSessionToken }));
+  const stub = useRpcStub();
+  useEffect(() => void session.connect(stub), [session, stub]);
+  const state = useSyncExternalStore(session.subscribe, session.get);
+  const value = useMemo(
+    () => ({ ...state, isAuthenticated: state.authenticatedApi !== null, login: session.login, logout: session.logout }),
+    [session, state],
+  );
+  return <SessionContext value={value}>{children}</SessionContext>;
+}
+
+export type SignedIn = {
+  authenticatedApi: AccountStub;
+  logout: () => Promise<void>;
+  /** Null until the server has said who it is; kept across a reconnect. */
+  currentUser: CurrentUser | null;
+  isAdmin: boolean;
+};
+const SignedInContext = createContext<SignedIn | null>(null);
+
+/** The signed-in object and its person; null where nobody is signed in. */
+export const useMaybeAuthenticatedApi = () => useContext(SignedInContext);
+export function useAuthenticatedApi(): SignedIn {
+  const signedIn = useMaybeAuthenticatedApi();
+  if (!signedIn) throw new Error("useAuthenticatedApi must be used within an AuthProvider");
+  return signedIn;
+}
+
+export function AuthProvider({
+  authenticatedApi,
+  onLogout,
+  children,
+}: {
+  authenticatedApi: AccountStub;
+  onLogout: () => Promise<void>;
+  children: ReactNode;
+}) {
+  const [currentUser, setCurrentUser] = useState<CurrentUser | null>(null);
+  const [isAdmin, setIsAdmin] = useState(false);
+  useEffect(() => {
+    let current = true;
+    const ask = <T,>(answer: PromiseLike<T>, use: (value: T) => void) =>
+      answer.then(
+        (value) => current && use(value),
+        // Without an answer the screens keep what they know.
+        () => {},
+      );
+    ask(authenticatedApi.whoami(), setCurrentUser);
+    ask(authenticatedApi.amIAdmin(), setIsAdmin);
+    return () => {
+      current = false;
+    };
+  }, [authenticatedApi]);
+  const value = useMemo(
+    () => ({ authenticatedApi, logout: onLogout, currentUser, isAdmin }),
+    [authenticatedApi, onLogout, currentUser, isAdmin],
+  );
+  return <SignedInContext value={value}>{children}</SignedInContext>;
+}

@@ -1,0 +1,110 @@
+import { isInvalidSessionError } from "./errors.ts";
+import type { AccountStub, RootStub } from "./rpc-session.ts";
+
+export type SessionState = {
+  readonly token: string | null;
+  /** The signed-in object; present exactly while somebody is signed in. */
+  readonly authenticatedApi: AccountStub | null;
+  /** A saved token is being tried and nothing is known yet. */
+  readonly isLoading: boolean;
+  /** Why the token could not be tried; it is kept. */
+  readonly error: string | null;
+};
+const SIGNED_OUT: SessionState = { token: null, authenticatedApi: null, isLoading: false, error: null };
+const TRIES = 3;
+/** A dead connection must not keep anybody signed in. */
+const LOGOUT_PATIENCE = 3_000;
+
+type Collaborators = { getToken: () => string | null; clearToken: () => void };
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+const release = (stub: AccountStub | null) => {
+  try {
+    stub?.[Symbol.dispose]();
+  } catch {
+    // It went with its connection.
+  }
+};
+
+/**
+ * Who is signed in. It tries the saved token at the start and again on every new connection; meanwhile the old screens
+ * stay. The newest sign-in or sign-out wins: an older attempt that ends late changes nothing.
+ */
+export function createSession({ getToken, clearToken }: Collaborators) {
+  const listeners = new Set<() => void>();
+  let state: SessionState = { ...SIGNED_OUT, isLoading: true };
+  let root: RootStub | null = null;
+  let held: { api: AccountStub; token: string } | null = null;
+  let generation = 0;
+
+  function change(next: SessionState) {
+    state = next;
+    for (const listener of listeners) listener();
+  }
+
+  async function restore(token: string) {
+    const mine = ++generation;
+    const refresh = held?.token === token;
+    if (!refresh) {
+      release(held?.api ?? null);
+      held = null;
+      change({ ...state, authenticatedApi: null, isLoading: true, error: null });
+    }
+    for (let attempt = 1; mine === generation && root; attempt++) {
+      try {
+        const api = (await root.authenticate(token)) as unknown as AccountStub;
+        if (mine !== generation) return release(api);
+        if (held && held.api !== api) release(held.api);
+        held = { api, token };
+        return change({ token, authenticatedApi: api, isLoading: false, error: null });
+      } catch (error) {
+        if (mine !== generation) return;
+        if (isInvalidSessionError(error)) {
+          clearToken();
+          held = null;
+          return change(SIGNED_OUT);
+        }
+        if (!refresh && attempt === TRIES) {
+          const sentence = error instanceof Error ? error.message : "Could not restore session";
+          return change({ token, authenticatedApi: null, isLoading: false, error: sentence });
+        }
+        await pause(Math.min(400 * attempt, 10_000));
+      }
+    }
+  }
+
+  return {
+    get: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    /** A new connection: what was obtained over the old one is gone. */
+    connect(stub: RootStub) {
+      root = stub;
+      release(held?.api ?? null);
+      const token = getToken();
+      if (token) return restore(token);
+      generation++;
+      held = null;
+      change(SIGNED_OUT);
+    },
+
+    /** Starts using a token that the caller has saved. */
+    login: restore,
+
+    /** Forgets the token at once; the screens change when the server has ended the session, or doesn't answer. */
+    async logout() {
+      const mine = ++generation;
+      const api = held?.api;
+      held = null;
+      clearToken();
+      if (api) {
+        const ended = Promise.resolve(api.logout()).catch(() => {});
+        await Promise.race([ended, pause(LOGOUT_PATIENCE)]);
+        release(api);
+      }
+      if (mine === generation) change(SIGNED_OUT);
+    },
+  };
+}

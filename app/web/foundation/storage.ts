@@ -1,0 +1,29 @@
+type Values = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+export type SafeStorage = ReturnType<typeof safeStorage>;
+
+/** Browser storage may be full, forbidden or missing; the studio then simply doesn't remember. */
+export function safeStorage(open: () => Values) {
+  const attempt = <T>(work: (values: Values) => T): T | null => {
+    try {
+      return work(open());
+    } catch {
+      return null;
+    }
+  };
+  return {
+    get: (key: string) => attempt((values) => values.getItem(key)),
+    set: (key: string, value: string) => void attempt((values) => values.setItem(key, value)),
+    remove: (key: string) => void attempt((values) => values.removeItem(key)),
+    /** The value once: it is gone when this returns. */
+    take(key: string): string | null {
+      const value = this.get(key);
+      if (value !== null) this.remove(key);
+      return value;
+    },
+  };
+}
+
+/** Stays on this computer, and is shared by the studio's windows. */
+export const localStore = safeStorage(() => window.localStorage);
+/** Lives as long as the window or tab. */
+export const tabStore = safeStorage(() => window.sessionStorage);

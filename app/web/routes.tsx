@@ -1,0 +1,152 @@
+/**
+ * Every address of the studio. To add a page: import it lazily in its line, so that its code is fetched when somebody
+ * goes there. Who may see an address, and in which frame, is decided by its path in `foundation/gate.tsx`.
+ */
+import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
+import { RootRoute } from "./foundation/gate.tsx";
+import { HomePage } from "./foundation/home-page.tsx";
+import { NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
+import * as search from "./foundation/search-values.ts";
+
+const rootRoute = createRootRoute({ component: RootRoute });
+const parent = { getParentRoute: () => rootRoute };
+const notYet = (title: string) => () => <NotHereYet title={title} />;
+const signInRedirects = () => import("./account/sign-in-redirects.tsx");
+
+const IndexRoute = createRoute({ ...parent, path: "/", validateSearch: search.homeSearch, component: HomePage });
+const ActivityRoute = createRoute({ ...parent, path: "/activity", component: notYet("Activity") });
+const AdminRoute = createRoute({ ...parent, path: "/admin", component: notYet("Administration") });
+const AgentRoute = createRoute({
+  ...parent,
+  path: "/agent",
+  validateSearch: search.agentSearch,
+  component: lazy(() => import("./foundation/agent-page.tsx"), "AgentPage"),
+});
+const AgentsRoute = createRoute({
+  ...parent,
+  path: "/agents",
+  validateSearch: search.agentsSearch,
+  component: notYet("Agents"),
+});
+const AutomationsRoute = createRoute({ ...parent, path: "/automations", component: notYet("Automations") });
+const BlueprintsRoute = createRoute({ ...parent, path: "/blueprints", component: notYet("Templates") });
+const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
+const ContextRoute = createRoute({ ...parent, path: "/context", component: notYet("Context & Skills") });
+const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Creations") });
+const ExploreRoute = createRoute({ ...parent, path: "/explore", component: notYet("Explore") });
+const GatekeepersRoute = createRoute({
+  ...parent,
+  path: "/gatekeepers",
+  validateSearch: search.gatekeepersSearch,
+  component: notYet("Connectors"),
+});
+const LoginRoute = createRoute({ ...parent, path: "/login", component: lazy(signInRedirects, "ToLogin") });
+const OutputsRoute = createRoute({ ...parent, path: "/outputs", component: notYet("Library") });
+const PrivacyRoute = createRoute({ ...parent, path: "/privacy", component: notYet("Privacy Policy") });
+const ProfileRoute = createRoute({ ...parent, path: "/profile", component: notYet("Settings") });
+const ProvidersRoute = createRoute({ ...parent, path: "/providers", component: notYet("AI providers") });
+const ServersRoute = createRoute({ ...parent, path: "/servers", component: notYet("Servers") });
+const SignupRoute = createRoute({ ...parent, path: "/signup", component: lazy(signInRedirects, "ToSignup") });
+const TermsRoute = createRoute({ ...parent, path: "/terms", component: notYet("Terms of Service") });
+const WorkspacesRoute = createRoute({ ...parent, path: "/workspaces", component: notYet("Workspaces") });
+const BlueprintIdRoute = createRoute({ ...parent, path: "/blueprint/$id", component: notYet("Template") });
+const DeskRegistrationRoute = createRoute({
+  ...parent,
+  path: "/desk/registration",
+  validateSearch: search.registrationSearch,
+  component: notYet("Registrations"),
+});
+const BrimloIdRoute = createRoute({
+  ...parent,
+  path: "/brimlo/$id",
+  validateSearch: search.workspaceSearch,
+  beforeLoad: ({ params, search, location }) => {
+    throw redirect({ to: "/workspace/$id", params, search, hash: location.hash, replace: true });
+  },
+});
+const GatekeepersAppIdRoute = createRoute({ ...parent, path: "/gatekeepers/$appId", component: notYet("Connector") });
+const InviteTokenRoute = createRoute({ ...parent, path: "/invite/$token", component: notYet("Invitation") });
+const LocalIdRoute = createRoute({ ...parent, path: "/local/$id", component: notYet("Task") });
+const ProjectsIdRoute = createRoute({ ...parent, path: "/projects/$id", component: notYet("Project") });
+const ShareTokenRoute = createRoute({ ...parent, path: "/share/$token", component: notYet("Shared chat") });
+const StartupsApplyRoute = createRoute({ ...parent, path: "/startups/apply", component: notYet("Apply") });
+const StartupsDashboardRoute = createRoute({
+  ...parent,
+  path: "/startups/dashboard",
+  validateSearch: search.dashboardSearch,
+  component: notYet("Startups"),
+});
+const StartupsSigninRoute = createRoute({
+  ...parent,
+  path: "/startups/signin",
+  validateSearch: search.startupsSigninSearch,
+  component: notYet("Sign in"),
+});
+const StartupsSignupRoute = createRoute({ ...parent, path: "/startups/signup", component: notYet("Sign up") });
+const StudioKindRoute = createRoute({ ...parent, path: "/studio/$kind", component: notYet("Studio") });
+const WorkspaceIdRoute = createRoute({
+  ...parent,
+  path: "/workspace/$id",
+  validateSearch: search.workspaceSearch,
+  component: notYet("Workspace"),
+});
+
+const routeTree = rootRoute.addChildren([
+  IndexRoute,
+  ActivityRoute,
+  AdminRoute,
+  AgentRoute,
+  AgentsRoute,
+  AutomationsRoute,
+  BlueprintsRoute,
+  ComputersRoute,
+  ContextRoute,
+  CreationsRoute,
+  ExploreRoute,
+  GatekeepersRoute,
+  LoginRoute,
+  OutputsRoute,
+  PrivacyRoute,
+  ProfileRoute,
+  ProvidersRoute,
+  ServersRoute,
+  SignupRoute,
+  TermsRoute,
+  WorkspacesRoute,
+  BlueprintIdRoute,
+  DeskRegistrationRoute,
+  BrimloIdRoute,
+  GatekeepersAppIdRoute,
+  InviteTokenRoute,
+  LocalIdRoute,
+  ProjectsIdRoute,
+  ShareTokenRoute,
+  StartupsApplyRoute,
+  StartupsDashboardRoute,
+  StartupsSigninRoute,
+  StartupsSignupRoute,
+  StudioKindRoute,
+  WorkspaceIdRoute,
+]);
+
+/** Fetches a page's code when somebody is about to follow a link to it, and brings back where they had scrolled to. */
+export const createStudioRouter = () =>
+  createRouter({
+    routeTree,
+    parseSearch: search.parseSearch,
+    stringifySearch: search.stringifySearch,
+    scrollRestoration: true,
+    defaultPreload: "intent",
+    defaultPreloadStaleTime: 0,
+    defaultNotFoundComponent: NotFoundPage,
+    // Passed on to the crash screen, which replaces everything.
+    defaultErrorComponent: ({ error }) => {
+      throw error;
+    },
+  });
+
+declare module "@tanstack/react-router" {
+  interface Register {
+    router: ReturnType<typeof createStudioRouter>;
+  }
+}

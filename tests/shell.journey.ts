@@ -27,7 +27,8 @@ describe("one run of the application", () => {
   });
 
   test("opens its window on the studio, connected to its own server", async () => {
-    await app.page.getByText("Connected to the built-in server").waitFor();
+    // The sign-in shows what it offers once its server has said so.
+    await app.page.getByLabel("Username or email").waitFor();
     const size = await app.page.evaluate(() => [innerWidth, innerHeight, isSecureContext]);
     expect(size).toEqual([1280, 840, true]);
     expect(await windowTitle(app)).toBe(TITLE);
@@ -47,6 +48,7 @@ describe("one run of the application", () => {
   });
 
   test("opens links to other sites in the system browser, and nothing that is no web page", async () => {
+    await app.page.keyboard.press("Escape");
     await app.page.evaluate((url) => {
       for (const [href, target] of [
         [`${url}/a`, ""],
@@ -93,7 +95,7 @@ describe("one run of the application", () => {
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
     // A client that saw the crash holds on to the dead page, so somebody else looks.
     const seen = await app.join();
-    await seen.contexts()[0]!.pages()[0]!.getByText("Connected to the built-in server").waitFor({ timeout: 10_000 });
+    await seen.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
 
     const renderers = (await output("ps", ["-eo", "pid=,args="]))
       .split("\n")

@@ -1,13 +1,14 @@
 /** The name in three scripts among small marks, mixed, one glyph each. */
-const GLYPHS = [..."v·βe*в△λl#·еμm*△лοo·#вv△·м*βe·о*ε"].slice(0, 34);
+const GLYPHS = [..."v·βeв△λl#еμm·лοo*мv#βe△вl·οm*еo·лμ"];
 const TURN = Math.PI * (3 - Math.sqrt(5));
+const RADIUS = 74;
 
-/** Evenly over the side of a ball that faces the person: what is near is large and clear, what is at the edge fades. */
+/** Evenly over the half of a ball that faces the person: large and clear in the middle, small and faint at the rim. */
 const SPHERE = GLYPHS.map((glyph, index) => {
-  const y = 1 - (2 * (index + 0.5)) / GLYPHS.length;
-  const radius = Math.sqrt(1 - y * y);
-  const [x, z] = [Math.cos(index * TURN) * radius, Math.sin(index * TURN) * radius];
-  return { glyph, id: `${glyph}${index}`, x, y, near: (z + 1) / 2, delay: (index * 7) % GLYPHS.length };
+  const near = 1 - (index + 0.5) / GLYPHS.length;
+  const radius = RADIUS * Math.sqrt(1 - near * near);
+  const [x, y] = [Math.cos(index * TURN) * radius, Math.sin(index * TURN) * radius];
+  return { glyph, id: `${glyph}${index}`, x, y, near, delay: ((index * 7) % GLYPHS.length) * -0.31 };
 });
 
 /** The sign-in dialog's picture; it says nothing that anybody needs. */
@@ -18,11 +19,11 @@ export function AuthArt() {
         <span
           key={id}
           style={{
-            left: `calc(50% + ${(x * 150).toFixed(1)}px)`,
-            top: `calc(88% + ${(y * 110).toFixed(1)}px)`,
-            fontSize: 11 + near * 17,
-            opacity: 0.12 + near * 0.6,
-            animationDelay: `${delay * -0.31}s`,
+            left: `calc(50% + ${x.toFixed(1)}px)`,
+            top: `${(88 + y).toFixed(1)}px`,
+            fontSize: 9 + near * 13,
+            opacity: 0.16 + near * 0.7,
+            animationDelay: `${delay}s`,
           }}
         >
           {glyph}

@@ -44,7 +44,7 @@ export const ONBOARDING_CARDS: { title: string; text: string; icon: Icon; tone: 
 
 /** A new person's name and picture, and a word of welcome. `onComplete` is called when the server has it all. */
 export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
-  const { authenticatedApi, currentUser } = useAuthenticatedApi();
+  const { authenticatedApi, currentUser, reloadUser } = useAuthenticatedApi();
   const siteName = useSiteName();
   useDocumentTitle("Setup");
   const [step, setStep] = useState(0);
@@ -71,6 +71,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
       await authenticatedApi.setPreferredModel(preferred);
       rememberSelectedModel(preferred);
       await authenticatedApi.completeOnboarding();
+      reloadUser();
       onComplete();
     } catch (error) {
       console.error("Failed to complete onboarding:", error);

@@ -1,4 +1,13 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import type { CurrentUser } from "../../../server-api/index.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
@@ -37,6 +46,8 @@ export type SignedIn = {
   logout: () => Promise<void>;
   /** Null until the server has said who it is; kept across a reconnect. */
   currentUser: CurrentUser | null;
+  /** Asks again who it is, after the person changed their name. */
+  reloadUser: () => void;
   isAdmin: boolean;
 };
 const SignedInContext = createContext<SignedIn | null>(null);
@@ -60,6 +71,8 @@ export function AuthProvider({
 }) {
   const [currentUser, setCurrentUser] = useState<CurrentUser | null>(null);
   const [isAdmin, setIsAdmin] = useState(false);
+  const [asked, setAsked] = useState(0);
+  const reloadUser = useCallback(() => setAsked((times) => times + 1), []);
   useEffect(() => {
     let current = true;
     const ask = <T,>(answer: PromiseLike<T>, use: (value: T) => void) =>
@@ -73,10 +86,10 @@ export function AuthProvider({
     return () => {
       current = false;
     };
-  }, [authenticatedApi]);
+  }, [authenticatedApi, asked]);
   const value = useMemo(
-    () => ({ authenticatedApi, logout: onLogout, currentUser, isAdmin }),
-    [authenticatedApi, onLogout, currentUser, isAdmin],
+    () => ({ authenticatedApi, logout: onLogout, currentUser, reloadUser, isAdmin }),
+    [authenticatedApi, onLogout, currentUser, reloadUser, isAdmin],
   );
   return <SignedInContext value={value}>{children}</SignedInContext>;
 }

@@ -44,6 +44,8 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     const preference = darkPreference();
     const follow = () => setResolved(applyThemeMode("system"));
     preference.addEventListener("change", follow);
+    // It may have changed since the page began to load.
+    follow();
     return () => preference.removeEventListener("change", follow);
   }, [themeMode]);
 

@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { waitForOAuthLogin } from "./outside-login.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const never = () => new Promise<string>(() => {});
+const lost = () => Promise.reject(new Error("RPC session was closed"));
+
+type Case = {
+  wait?: () => Promise<string>;
+  /** What redeeming gives, by the seconds since the start. */
+  redeem?: (second: number) => Promise<string | null>;
+  closedAfter?: number;
+  inSystemBrowser?: boolean;
+  claim?: string;
+};
+async function outcome({ wait = never, redeem = never, closedAfter = Infinity, inSystemBrowser, claim = "claim" }: Case) {
+  const begin = Date.now();
+  const second = () => (Date.now() - begin) / 1000;
+  const done = vi.fn();
+  const popup = {
+    get closed() {
+      return second() >= closedAfter;
+    },
+  };
+  const login = waitForOAuthLogin({ popup, wait, claim, redeem: () => redeem(second()), done, inSystemBrowser });
+  let result = "still waiting";
+  login.promise.then(
+    (token) => (result = `${token} after ${Math.round(second())} s`),
+    (error) => (result = `${error.message} (${Math.round(second())} s)`),
+  );
+  await vi.advanceTimersByTimeAsync(700_000);
+  login.cancel();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(done).toHaveBeenCalledTimes(1);
+  return result;
+}
+
+test.each<[string, Case, string]>([
+  ["the server's word ends it", { wait: async () => "token" }, "token after 0 s"],
+  ["a closed popup cancels", { closedAfter: 3, redeem: async () => null }, "Sign-in was cancelled. (3 s)"],
+  ["a popup closed after finishing doesn't", { closedAfter: 3, redeem: async () => "token" }, "token after 3 s"],
+  [
+    "a cut connection is bridged by the claim",
+    { wait: lost, redeem: (second) => (second < 10 ? lost() : Promise.resolve(second < 15 ? null : "token")) },
+    "token after 15 s",
+  ],
+  ["a connection that stays away ends it", { wait: lost, redeem: lost }, "Connection lost. Wait a moment and try again. (20 s)"],
+  ["without a claim a cut connection ends it", { wait: lost, claim: "" }, "RPC session was closed (0 s)"],
+  [
+    "in the system browser only time runs out",
+    { wait: lost, closedAfter: 0, inSystemBrowser: true, redeem: async () => null },
+    "Sign-in took too long. Try again. (600 s)",
+  ],
+  ["a refusal is told as it is", { wait: () => Promise.reject(new Error("No such provider.")) }, "No such provider. (0 s)"],
+  ["cancelled by its button", {}, "Sign-in was cancelled. (700 s)"],
+])("%s", async (_name, given, expected) => {
+  expect(await outcome(given)).toBe(expected);
+});

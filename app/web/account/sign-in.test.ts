@@ -1,0 +1,79 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { RootStub } from "../foundation/rpc-session.ts";
+import { argon2idPasswordHash } from "./password-hash.ts";
+import {
+  authErrorMessage,
+  loginWithPassword,
+  PASSWORD_OUT_OF_MEMORY_MESSAGE,
+  SIGN_IN_CONNECTION_DROPPED_MESSAGE,
+} from "./sign-in.ts";
+
+const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
+const hex = (bytes: Uint8Array) => [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+afterEach(() => vi.restoreAllMocks());
+
+test("a password becomes the bytes that any Argon2id gives for the salt and the login id", async () => {
+  const salt = hex(new TextEncoder().encode("velmo-test-salts"));
+  expect(hex(await argon2idPasswordHash("alice", "Pässword 1", salt))).toBe(
+    "2d541b750cbd2a87ae65d63a4b5a47cc5cb704adabd7ee266619e2c691798ce5",
+  );
+  await expect(argon2idPasswordHash("alice", "Pässword 1", "")).rejects.toThrow("no password salt");
+});
+
+/** A server with the account alice, whose stored hash is text here. */
+function server(stored: string, { changing = true } = {}) {
+  const account = { stored, released: 0 };
+  const root = {
+    resolvePasswordLoginId: async (name: string) =>
+      name.trim().toLowerCase() === "alice" || name.includes("@") ? "alice" : null,
+    login: async (_id: string, hash: Uint8Array) => (text(hash) === account.stored ? "token" : null),
+    authenticate: async () => ({
+      changePassword: async (old: Uint8Array, next: Uint8Array) => {
+        if (!changing || text(old) !== account.stored) throw new Error("refused");
+        account.stored = text(next);
+      },
+      [Symbol.dispose]: () => account.released++,
+    }),
+  };
+  return { account, root: root as unknown as RootStub };
+}
+const hash = (id: string, password: string) => Promise.resolve(new TextEncoder().encode(`${id}:${password}`));
+const hashes = { prehashPassword: (id: string, password: string) => hash(id.toLowerCase(), password), legacyPasswordHash: hash };
+
+test.each([
+  ["alice:pw", "alice", "token", "alice:pw"],
+  ["alice:pw", " ALICE ", "token", "alice:pw"],
+  ["alice:pw", "nobody", null, "alice:pw"],
+  ["alice:other", "alice", null, "alice:other"],
+  // Made long ago from the name as it was typed: that spelling signs in once more, and then any does.
+  ["Alice:pw", "Alice", "token", "alice:pw"],
+  ["Alice:pw", "alice", null, "Alice:pw"],
+  ["Alice:pw", "ALICE", null, "Alice:pw"],
+  ["Alice:pw", "A@example.com", null, "Alice:pw"],
+])("with %j stored, %j gives %j and leaves %j", async (stored, typed, token, after) => {
+  const { account, root } = server(stored);
+  expect(await loginWithPassword(root, typed, "pw", hashes)).toBe(token);
+  expect(account.stored).toBe(after);
+});
+
+test("somebody signs in even when the old hash can't be replaced", async () => {
+  const { account, root } = server("Alice:pw", { changing: false });
+  expect(await loginWithPassword(root, "Alice", "pw", hashes)).toBe("token");
+  expect(account).toEqual({ stored: "Alice:pw", released: 1 });
+});
+
+const named = (name: string, message: string) => Object.assign(new Error(message), { name });
+test.each([
+  [new Error("Invalid email address."), "Invalid email address."],
+  ["too many attempts", "too many attempts"],
+  [new Error(`Password ${"x".repeat(180)}`), "Login failed"],
+  [new Error("Invalid thing\n  at stack"), "Login failed"],
+  [new Error("RPC session was shut down by disposing the main stub"), SIGN_IN_CONNECTION_DROPPED_MESSAGE],
+  [named("RangeError", "WebAssembly.Memory(): could not allocate memory"), PASSWORD_OUT_OF_MEMORY_MESSAGE],
+  [new Error("SQLITE_BUSY: database is locked"), "Login failed"],
+  [{ odd: true }, "Login failed"],
+])("%s is told as %j", (error, sentence) => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  expect(authErrorMessage(error, "Login failed")).toBe(sentence);
+  expect(warn).toHaveBeenCalledTimes(error instanceof Error && sentence === "Login failed" ? 1 : 0);
+});

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { createReturnPath, parseEmailLink } from "./addresses.ts";
+import * as search from "./search-values.ts";
+
+test.each([
+  ["/", "?auth=verify&token=abc", { kind: "verify", token: "abc" }],
+  ["/", "?auth=reset&token=abc&u=%20ann%20", { kind: "reset", token: "abc", username: "ann" }],
+  ["/", "?auth=reset&token=123", { kind: "reset", token: "123", username: "" }],
+  ["/", "?auth=verify&token=%20", null],
+  ["/", "?auth=login&token=abc", null],
+  ["/agent", "?auth=verify&token=abc", null],
+])("%s%s is the e-mailed link %j", (path, query, link) => {
+  expect(parseEmailLink(path, query)).toEqual(link);
+});
+
+test.each([
+  ["/workspace/42?chat=3#m", "/workspace/42?chat=3#m"],
+  ["//evil.example", null],
+  ["/\\evil.example", null],
+  ["https://evil.example", null],
+])("after signing in, %j leads to %j, and once", (saved, address) => {
+  const values = new Map<string, string>();
+  const take = (key: string) => {
+    const value = values.get(key) ?? null;
+    values.delete(key);
+    return value;
+  };
+  const path = createReturnPath({ set: (key, value) => void values.set(key, value), take });
+  path.saveReturnTo(saved);
+  expect([path.takeReturnTo(), path.takeReturnTo()]).toEqual([address, null]);
+});
+
+test.each([
+  [search.homeSearch, "?auth=reset&token=123456&u=7&x=1", { auth: "reset", token: "123456", u: "7" }],
+  [search.homeSearch, `?auth=Login&prompt=${"a".repeat(4001)}`, {}],
+  [search.homeSearch, `?prompt=+${"a".repeat(4000)}+&format=format.site`, { prompt: "a".repeat(4000), format: "format.site" }],
+  [search.workspaceSearch, "?chat=3&w=3&m=0", { chat: 3, w: 3, m: 0 }],
+  [search.workspaceSearch, "?chat=0&w=2.5&m=", {}],
+  [search.workspaceSearch, "?chat=abc&w=x", {}],
+  [search.dashboardSearch, "?tab=overview", {}],
+  [search.startupsSigninSearch, "?created=true", { created: true }],
+])("%o takes from %s only what it knows", (read, query, values) => {
+  const accepted = read(search.parseSearch(query));
+  expect(accepted).toEqual(values);
+  expect(read(search.parseSearch(search.stringifySearch(accepted)))).toEqual(values);
+});

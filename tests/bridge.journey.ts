@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -112,6 +112,33 @@ describe("the bridge between page and shell", () => {
       return has;
     });
     expect(inside).toBe(false);
+  });
+
+  test("serves files of a folder only after the person picked it", async () => {
+    const dir = join(app.home, "projects", "shop");
+    mkdirSync(dir, { recursive: true });
+    writeFileSync(join(dir, "a.txt"), "one");
+    const read = () => app.page.evaluate((folder) => velmoDesktop.local.files.read(folder, "a.txt"), dir);
+    expect(await read()).toEqual({ ok: false, error: "That folder is not one you opened in Velmo." });
+
+    const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+    const dialog = await app.dialog("Choose a project folder");
+    await dialog.getByLabel("Path").fill(dir);
+    await dialog.getByRole("button", { name: "Use this folder" }).click();
+    expect(await picked).toBe(dir);
+    const file = await read();
+    expect(file).toMatchObject({ ok: true, content: "one", bom: false });
+
+    // Somebody else saves in between: what they wrote stays.
+    writeFileSync(join(dir, "a.txt"), "theirs");
+    const save = (version: unknown) =>
+      app.page.evaluate(
+        ([folder, base]) => velmoDesktop.local.files.write(folder as string, "a.txt", "mine", base as string, false),
+        [dir, version],
+      );
+    expect(await save("version" in file ? file.version : "")).toMatchObject({ ok: false, conflict: true });
+    expect(await save(undefined)).toEqual({ ok: false, error: "Nothing says which version this edits." });
+    expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("theirs");
   });
 
   test("saves an export where the person says, and asks before it replaces a file", async () => {

@@ -1,0 +1,47 @@
+import type { OutputFormat } from "../../../server-api/index.ts";
+
+type OutputKind = OutputFormat["output"];
+const kind = (id: string, noun: string, icon: string) => ({ id, noun, plural: `${noun}s`, icon }) as OutputKind;
+
+/** What the home offers to make while the deployment lists no formats of its own. */
+export const STARTER_OUTPUT_FORMATS: readonly OutputKind[] = [
+  kind("document", "Doc", "fileText"),
+  kind("spreadsheet", "Sheet", "gridNine"),
+  kind("presentation", "Slide", "presentation"),
+  kind("design", "Design", "image"),
+  kind("site", "Site", "appWindow"),
+  kind("diagram", "Diagram", "flowArrow"),
+  kind("building", "Building", "buildings"),
+];
+
+const SEARCH_VALUES: Record<string, string> = { presentation: "slides" };
+/** How the home's address names a kind of output. */
+export const formatSearchValue = (id: string) => `format.${SEARCH_VALUES[id] ?? id}`;
+
+export type FormatMention = { position: number; length: number; noun: string; icon: OutputKind["icon"] };
+
+const WORD = /[\p{L}\p{N}_]/u;
+const before = (text: string, end: number) => [...text.slice(Math.max(0, end - 2), end)].at(-1) ?? "";
+const after = (text: string, start: number) => [...text.slice(start, start + 2)][0] ?? "";
+
+/** The first place from `from` on where a word stands by itself, -1 when there is none. */
+export function findWholeWord(text: string, word: string, from = 0): number {
+  if (!word) return -1;
+  for (let at = text.indexOf(word, from); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!WORD.test(before(text, at)) && !WORD.test(after(text, at + word.length))) return at;
+  }
+  return -1;
+}
+
+/** Where the chosen formats are named in a message, in the order they were typed; a word that was changed is left out. */
+export function formatMentionPositions(text: string, formats: readonly OutputKind[]): FormatMention[] {
+  const mentions: FormatMention[] = [];
+  let from = 0;
+  for (const { noun, icon } of formats) {
+    const position = findWholeWord(text, noun, from);
+    if (position < 0) continue;
+    mentions.push({ position, length: noun.length, noun, icon });
+    from = position + noun.length;
+  }
+  return mentions;
+}

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { containsPrivateKey } from "../chat/private-keys.ts";
+import { formatCountdown, formatRupees, formatTokenCount, startOfNextUtcDay, startOfNextUtcMonth } from "./amounts.ts";
+import { detectDesktopDownload } from "./downloads.ts";
+import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
+import { messageTooLongError } from "./limits.ts";
+import { formatMentionPositions, STARTER_OUTPUT_FORMATS } from "./output-formats.ts";
+
+test.each([
+  [formatTokenCount, -5, "0"],
+  [formatTokenCount, 999.4, "999"],
+  [formatTokenCount, 1_000, "1k"],
+  [formatTokenCount, 1_500, "1.5k"],
+  [formatTokenCount, 2_000_000, "2M"],
+  [formatTokenCount, 2_500_000, "2.5M"],
+  [formatCountdown, -1, "0s"],
+  [formatCountdown, 3_599_000, "59m 59s"],
+  [formatCountdown, 86_400_000, "1 day"],
+  [formatCountdown, 27 * 3_600_000, "1 day 3h"],
+  [formatCountdown, 49 * 3_600_000, "2 days"],
+  [formatRupees, 59_900, "₹599"],
+  [formatRupees, 12_345_600, "₹1,23,456"],
+])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
+
+test("usage windows begin anew at midnight UTC, over the end of a year too", () => {
+  const last = new Date("2026-12-31T23:30:00Z");
+  const next = "2027-01-01T00:00:00.000Z";
+  expect([startOfNextUtcDay(last).toISOString(), startOfNextUtcMonth(last).toISOString()]).toEqual([next, next]);
+});
+
+test("a format is found where its word stands by itself, in the order typed", () => {
+  const [doc, sheet] = STARTER_OUTPUT_FORMATS as [(typeof STARTER_OUTPUT_FORMATS)[0], (typeof STARTER_OUTPUT_FORMATS)[0]];
+  const places = (text: string, formats = [doc, sheet]) => formatMentionPositions(text, formats).map(({ position }) => position);
+  expect(places("Docs doc éDoc Doc and a Sheet")).toEqual([14, 24]);
+  expect(places("a Sheet, then a Doc")).toEqual([16]);
+});
+
+test.each([
+  [isConnectionError, new TypeError("Failed to fetch"), true],
+  [isConnectionError, new Error("the stub was disposed"), true],
+  [isConnectionError, { message: "WebSocket" }, false],
+  [isInvalidSessionError, new Error("Invalid session token"), true],
+  [isInvalidSessionError, "SESSION EXPIRED", true],
+  [isInvalidSessionError, new Error("connection lost"), false],
+  [isMissingMethodError, new Error("'getBlueprint' is not a function."), true],
+  [isMissingMethodError, new Error("x is not a function"), false],
+])("%o of %s is %s", (judge, error, answer) => expect(judge(error)).toBe(answer));
+
+test.each([
+  ["Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)", 0, "mac"],
+  ["Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)", 5, undefined],
+  ["Mozilla/5.0 (Windows NT 10.0; Win64; x64)", 10, "windows"],
+  ["Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X)", 5, undefined],
+  ["Mozilla/5.0 (X11; Linux x86_64)", 0, undefined],
+])("%s with %d touch points downloads for %s", (agent, touches, platform) => {
+  expect(detectDesktopDownload(agent, touches)?.platform).toBe(platform);
+});
+
+test("a message one character too long is told its length and what to do", () => {
+  expect(messageTooLongError("a".repeat(200_000))).toBe(null);
+  expect(messageTooLongError("a".repeat(200_001))).toMatch(/^This message is too long to send: 200,001 characters, .* 200,000\./);
+});
+
+const marker = (edge: string) => `-----${edge} OPENSSH PRIVATE KEY-----`;
+test.each([
+  ["a marker line", `${marker("BEGIN")}\nabc\n${marker("END")}`, true],
+  ["a PuTTY file", "PuTTY-User-Key-File-3: ssh-ed25519", true],
+  ["a bare key", `b3BlbnNzaC1rZXktdjEA${"A".repeat(120)}`, true],
+  ["a mention", "Where do I put my PRIVATE KEY?", false],
+])("a text with %s holds a private key: %#", (_name, text, answer) => expect(containsPrivateKey(text)).toBe(answer));

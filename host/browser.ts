@@ -1,13 +1,16 @@
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
+import type { IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
+import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
 import { app } from "./app.ts";
 import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
 import { followDownloads } from "./downloads.ts";
 import { hookHeaders } from "./net.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
+import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
 import { live, matchesFilter, type Session } from "./session.ts";
@@ -55,7 +58,7 @@ export class Browser {
   #creating = 0;
   #opened: Opening[] = [];
 
-  constructor(profile: string, onScreen: boolean, temporary: boolean) {
+  constructor(profile: string, onScreen: boolean, temporary: boolean, more: string[] = []) {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
     this.headless = !(onScreen && app.hasScreen);
@@ -63,7 +66,7 @@ export class Browser {
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
     const args = onScreen ? app.commandLine.forChromium() : followed ? ["--remote-debugging-port=0"] : [];
-    this.chromium = new Chromium({ profile, headless: this.headless, args });
+    this.chromium = new Chromium({ profile, headless: this.headless, args: [...args, ...more] });
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
@@ -285,13 +288,24 @@ export class Browser {
       if (answer.redirectURL) return this.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });
     }
     if (schemeOf(request.url)) {
+      // A form that a page is left with is small; what a page sends by itself may be a film.
+      if (resourceType !== "Document" && !["GET", "HEAD"].includes(request.method)) {
+        const { method } = request;
+        const answer = async (body: IncomingMessage) =>
+          toAnswer(
+            (await session.serve(request.url, () => toRequest(url, { method, headers: request.headers }, body))) ??
+              Response.error(),
+          );
+        return this.send("Fetch.continueRequest", { requestId, url: await relayOnce(answer) });
+      }
       const response = await session
-        .serve(request.url, () => toRequest(url, request))
+        .serve(request.url, () => toRequest(url, request, readBody(request)))
         .catch((error) => {
           console.error(`[host] ${url}:`, error);
           return null;
         });
-      return response ? this.#fulfil(requestId, response) : fail("Failed");
+      if (!response) return fail("Failed");
+      return this.#fulfil(requestId, response);
     }
     const headers = await hookHeaders(session, {
       url,
@@ -305,33 +319,22 @@ export class Browser {
     return this.send("Fetch.continueRequest", { requestId, ...(changed ? { headers: list } : {}) });
   }
 
+  /** Small answers go back through DevTools; one that is long or takes its time streams past it. */
   async #fulfil(requestId: string, response: Response) {
-    const body = Buffer.from(await response.arrayBuffer());
+    const answer = toAnswer(response);
+    const page = answer.headers.get("content-type")?.startsWith("text/html");
+    const { start, rest } = await readStart(answer, page ? Number.POSITIVE_INFINITY : undefined);
+    if (rest) {
+      const whole = new Response(rest, answer);
+      return this.send("Fetch.continueRequest", { requestId, url: await relayOnce(async () => whole) });
+    }
     await this.send("Fetch.fulfillRequest", {
       requestId,
-      responseCode: response.status,
-      responseHeaders: [...response.headers]
-        .filter(([name]) => !["content-encoding", "transfer-encoding", "content-length"].includes(name))
-        .map(([name, value]) => ({ name, value: name === "location" ? toChromium(value) : value })),
-      body: body.toString("base64"),
+      responseCode: answer.status,
+      responseHeaders: [...answer.headers].map(([name, value]) => ({ name, value })),
+      body: start.toString("base64"),
     });
   }
-}
-
-function readBody(request: Cdp): Buffer | undefined {
-  const parts = (request.postDataEntries ?? []).map((entry: Cdp) => Buffer.from(entry.bytes ?? "", "base64"));
-  return parts.length ? Buffer.concat(parts) : undefined;
-}
-
-/** The request as a scheme handler sees it: the page's own, without the `Origin` that only Chromium's stand-in address has. */
-function toRequest(url: string, request: Cdp): Request {
-  const headers = new Headers();
-  for (const [name, value] of Object.entries(request.headers as Record<string, string>)) {
-    const text = fromChromium(value);
-    if (name.toLowerCase() !== "origin" || text === value) headers.set(name, text);
-  }
-  const body = ["GET", "HEAD"].includes(request.method) ? undefined : readBody(request);
-  return new Request(url, { method: request.method, headers, body: body && new Uint8Array(body) });
 }
 
 const browsers = new Set<Browser>();
@@ -347,16 +350,16 @@ let onScreenBrowser: Promise<Browser> | null = null;
 export function browserOf(session: Session): Promise<Browser> {
   const known = homes.get(session.partition);
   if (known) return known;
-  const started = session.persistent ? startPersistent(session.partition) : startInMemory();
+  const started = session.persistent ? startPersistent(session) : startInMemory();
   homes.set(session.partition, started);
   return started;
 }
 
-function startPersistent(partition: string): Promise<Browser> {
-  const name = partition.replace(/^persist:/, "") || "default";
+function startPersistent(session: Session): Promise<Browser> {
+  const name = session.partition.replace(/^persist:/, "") || "default";
   const onScreen = !screenTaken;
   screenTaken = true;
-  const started = launch(join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_")), onScreen);
+  const started = launch(join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_")), onScreen, session);
   if (onScreen) onScreenBrowser = started;
   return started;
 }
@@ -367,9 +370,9 @@ function startInMemory(): Promise<Browser> {
   return inMemory;
 }
 
-async function launch(profile: string | null, onScreen: boolean): Promise<Browser> {
+async function launch(profile: string | null, onScreen: boolean, session?: Session): Promise<Browser> {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), "velmo-host-")));
-  const browser = new Browser(folder, onScreen, !profile);
+  const browser = new Browser(folder, onScreen, !profile, session && (await socketRules(session)));
   browsers.add(browser);
   await browser.start();
   if (!onScreen && app.commandLine.hasSwitch("remote-debugging-port")) {
@@ -377,6 +380,18 @@ async function launch(profile: string | null, onScreen: boolean): Promise<Browse
     console.log(`[velmo] DevTools for the pages of ${profile ? basename(profile) : "memory"}: http://127.0.0.1:${port}`);
   }
   return browser;
+}
+
+/** Sends Chromium through a relay to the servers whose WebSocket handshakes the partition's hook wants to see. */
+async function socketRules(session: Session): Promise<string[]> {
+  // A hook that is set in the same turn as the first page is made counts too.
+  await new Promise(setImmediate);
+  const rules = await Promise.all(
+    hookedSocketServers(session).map(
+      async (server) => `MAP ${server.host}:${server.port} 127.0.0.1:${await relaySockets(session, server)}`,
+    ),
+  );
+  return rules.length ? [`--host-resolver-rules=${rules.join(",")}`] : [];
 }
 
 /** For tests and the host's own pages: the browser with the window, when there is one. */

@@ -424,8 +424,8 @@ export class WebContents extends EventEmitter implements PageOwner {
         }),
       );
     }
-    await Promise.all(steps);
-    await send("Runtime.runIfWaitingForDebugger");
+    // Asked for in order but not waited for: a page that has no process yet answers only once it may run.
+    await Promise.all([...steps, send("Runtime.runIfWaitingForDebugger")]);
     return page;
   }
 

@@ -1,0 +1,88 @@
+import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createLocalServer } from "./local-server.ts";
+import { createOpenRouterKeyStore, looksLikeOpenRouterKey } from "./openrouter-key.ts";
+
+const KEY = `sk-or-${"a1_-".repeat(6)}`;
+
+/** A server program that behaves as `script` says once it is told to start. */
+function serverThat(script: string, more: { startTimeout?: number; stopGrace?: number } = {}) {
+  const dir = mkdtempSync(join(tmpdir(), "velmo-server-"));
+  const logFile = join(dir, "logs/server.log");
+  writeFileSync(join(dir, "package.json"), '{"type":"commonjs"}');
+  writeFileSync(join(dir, "run.js"), `process.on("message", (message) => { if (message.type === "start") { ${script} } });`);
+  const settings = { dir, port: 47999, dataDir: dir, logFile, admins: ["testadmin"], getOpenRouterKey: () => KEY, ...more };
+  return { logFile, dir, server: createLocalServer(settings) };
+}
+const READY = `console.log("started " + process.pid); process.send({ type: "ready", url: "http://here" });`;
+const starts = (logFile: string) => readFileSync(logFile, "utf8").match(/^started \d+$/gm)?.length ?? 0;
+
+test.each([
+  ["names its own reason", `process.send({ type: "error", message: "Port taken." })`, "Port taken."],
+  ["ends", "process.exit(7)", "The built-in server stopped while starting (exit code 7)."],
+  ["never answers", "", "The built-in server did not start within 1 seconds."],
+])("a server that %s fails the start with a sentence", async (_how, script, sentence) => {
+  const { server } = serverThat(`${script}; setInterval(() => {}, 1000)`, { startTimeout: 1_000 });
+  await expect(server.start()).rejects.toThrow(sentence);
+  expect(server.running()).toBe(false);
+});
+
+test("starts once for all who ask, tells the server what it needs, and ends one that does not stop", async () => {
+  const { server, logFile } = serverThat(`${READY} console.log(JSON.stringify(message))`, { stopGrace: 300 });
+  const [first, second] = await Promise.all([server.start(), server.start()]);
+  expect([first.url, second.url, (await server.start()).url]).toEqual(["http://here", "http://here", "http://127.0.0.1:47999"]);
+  expect(starts(logFile)).toBe(1);
+  expect(readFileSync(logFile, "utf8")).toContain(`"port":47999`);
+  const pid = Number(/^started (\d+)$/m.exec(readFileSync(logFile, "utf8"))![1]);
+  await server.stop();
+  expect(server.running()).toBe(false);
+  expect(() => process.kill(pid, 0)).toThrow();
+});
+
+test.each([
+  [4, true],
+  [6, false],
+])("a log of %i MiB is kept before a start: %s", async (megabytes, kept) => {
+  const { server, logFile } = serverThat(READY);
+  await server.start();
+  await server.stop(0);
+  writeFileSync(logFile, "x".repeat(megabytes * 1024 * 1024));
+  await server.start();
+  await server.stop(0);
+  expect(statSync(logFile).size > 1024 * 1024).toBe(kept);
+  expect(readFileSync(logFile, "utf8")).toMatch(/\n--- \d{4}-.*Z starting Velmo Test server on 127\.0\.0\.1:47999\n/);
+});
+
+test.each([
+  [` ${KEY}\n`, true],
+  [`${KEY} x`, false],
+  ["sk-or-short", false],
+  [`sk-${"a".repeat(40)}`, false],
+  [null, false],
+])("%j has the shape of a key: %s", (text, shape) => expect(looksLikeOpenRouterKey(text)).toBe(shape));
+
+test("the key is kept only encrypted, and not at all where that is impossible", () => {
+  const file = join(mkdtempSync(join(tmpdir(), "velmo-key-")), "openrouter-key.bin");
+  const turn = (bytes: Buffer) => Buffer.from(bytes.map((byte) => byte ^ 0x5a));
+  let available = false;
+  const store = createOpenRouterKeyStore(file, {
+    isEncryptionAvailable: () => available,
+    encryptString: (text) => turn(Buffer.from(text)),
+    decryptString: (bytes) => turn(bytes).toString(),
+  });
+  expect(() => store.set(KEY)).toThrow("This computer cannot encrypt the key for your user, so it was not saved.");
+  expect(() => store.set("other")).toThrow("That is not an OpenRouter API key (it should start with sk-or-).");
+  expect(existsSync(file)).toBe(false);
+  available = true;
+  store.set(` ${KEY} `);
+  expect(readFileSync(file, "utf8")).not.toContain("sk-or-");
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect([store.has(), store.get()]).toEqual([true, KEY]);
+  writeFileSync(file, "another user's");
+  expect(store.get()).toBeNull();
+  store.clear();
+  store.clear();
+  expect(store.has()).toBe(false);
+});

@@ -1,0 +1,103 @@
+import { randomUUID } from "node:crypto";
+import { createServer as createHttpServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { ReadableStream as NodeStream } from "node:stream/web";
+import { hookHeaders } from "./net.ts";
+import type { Session } from "./session.ts";
+
+/**
+ * DevTools hands bodies over whole. What may be large or endless takes another road: Chromium is told to fetch it from a
+ * loopback address that exists for that one request, and both bodies stream.
+ */
+type Answer = (request: IncomingMessage) => Promise<Response>;
+const waiting = new Map<string, Answer>();
+let port: Promise<number> | null = null;
+
+function listen(server: Server): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(0, "127.0.0.1", () => {
+      server.unref();
+      resolve((server.address() as AddressInfo).port);
+    });
+  });
+}
+
+/** An address that gives this answer to the first request that comes, and to no other. */
+export async function relayOnce(answer: Answer): Promise<string> {
+  port ??= listen(createHttpServer((request, response) => void serve(request, response)));
+  const id = randomUUID();
+  waiting.set(id, answer);
+  // A host name of its own: Chromium opens few connections to each, and an endless answer keeps one.
+  return `http://${id}.localhost:${await port}/`;
+}
+
+async function serve(request: IncomingMessage, response: ServerResponse) {
+  const id = request.headers.host?.split(".")[0] ?? "";
+  const answer = waiting.get(id);
+  waiting.delete(id);
+  if (!answer) {
+    response.writeHead(404).end();
+    return;
+  }
+  try {
+    const { status, headers, body } = await answer(request);
+    response.writeHead(status, [...headers].flat());
+    response.flushHeaders();
+    if (body) await pipeline(Readable.fromWeb(body as unknown as NodeStream), response);
+    else response.end();
+  } catch {
+    // The page sees a broken connection, as it would with the server itself.
+    response.destroy();
+  }
+}
+
+/**
+ * DevTools does not see WebSocket handshakes either. Stands between Chromium and one server, and gives a handshake the
+ * headers that the partition's hook wants; everything else passes as it is.
+ */
+export function relaySockets(session: Session, target: { host: string; port: number }): Promise<number> {
+  return listen(
+    createServer((client) => {
+      client.on("error", () => client.destroy());
+      let head = Buffer.alloc(0);
+      const read = (chunk: Buffer) => {
+        head = Buffer.concat([head, chunk]);
+        const end = head.indexOf("\r\n\r\n");
+        if (end < 0 && head.length < 65_536) return;
+        client.off("data", read).pause();
+        void withHook(session, target, head, end).then((first) => pass(client, target, first));
+      };
+      client.on("data", read);
+    }),
+  );
+}
+
+function pass(client: Socket, target: { host: string; port: number }, first: Buffer) {
+  const server = connect(target.port, target.host);
+  server.on("error", () => client.destroy());
+  server.on("close", () => client.destroy());
+  client.on("close", () => server.destroy());
+  server.write(first);
+  client.pipe(server).pipe(client);
+}
+
+async function withHook(session: Session, { host, port }: { host: string; port: number }, head: Buffer, end: number) {
+  const [start = "", ...lines] = head.subarray(0, Math.max(end, 0)).toString("latin1").split("\r\n");
+  if (!lines.some((line) => /^upgrade:\s*websocket\s*$/i.test(line))) return head;
+  const requestHeaders = Object.fromEntries(
+    lines.map((line) => [line.slice(0, line.indexOf(":")), line.slice(line.indexOf(":") + 1).trim()]),
+  );
+  const url = `ws://${host}:${port}${start.split(" ")[1]}`;
+  const headers = await hookHeaders(session, { url, method: "GET", requestHeaders, resourceType: "webSocket" });
+  const changed = Object.entries(headers ?? requestHeaders).map(([name, value]) => `${name}: ${value}`);
+  return Buffer.concat([Buffer.from([start, ...changed].join("\r\n"), "latin1"), head.subarray(end)]);
+}
+
+/** The plain WebSocket servers that a partition's hook names, each once. */
+export function hookedSocketServers(session: Session): { host: string; port: number }[] {
+  const found = new Set((session.beforeSendHeaders?.urls ?? []).flatMap((url) => /^ws:\/\/([^/:*]+:\d+)/.exec(url)?.[1] ?? []));
+  return [...found].map((server) => ({ host: server.split(":")[0]!, port: Number(server.split(":")[1]) }));
+}

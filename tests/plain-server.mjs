@@ -1,0 +1,47 @@
+/**
+ * A web server in the built-in server's place, started by the shell like it: it tells what reached it. Run it through
+ * VELMO_LOCAL_SERVER_DIR, in a folder where it is called `run.js`.
+ */
+import { createHash } from "node:crypto";
+import { createServer } from "node:http";
+
+const server = createServer(async (request, response) => {
+  const url = new URL(request.url, "http://localhost");
+  if (url.pathname === "/api/away" || url.pathname === "/gatekeeper/connect") {
+    response.writeHead(302, { location: url.searchParams.get("to") }).end();
+    return;
+  }
+  if (url.pathname === "/api/events") {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    response.write("data: first\n\n");
+    response.on("close", () => console.log("events closed"));
+    return;
+  }
+  if (url.pathname === "/downloads/large") {
+    response.writeHead(200, { "content-type": "application/octet-stream" });
+    for (let megabyte = 0; megabyte < 64; megabyte++) {
+      if (!response.write(Buffer.alloc(1 << 20, megabyte))) await new Promise((resolve) => response.once("drain", resolve));
+    }
+    response.end();
+    return;
+  }
+  const hash = createHash("sha256");
+  let length = 0;
+  for await (const chunk of request) {
+    hash.update(chunk);
+    length += chunk.length;
+  }
+  const { method, headers } = request;
+  response.writeHead(201, { "content-type": "application/json", "x-from": "server" });
+  response.end(JSON.stringify({ method, url: request.url, headers, length, hash: hash.digest("hex") }));
+});
+server.on("upgrade", (request, socket) => {
+  console.log(`socket ${request.url} ${request.headers.authorization ?? "without a token"}`);
+  socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+});
+process.on("message", ({ type, port }) => {
+  if (type === "start") server.listen(port, "127.0.0.1", () => process.send({ type: "ready", url: `http://127.0.0.1:${port}` }));
+  // A stop is not answered in this mood: the shell must end it by itself.
+  if (type === "stop" && !process.env.VELMO_PLAIN_SERVER_STAYS) process.exit(0);
+});
+process.on("disconnect", () => process.exit(0));

@@ -20,11 +20,11 @@ const READY = `console.log("started " + process.pid); process.send({ type: "read
 const starts = (logFile: string) => readFileSync(logFile, "utf8").match(/^started \d+$/gm)?.length ?? 0;
 
 test.each([
-  ["names its own reason", `process.send({ type: "error", message: "Port taken." })`, "Port taken."],
-  ["ends", "process.exit(7)", "The built-in server stopped while starting (exit code 7)."],
-  ["never answers", "", "The built-in server did not start within 1 seconds."],
-])("a server that %s fails the start with a sentence", async (_how, script, sentence) => {
-  const { server } = serverThat(`${script}; setInterval(() => {}, 1000)`, { startTimeout: 1_000 });
+  ["names its own reason", `process.send({ type: "error", message: "Port taken." })`, "Port taken.", 60_000],
+  ["ends", "process.exit(7)", "The built-in server stopped while starting (exit code 7).", 60_000],
+  ["never answers", "", "The built-in server did not start within 1 seconds.", 1_000],
+])("a server that %s fails the start with a sentence", async (_how, script, sentence, startTimeout) => {
+  const { server } = serverThat(`${script}; setInterval(() => {}, 1000)`, { startTimeout });
   await expect(server.start()).rejects.toThrow(sentence);
   expect(server.running()).toBe(false);
 });

@@ -20,6 +20,17 @@ export default defineConfig({
         // Each journey starts applications of its own; a few at a time leave every one enough of the machine.
         test: { name: "journeys", include: ["tests/**/*.journey.ts"], testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 3 },
       },
+      {
+        ...shared,
+        // One at a time: what is measured must not wait for its neighbour.
+        test: {
+          name: "bench",
+          include: ["tests/**/*.bench.ts"],
+          testTimeout: 300_000,
+          fileParallelism: false,
+          disableConsoleIntercept: true,
+        },
+      },
     ],
   },
 });

@@ -6,6 +6,7 @@ import type { WorkspaceAction } from "../bridge/workspace-records.ts";
 import { envWithoutSshAgent } from "../common/child-environment.ts";
 import type { Engine } from "../engine/engine.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
+import { openExternal } from "../window/guards.ts";
 import { ChangeTracker } from "./changes/turn-changes.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { Dialogs } from "./folders.ts";
@@ -59,7 +60,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators
     sendToStudio: bridge.sendToStudio,
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
-    openExternal: (url) => shell.openExternal(url),
+    openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
   });

@@ -1,0 +1,16 @@
+// @ts-check
+/** `npm run bench`: how fast things are, each against the same work done bare in the same run. Name a file to run it alone. */
+import { spawnSync } from "node:child_process";
+import { join } from "node:path";
+import { installPackages, installPrograms } from "./setup.mjs";
+
+installPackages();
+if (process.platform === "linux") installPrograms(["chromium", "git"]);
+const { build, root } = await import("./build.mjs");
+await build();
+const vitest = join(root, "node_modules/vitest/vitest.mjs");
+const { status } = spawnSync(process.execPath, [vitest, "run", "--project", "bench", ...process.argv.slice(2)], {
+  cwd: root,
+  stdio: "inherit",
+});
+process.exit(status ?? 1);

@@ -8,6 +8,7 @@ import { toolsForEachRun } from "../app/engine/engine-configuration.ts";
 import { createEngineHost } from "../app/engine/engine-host.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
 import { callStopped, currentSignal } from "../app/workspace/tool-call-context.ts";
+import { newAccount } from "./accounts.ts";
 import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
@@ -189,7 +190,7 @@ describe("a running engine", () => {
 
   test("starts anew after a crash, and beside a stop that is still under way", async () => {
     for (const pid of enginesOf(home)) process.kill(pid, "SIGKILL");
-    await until(() => expect(fetch(engine.origin)).rejects.toThrow());
+    await until(() => expect(fetch(engine.origin)).rejects.toMatchObject({ cause: { code: "ECONNREFUSED" } }));
     const second = await host.ensureCodeAgent(null);
     const stopped = host.shutdownCodeAgent();
     const third = await host.ensureCodeAgent(null);
@@ -217,7 +218,7 @@ describe("the application's engine", () => {
   });
   afterAll(() => model.close());
   beforeEach(async () => {
-    app = await launch({ env: { VELMO_CODE_PROXY_URL: model.url } });
+    app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
     await app.page.evaluate(() => {
       const heard: string[] = [];
       Object.assign(window, { heard });
@@ -234,7 +235,7 @@ describe("the application's engine", () => {
     expect(await start(app)).toEqual({ ok: false, reason: "auth" });
     expect(enginesOf(app.home)).toEqual([]);
 
-    await signIn(app, "ada:1");
+    await signIn(app, await newAccount(app, "ada"));
     expect(await Promise.all([start(app), start(app)])).toEqual([{ ok: true }, { ok: true }]);
     const [engine, ...more] = enginesOf(app.home);
     expect(more).toEqual([]);
@@ -256,7 +257,7 @@ describe("the application's engine", () => {
     });
     await until(() => expect(isRunning(command)).toBe(true));
 
-    await signIn(app, "bob:2");
+    await signIn(app, await newAccount(app, "bob"));
     await until(() => expect(enginesOf(app.home)).toEqual([]));
     expect(isRunning(command)).toBe(false);
     await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
@@ -294,7 +295,7 @@ describe("the application's engine", () => {
     });
     expect(enginesOf(app.home)).toEqual(left);
     await app.browser.close();
-    app = await launch({ home: app.home, env: { VELMO_CODE_PROXY_URL: model.url } });
+    app = await launch({ home: app.home });
     await until(() => expect(enginesOf(app.home)).toEqual([]));
     expect(own.exitCode).toBeNull();
     own.kill();

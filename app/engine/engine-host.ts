@@ -221,6 +221,8 @@ export function createEngineHost(collaborators: Collaborators) {
     },
     codeServerOrigin: () => current?.engine?.origin ?? null,
     engineHeaders: () => current?.engine?.headers ?? {},
+    getOrigin: async (window) => current?.engine?.origin ?? (window && (await ensureCodeAgent(window)).origin),
+    getAuthorization: () => current?.engine?.headers.Authorization ?? null,
     lendTools: (tools) => void toolSets.push(tools),
     events,
   };

@@ -70,6 +70,9 @@ export type Engine = {
   codeServerOrigin: () => string | null;
   /** What a request to the running engine must carry; empty while none runs. */
   engineHeaders: () => EngineHeaders | Record<string, never>;
+  /** The same two for the local code workspace: with a window the engine is started when none runs. */
+  getOrigin: (window: BaseWindow | null) => Promise<string | null>;
+  getAuthorization: () => string | null;
   /** Lends tools from the next start on. */
   lendTools: (tools: ToolSet) => void;
   events: EventEmitter<EngineEvents>;

@@ -80,10 +80,14 @@ export async function stopEnginesOn(port: number) {
       );
       return;
     }
-    for (const pid of found) signal(pid, "SIGTERM");
-    const end = Date.now() + GRACE;
-    while (found.some((pid) => signal(pid, 0)) && Date.now() < end) await pause(25);
-    for (const pid of found) signal(pid, "SIGKILL");
+    for (const [name, patience] of [
+      ["SIGTERM", GRACE],
+      ["SIGKILL", 1_000],
+    ] as const) {
+      const left = found.filter((pid) => signal(pid, name));
+      const end = Date.now() + patience;
+      while (left.some((pid) => signal(pid, 0)) && Date.now() < end) await pause(25);
+    }
   } catch (error) {
     console.error("cleanupStaleOpencodeServe:", error);
   }

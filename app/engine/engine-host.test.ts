@@ -1,0 +1,76 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createEngineHost } from "./engine-host.ts";
+import { engineFolder, OPENCODE_EXE } from "./find-engine.ts";
+import { createEngineNote } from "./leftover-engines.ts";
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "velmo-engine-host-"));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe.skipIf(process.platform === "win32")("an engine that cannot start", () => {
+  /** A program by the engine's name that writes down that it ran, and does as told. */
+  function hostWith({ script = "exit 3", token = "ada:1" as string | null, missing = false } = {}) {
+    writeFileSync(join(folder, OPENCODE_EXE), `#!/bin/sh\necho ran >> "${folder}/runs"\n${script}\n`);
+    chmodSync(join(folder, OPENCODE_EXE), 0o755);
+    const tools = { start: vi.fn(async () => ({ entries: {}, close: tools.close })), close: vi.fn(async () => {}) };
+    const account = { token };
+    const host = createEngineHost({
+      dataFolder: folder,
+      routes: { code: "http://127.0.0.1:1" },
+      modelOverride: null,
+      offline: true,
+      readToken: async () => account.token,
+      findEngine: () => (missing ? null : folder),
+      productSite: "https://velmo.example",
+      projectFolder: () => folder,
+      workspace: () => null,
+      note: createEngineNote(join(folder, "code-server.json")),
+    });
+    host.lendTools({ label: "tools", ...tools });
+    const runs = () =>
+      existsSync(join(folder, "runs")) ? readFileSync(join(folder, "runs"), "utf8").split("ran").length - 1 : 0;
+    return { host, tools, runs, account };
+  }
+
+  test.each([
+    [{ token: null }, "auth", 0],
+    [{ missing: true }, "missing", 0],
+    [{ script: "exit 3" }, "failed", 2],
+  ])("%j: says why, closes what it opened, and tries again when asked again", async (how, reason, times) => {
+    const { host, tools, runs } = hostWith(how);
+    for (const _again of [1, 2]) expect(await host.startForStudio(null)).toEqual({ ok: false, reason });
+    await host.shutdownCodeAgent();
+    expect(runs()).toBe(times);
+    expect(tools.close).toHaveBeenCalledTimes(tools.start.mock.calls.length);
+    expect(existsSync(join(folder, "code-server.json"))).toBe(false);
+  });
+
+  test("belongs to nobody once the account changed: it ends before it is up, and is not used", async () => {
+    const { host, runs, account } = hostWith({ script: "exec sleep 60" });
+    const stopped = vi.fn();
+    host.events.on("stopped", stopped);
+    const started = host.startForStudio(null);
+    await expect.poll(runs).toBe(1);
+    account.token = null;
+    host.holdTo(null);
+    expect(await started).toEqual({ ok: false, reason: "auth" });
+    expect(stopped).toHaveBeenCalledTimes(1);
+    expect(host.codeServerOrigin()).toBeNull();
+  });
+});
+
+test("finds the engine in the first place that has it, whatever the file named for development is called", () => {
+  const places = { shipped: join(folder, "app"), home: join(folder, "home"), override: join(folder, "other-name") };
+  expect(engineFolder({ ...places, override: undefined, platform: "win32", env: {} })).toBeNull();
+  writeFileSync(join(folder, OPENCODE_EXE), "");
+  expect(engineFolder(places)).toBe(folder);
+});

@@ -28,15 +28,15 @@ describe.skipIf(process.platform === "win32")("the note of an engine", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-note-"));
   const file = join(folder, "code-server.json");
   const { rememberCodeServer, cleanupStaleOpencodeServe, forget } = createEngineNote(file);
-  /** A stand-in by the engine's name, with a command of its own in another process group that ignores polite requests. */
-  function engine(port: number) {
-    const script = `trap "" TERM; (exec setsid sleep ${port}) & wait; wait`;
+  /** A stand-in by the engine's name that runs a command in another process group. */
+  function engine(port: number, { stubborn = false } = {}) {
+    const script = `${stubborn ? 'trap "" TERM; ' : ""}(exec setsid sleep ${port}) & wait; wait`;
     return spawn("sh", ["-c", `${script} # opencode serve --hostname=127.0.0.1 --port=${port}`], { stdio: "ignore" });
   }
 
   test("ends that engine, whatever it runs, and no other", async () => {
     const [port, other] = [await reserveLoopbackPort(), await reserveLoopbackPort()];
-    const [left, own] = [engine(port), engine(other)];
+    const [left, own] = [engine(port, { stubborn: true }), engine(other)];
     await new Promise((resolve) => setTimeout(resolve, 100));
     writeFileSync(file, JSON.stringify({ port: String(port) }));
     await cleanupStaleOpencodeServe();
@@ -45,7 +45,7 @@ describe.skipIf(process.platform === "win32")("the note of an engine", () => {
     expect(existsSync(file)).toBe(false);
     rememberCodeServer(other);
     await cleanupStaleOpencodeServe();
-    await expect.poll(() => own.signalCode).toBe("SIGKILL");
+    await expect.poll(() => own.signalCode).toBe("SIGTERM");
   });
 
   test("stays when it names another engine, or none", async () => {

@@ -38,10 +38,11 @@ export function stalePidsFromWindowsListing(listing: string, port: number, self:
 type Process = { pid: number; parent: number; command: string };
 
 async function listProcesses(): Promise<Process[]> {
-  const { stdout } = await run("ps", ["-A", "-ww", "-o", "pid=,ppid=,args="], { maxBuffer: 64 * 1024 * 1024 });
+  const { stdout } = await run("ps", ["-A", "-ww", "-o", "pid=,ppid=,stat=,args="], { maxBuffer: 64 * 1024 * 1024 });
   return stdout.split("\n").flatMap((line) => {
-    const [, pid, parent, command = ""] = line.match(/^\s*(\d+)\s+(\d+)\s(.*)$/) ?? [];
-    return pid ? [{ pid: Number(pid), parent: Number(parent), command }] : [];
+    const [, pid, parent, state, command = ""] = line.match(/^\s*(\d+)\s+(\d+)\s+(\S+)\s(.*)$/) ?? [];
+    // One that has ended but was never collected still has its number.
+    return pid && !state?.startsWith("Z") ? [{ pid: Number(pid), parent: Number(parent), command }] : [];
   });
 }
 
@@ -59,6 +60,14 @@ async function enginesOn(port: number): Promise<number[]> {
     for (const { pid, parent } of all) if (parent === engine && !found.includes(pid)) found.push(pid);
   }
   return found;
+}
+
+/** Those of the processes that have not ended yet. */
+async function stillRunning(pids: number[]): Promise<number[]> {
+  const known = pids.filter((pid) => signal(pid, 0));
+  if (!known.length) return [];
+  const running = new Set((await listProcesses()).map(({ pid }) => pid));
+  return known.filter((pid) => running.has(pid));
 }
 
 /** False when the process is gone, or nobody's business of ours. */
@@ -80,13 +89,17 @@ export async function stopEnginesOn(port: number) {
       );
       return;
     }
+    let left = found;
     for (const [name, patience] of [
       ["SIGTERM", GRACE],
       ["SIGKILL", 1_000],
     ] as const) {
-      const left = found.filter((pid) => signal(pid, name));
+      for (const pid of left) signal(pid, name);
       const end = Date.now() + patience;
-      while (left.some((pid) => signal(pid, 0)) && Date.now() < end) await pause(25);
+      while (left.length && Date.now() < end) {
+        await pause(50);
+        left = await stillRunning(left);
+      }
     }
   } catch (error) {
     console.error("cleanupStaleOpencodeServe:", error);

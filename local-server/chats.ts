@@ -9,7 +9,7 @@ import type {
   ChatStreamEvent,
 } from "../server-api/index.ts";
 import type { Attachments } from "./attachments.ts";
-import { Listeners } from "./listeners.ts";
+import { Listeners, say } from "./listeners.ts";
 import { Refusal } from "./refusal.ts";
 import type { Session } from "./sessions.ts";
 import type { Store } from "./store.ts";
@@ -66,7 +66,7 @@ export function createChats(store: Store, attachments: Attachments) {
   let subscriptions = 0;
 
   const draftKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
-  const tell = (workspaceId: string, say: (listener: Listener) => void) => audiences.get(workspaceId)?.tell(say);
+  const tell = (workspaceId: string, each: (listener: Listener) => void) => audiences.get(workspaceId)?.tell(each);
   /** No two entries have the same time, so that "everything after" loses none. */
   const tick = () => {
     clock = Math.max(Date.now(), clock + 1);
@@ -92,7 +92,7 @@ export function createChats(store: Store, attachments: Attachments) {
   }
   function tellOf(workspaceId: string, chatId: number) {
     const chat = describe(workspaceId, find(workspaceId, chatId));
-    tell(workspaceId, (listener) => void listener.metadata(chat));
+    tell(workspaceId, (listener) => say(listener.metadata(chat)));
   }
   function message(workspaceId: string, chatId: number, row: MessageRow): ChatMessage {
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
@@ -151,7 +151,7 @@ export function createChats(store: Store, attachments: Attachments) {
       );
       store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
       const entry = message(workspaceId, chatId, row);
-      tell(workspaceId, (listener) => void listener.message(entry));
+      tell(workspaceId, (listener) => say(listener.message(entry)));
       tellOf(workspaceId, chatId);
       return next;
     },
@@ -217,9 +217,9 @@ export function createChats(store: Store, attachments: Attachments) {
       audiences.set(workspaceId, audience);
       return audience.add(listener, signal, (newcomer) => {
         // A number of its own makes the page drop the partial answers that it may have missed words of.
-        newcomer.streamGeneration(++subscriptions);
+        say(newcomer.streamGeneration(++subscriptions));
         for (const row of store.all<ChatRow>("select * from chats where workspace_id = ?", workspaceId)) {
-          newcomer.metadata(describe(workspaceId, row));
+          say(newcomer.metadata(describe(workspaceId, row)));
           const missed = since
             ? store.all<MessageRow>(
                 "select * from messages where workspace_id = ? and chat_id = ? and time > ? order by sequence",
@@ -228,10 +228,10 @@ export function createChats(store: Store, attachments: Attachments) {
                 since.getTime(),
               )
             : [];
-          for (const entry of missed) newcomer.message(message(workspaceId, row.id, entry));
+          for (const entry of missed) say(newcomer.message(message(workspaceId, row.id, entry)));
           const draft = drafts.get(draftKey(workspaceId, row.id));
-          if (draft?.reasoning) newcomer.stream(row.id, { type: "reasoningDelta", delta: draft.reasoning });
-          if (draft?.text) newcomer.stream(row.id, { type: "textDelta", delta: draft.text });
+          if (draft?.reasoning) say(newcomer.stream(row.id, { type: "reasoningDelta", delta: draft.reasoning }));
+          if (draft?.text) say(newcomer.stream(row.id, { type: "textDelta", delta: draft.text }));
         }
       });
     },
@@ -245,7 +245,7 @@ export function createChats(store: Store, attachments: Attachments) {
       const draft = drafts.get(draftKey(workspaceId, chatId));
       if (!draft) return;
       draft[event.type === "textDelta" ? "text" : "reasoning"] += event.delta;
-      tell(workspaceId, (listener) => void listener.stream(chatId, event));
+      tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
     },
     endDraft(workspaceId: string, chatId: number, tokens: number) {
       drafts.delete(draftKey(workspaceId, chatId));

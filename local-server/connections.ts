@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { RpcStub } from "capnweb";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { ConnectedAccountsListener, ConnectorResource, GatekeeperVendor, OpenedPage } from "../server-api/index.ts";
-import { Listeners } from "./listeners.ts";
+import { Listeners, say } from "./listeners.ts";
 import { escapeHtml, sendDone, sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import type { Session } from "./sessions.ts";
@@ -40,11 +40,11 @@ export function createConnections(store: Store, ownUrl: string) {
     const vendor = vendorOf(row.vendor_id);
     if (!vendor) return;
     const account = { displayName: row.name, uniqueName: row.name, grantedResourceUrlPatterns: JSON.parse(row.granted) };
-    listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id);
+    say(listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id));
   }
   function tellOf(accountId: string, id: string) {
     const row = rowOf(accountId, id);
-    audiences.get(accountId)?.tell((listener) => (row ? describe(listener, row) : listener.remove(id)));
+    audiences.get(accountId)?.tell((listener) => (row ? describe(listener, row) : say(listener.remove(id))));
   }
 
   function own(accountId: string, id: unknown) {
@@ -86,7 +86,7 @@ export function createConnections(store: Store, ownUrl: string) {
         for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
           describe(newcomer, row);
         }
-        newcomer.ready();
+        say(newcomer.ready());
       });
     },
 

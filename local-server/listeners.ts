@@ -14,6 +14,11 @@ class Listening extends RpcTarget implements Subscription {
   }
 }
 
+/** Says something to a listener. Nobody waits for its answer, so both sides forget the call at once. */
+export function say(call: Disposable) {
+  call[Symbol.dispose]();
+}
+
 /** The pages that listen to one topic. A listener is released with its subscription, its connection or its sign-in. */
 export class Listeners<Listener extends Stub> {
   #kept = new Set<Listener>();
@@ -32,7 +37,7 @@ export class Listeners<Listener extends Stub> {
     return new Listening(end);
   }
 
-  tell(say: (listener: Listener) => void) {
-    for (const listener of this.#kept) say(listener);
+  tell(each: (listener: Listener) => void) {
+    for (const listener of this.#kept) each(listener);
   }
 }

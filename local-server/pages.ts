@@ -6,11 +6,14 @@ const STYLE = `
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: light-dark(#f8f8f7, #161615); color: light-dark(#171717, #ececea); }
   main { width: min(26rem, calc(100vw - 4rem)); padding: 2rem 0; }
   h1 { font-size: 20px; font-weight: 600; margin: 0 0 .5rem; }
+  strong { font-weight: 600; color: light-dark(#171717, #ececea); }
   p, li, legend, .note { color: light-dark(#5d5c57, #a6a59f); }
   form { display: grid; gap: 1rem; margin-top: 1.5rem; }
   label { display: grid; gap: .25rem; }
-  label.choice { display: flex; gap: .5rem; align-items: baseline; }
-  fieldset { border: 0; margin: 0; padding: 0; display: grid; gap: .5rem; }
+  label.choice { display: block; }
+  fieldset { border: 0; margin: 0; padding: 0; min-width: 0; display: grid; gap: .5rem; }
+  legend { padding: 0 0 .5rem; }
+  .note { display: block; margin-left: 1.6rem; font-size: 12px; overflow-wrap: anywhere; }
   input:not([type=checkbox]) { font: inherit; padding: .5rem .6rem; border-radius: 8px; border: 1px solid light-dark(#17171730, #ffffff2b); background: light-dark(#fff, #1e1e1c); color: inherit; }
   button { font: inherit; font-weight: 500; padding: .55rem 1rem; border: 0; border-radius: 8px; background: light-dark(#171717, #ececea); color: light-dark(#fff, #171717); cursor: pointer; }
   :focus-visible { outline: 2px solid light-dark(#2a62c4, #86aef5); outline-offset: 2px; }

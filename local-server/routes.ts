@@ -1,4 +1,4 @@
-import { createReadStream, statSync } from "node:fs";
+import { createReadStream, existsSync, statSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -11,6 +11,7 @@ import { sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
+import { SITE_PAGES } from "./site-pages.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
 /** What answers the paths that an expression matches; its groups are handed on. */
@@ -46,6 +47,14 @@ export function createRoutes(services: Services, studioDir: string | null) {
     await pipeline(createReadStream(file), response);
   }
 
+  /** The studio in a browser: a file of its bundle, or its page for every address that is none. */
+  async function sendStudio({ response }: Exchange, path: string) {
+    if (!studio) return sendPage(response, SITE_PAGES.about!);
+    const answer = await studio(new Request(new URL(path, ownUrl)));
+    response.writeHead(answer.status, Object.fromEntries(answer.headers));
+    response.end(Buffer.from(await answer.arrayBuffer()));
+  }
+
   const routes: Route[] = [
     [
       /^\/api\/code\/(?:phone\/)?v1\/(.+)$/,
@@ -76,14 +85,13 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
     [
-      /^.*$/,
-      async ({ response, url }) => {
-        if (!studio) return aboutThisServer(response);
-        const answer = await studio(new Request(url));
-        response.writeHead(answer.status, Object.fromEntries(answer.headers));
-        response.end(Buffer.from(await answer.arrayBuffer()));
+      /^\/(about|support|privacy|terms)\/?$/,
+      (exchange, name) => {
+        const shipped = [`${name}/index.html`, `${name}.html`].find((file) => studioDir && existsSync(join(studioDir, file)));
+        return shipped ? sendStudio(exchange, `/${shipped}`) : sendPage(exchange.response, SITE_PAGES[name]!);
       },
     ],
+    [/^/, (exchange) => sendStudio(exchange, exchange.url.pathname)],
   ];
 
   return async (request: IncomingMessage, response: ServerResponse) => {
@@ -120,10 +128,4 @@ function nothing({ request, response }: Exchange) {
   const message = "Nothing is served at this address.";
   if (!request.headers.accept?.includes("text/html")) return sendJson(response, 404, { error: { message } });
   sendPage(response, { title: "Not on this server", body: `<p>${message}</p>`, status: 404 });
-}
-
-function aboutThisServer(response: ServerResponse) {
-  const body =
-    "<p>This is the server that Velmo Test runs on your computer. It keeps accounts, chats and files here and nowhere else. Use the application.</p>";
-  sendPage(response, { title: "Velmo", body });
 }

@@ -108,6 +108,8 @@ test("an answer is told word by word, also to a page that comes in the middle", 
   expect(model.requests[0]!.body.model).toBe("velmo/fast");
   expect(await api.listAgentRuns()).toMatchObject([{ runtime: "cloud", status: "completed", contextTitle: "What do I need?" }]);
 
+  expect(await api.suggestPrompts("do i NEED")).toEqual([{ prompt: "What do I need?" }]);
+
   // A page that was away hears only what it missed.
   const back = new Page();
   await workspace.subscribeToChat(back, late.messages.at(-1)!.timestamp);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { newAccount } from "./accounts.ts";
 import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -100,19 +101,26 @@ describe("the bridge between page and shell", () => {
     await until(async () => expect(await first()).toBe(false));
   });
 
-  test("does not reach into frames of the page", async () => {
-    const inside = await app.page.evaluate(async () => {
-      const frame = document.createElement("iframe");
-      frame.srcdoc = "<p>made by an agent";
-      const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
-      document.body.append(frame);
-      await loaded;
-      const has = "velmoDesktop" in frame.contentWindow!;
-      frame.remove();
-      return has;
-    });
-    expect(inside).toBe(false);
-  });
+  test.each(["", "allow-scripts", "allow-scripts allow-same-origin"])(
+    "does not reach into a frame (sandbox %j)",
+    async (sandbox) => {
+      const element = await app.page.evaluateHandle(async (permissions) => {
+        const frame = document.createElement("iframe");
+        if (permissions) frame.setAttribute("sandbox", permissions);
+        frame.srcdoc = "<p>made by an agent";
+        const loaded = new Promise((resolve) => frame.addEventListener("load", resolve));
+        document.body.append(frame);
+        await loaded;
+        return frame;
+      }, sandbox);
+      const frame = await element.contentFrame();
+      expect(await frame!.evaluate(() => [document.body.textContent, "velmoDesktop" in globalThis])).toEqual([
+        "made by an agent",
+        false,
+      ]);
+      await element.evaluate((node) => node.remove());
+    },
+  );
 
   test("serves files of a folder only after the person picked it", async () => {
     const dir = join(app.home, "projects", "shop");
@@ -179,7 +187,8 @@ describe("the bridge between page and shell", () => {
       response.setHeader("content-type", "text/html").end("<title>Outside</title>");
     }).listen(port, "127.0.0.1");
     const studio = app.page.url();
-    await signIn(app, "account:secret");
+    const account = await newAccount(app, "grace");
+    await signIn(app, account);
     await app.page.goto(`http://127.0.0.1:${port}/`);
     const before = app.output().length;
     const refusal = `IPC refused: sender is not the app (origin http://127.0.0.1:${port})`;
@@ -194,7 +203,7 @@ describe("the bridge between page and shell", () => {
     // Only what the bridge script itself says at once: nothing came from the shell.
     expect(await app.page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toEqual(["onFullscreenChange"]);
     await app.page.goto(studio);
-    expect(await token(app)).toBe("account:secret");
+    expect(await token(app)).toBe(account);
     outside.close();
   });
 });
@@ -205,14 +214,15 @@ describe("the session token", () => {
   test("signs in again after a restart, from a sealed file, until the person signs out", async () => {
     const first = await launch();
     expect(await token(first)).toBe(null);
-    expect(await signIn(first, "account:secret")).toBe("account:secret");
-    for (const wrong of ["two words", "x".repeat(4097), 7]) expect(await signIn(first, wrong)).toBe("account:secret");
+    const account = await newAccount(first, "ada");
+    expect(await signIn(first, account)).toBe(account);
+    for (const wrong of ["two words", "x".repeat(4097), 7]) expect(await signIn(first, wrong)).toBe(account);
     await first.stop();
     expect(statSync(file(first.home)).mode & 0o777).toBe(0o600);
-    expect(readFileSync(file(first.home), "latin1")).not.toContain("secret");
+    expect(readFileSync(file(first.home), "latin1")).not.toContain(account);
 
     const second = await launch({ home: first.home });
-    expect(await token(second)).toBe("account:secret");
+    expect(await token(second)).toBe(account);
     await second.page.evaluate(() => velmoDesktop.auth.clear());
     expect(await token(second)).toBe(null);
     expect(existsSync(file(first.home))).toBe(false);
@@ -222,7 +232,8 @@ describe("the session token", () => {
   test("lives for one run where nothing can keep a secret", async () => {
     const home = newHome();
     const app = await launch({ home, env: { VELMO_HOST_SECRETS: "off" } });
-    expect(await signIn(app, "account:secret")).toBe("account:secret");
+    const account = await newAccount(app, "alan");
+    expect(await signIn(app, account)).toBe(account);
     await app.stop();
     expect(existsSync(file(home))).toBe(false);
   });

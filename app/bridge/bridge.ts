@@ -59,7 +59,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
   }
 
   return {
-    ipcSender,
     senderWindow,
     studioWindow,
     handleFromApp,

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -11,6 +11,7 @@ import { callStopped, currentSignal } from "../app/workspace/tool-call-context.t
 import { newAccount } from "./accounts.ts";
 import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
+import { engineOf, enginesOf, openTask } from "./running-engine.ts";
 
 declare global {
   interface Window {
@@ -22,42 +23,7 @@ declare global {
 
 const program = join(import.meta.dirname, "../bin");
 
-/** The engines whose environment names this folder: those of one run of the application. */
-function enginesOf(home: string): number[] {
-  return readdirSync("/proc").flatMap((name) => {
-    try {
-      if (!/^\d+$/.test(name) || !readFileSync(`/proc/${name}/environ`, "utf8").includes(home)) return [];
-      return /opencode\0serve\0/.test(readFileSync(`/proc/${name}/cmdline`, "utf8")) ? [Number(name)] : [];
-    } catch {
-      return [];
-    }
-  });
-}
-
 const isRunning = (command: string) => execFileSync("ps", ["-eo", "args="]).toString().split("\n").includes(command);
-
-/** One person's task in the engine, as the studio would run it. */
-async function task(engine: RunningEngine, folder: string) {
-  const call = async (method: string, path: string, body?: unknown) => {
-    const answer = await fetch(`${engine.origin}${path}?directory=${encodeURIComponent(folder)}`, {
-      method,
-      headers: { ...engine.headers, "content-type": "application/json" },
-      body: body ? JSON.stringify(body) : null,
-    });
-    expect(answer.ok, `${method} ${path}: ${answer.status}`).toBe(true);
-    return answer.status === 204 ? null : answer.json();
-  };
-  const { id } = (await call("POST", "/session", {})) as { id: string };
-  return {
-    id,
-    say: (text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
-    stop: () => call("POST", `/session/${id}/abort`),
-    questions: async () =>
-      ((await call("GET", "/permission")) as { id: string; sessionID: string; permission: string }[]).filter(
-        ({ sessionID }) => sessionID === id,
-      ),
-  };
-}
 
 describe("a running engine", () => {
   const token = "ada:the-session-token";
@@ -136,7 +102,7 @@ describe("a running engine", () => {
 
   test("reaches the server's models with the person's token, and uses the tools it is lent", async () => {
     model.say({ calls: [{ name: "velmo_browser_look", args: {} }] }, { text: "It is about boats." });
-    const { say } = await task(engine, folder);
+    const { say } = await openTask(engine, folder);
     await say("What is on the page?");
     await until(() => expect(model.work()).toHaveLength(2), 20_000);
     const [first, second] = model.work();
@@ -148,7 +114,7 @@ describe("a running engine", () => {
 
   test("tells a lent tool when the person presses Stop", async () => {
     model.say({ calls: [{ name: "velmo_browser_wait", args: {} }] });
-    const { say, stop } = await task(engine, folder);
+    const { say, stop } = await openTask(engine, folder);
     await say("Wait for it.");
     await until(() => expect(waiting).not.toBeNull(), 20_000);
     expect(waiting?.signal?.aborted).toBe(false);
@@ -158,7 +124,7 @@ describe("a running engine", () => {
 
   test("ends the model's answer when the person presses Stop", async () => {
     model.say({ text: ["A long", " story"], until: new Promise(() => {}) });
-    const { say, stop } = await task(engine, folder);
+    const { say, stop } = await openTask(engine, folder);
     await say("Tell me a story.");
     await until(() => expect(model.work()).toHaveLength(1), 20_000);
     await stop();
@@ -177,7 +143,7 @@ describe("a running engine", () => {
     ["ls && rm -rf notes", "asks"],
   ])("%s %s", async (command, outcome) => {
     model.say({ calls: [{ name: "bash", args: { command, description: "Looks around" } }] }, { text: "Done." });
-    const { say, stop, questions } = await task(engine, folder);
+    const { say, stop, questions } = await openTask(engine, folder);
     await say("Look around.");
     const seen = await until(async () => {
       if ((await questions()).length) return "asks";
@@ -202,14 +168,12 @@ describe("a running engine", () => {
 });
 
 describe("the application's engine", () => {
-  const data = (app: Running) => join(app.home, "config/Velmo Test");
   const start = (app: Running) => app.page.evaluate(() => window.velmoDesktop.local.start());
   const signIn = (app: Running, token: string | null) =>
     app.page.evaluate((given) => {
       const { auth } = window.velmoDesktop;
       return given ? auth.set(given) : auth.clear();
     }, token);
-  const notedPort = (app: Running) => JSON.parse(readFileSync(join(data(app), "code-server.json"), "utf8")).port as number;
   let model: ModelServer;
   let app: Running;
 
@@ -237,24 +201,12 @@ describe("the application's engine", () => {
 
     await signIn(app, await newAccount(app, "ada"));
     expect(await Promise.all([start(app), start(app)])).toEqual([{ ok: true }, { ok: true }]);
-    const [engine, ...more] = enginesOf(app.home);
-    expect(more).toEqual([]);
-    const password = readFileSync(`/proc/${engine}/environ`, "utf8").match(/OPENCODE_SERVER_PASSWORD=(\w+)/)?.[1];
-    const headers = { Authorization: `Basic ${btoa(`opencode:${password}`)}` };
-    const { say, questions, id } = await task({ origin: `http://127.0.0.1:${notedPort(app)}`, headers, token: "" }, app.home);
-    const command = `sleep ${notedPort(app)}`;
+    expect(enginesOf(app.home)).toHaveLength(1);
+    const { say, allow } = await openTask(engineOf(app), app.home);
+    const command = `sleep ${await freePort()}`;
     model.say({ calls: [{ name: "bash", args: { command, description: "Waits" } }] });
     await say("Wait.");
-    const [question] = await until(async () => {
-      const open = await questions();
-      expect(open).toHaveLength(1);
-      return open;
-    }, 20_000);
-    await fetch(`http://127.0.0.1:${notedPort(app)}/session/${id}/permissions/${question?.id}?directory=${app.home}`, {
-      method: "POST",
-      headers: { ...headers, "content-type": "application/json" },
-      body: JSON.stringify({ response: "once" }),
-    });
+    await allow();
     await until(() => expect(isRunning(command)).toBe(true));
 
     await signIn(app, await newAccount(app, "bob"));

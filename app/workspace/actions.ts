@@ -32,7 +32,8 @@ type Collaborators = {
   resume: Resume;
   /** Shows a folder in the system's file manager. */
   showFolder: (dir: string) => Promise<unknown>;
-  openExternal: (url: string) => Promise<unknown>;
+  /** Whether the system browser took the address. */
+  openExternal: (url: string) => Promise<boolean>;
 };
 
 export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." };
@@ -181,13 +182,9 @@ function runActions(collaborators: Collaborators): Actions {
       const named = folders.isAllowedDirectory(dir) ? runnerOf(dir) : undefined;
       const address = previewUrlToOpen((named ?? runnerOf(state.folder))?.state ?? null);
       if (!address.ok) return address;
-      try {
-        await openExternal(address.url);
-        return address;
-      } catch (error) {
-        const reason = (error as Error).message || "unknown error";
-        return { ok: false, message: `Your default browser could not be opened (${reason}). The address is ${address.url}` };
-      }
+      if (await openExternal(address.url)) return address;
+      const message = `Your default browser could not be opened (unknown error). The address is ${address.url}`;
+      return { ok: false, message };
     },
     async "run:fix"({ state }) {
       const { folder: dir } = state;

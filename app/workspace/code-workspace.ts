@@ -50,7 +50,7 @@ type Options<Changes> = EngineAccess & {
   sendToStudio: Parameters<typeof createWorkspaceWindows>[0]["sendToStudio"];
   dialogs: Dialogs;
   showFolder: (dir: string) => Promise<unknown>;
-  openExternal: (url: string) => Promise<unknown>;
+  openExternal: (url: string) => Promise<boolean>;
   createRunner: (dir: string) => ProjectRunner;
   changes: Changes;
   /** Hears every event of the engine before the workspace acts on it. */

@@ -8,6 +8,7 @@ import type { Engine } from "../engine/engine.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
 import { openExternal } from "../window/guards.ts";
 import { ChangeTracker } from "./changes/turn-changes.ts";
+import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
@@ -61,7 +62,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir) => new ProjectRunner(dir, { env }),
+    createRunner: (dir) => new ProjectRunner(dir, { env, verify: (url) => verifyPage(url) }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));

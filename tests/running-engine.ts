@@ -1,0 +1,59 @@
+/** The coding engine of a running application, reached past the application: what the person's task did, and what runs. */
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import type { RunningEngine } from "../app/engine/engine.ts";
+import { type Running, until } from "./launch.ts";
+
+/** The engines whose environment names this folder: those of one run of the application. */
+export function enginesOf(home: string): number[] {
+  return readdirSync("/proc").flatMap((name) => {
+    try {
+      if (!/^\d+$/.test(name) || !readFileSync(`/proc/${name}/environ`, "utf8").includes(home)) return [];
+      return /opencode\0serve\0/.test(readFileSync(`/proc/${name}/cmdline`, "utf8")) ? [Number(name)] : [];
+    } catch {
+      return [];
+    }
+  });
+}
+
+/** The way in to the application's own engine, which must be running. */
+export function engineOf({ home }: Running): Pick<RunningEngine, "origin" | "headers"> {
+  const { port } = JSON.parse(readFileSync(join(home, "config/Velmo Test/code-server.json"), "utf8"));
+  const environment = readFileSync(`/proc/${enginesOf(home)[0]}/environ`, "utf8");
+  const password = environment.match(/OPENCODE_SERVER_PASSWORD=(\w+)/)?.[1];
+  return { origin: `http://127.0.0.1:${port}`, headers: { Authorization: `Basic ${btoa(`opencode:${password}`)}` } };
+}
+
+/** One person's task in the engine, as the studio would run it. */
+export async function openTask(engine: Pick<RunningEngine, "origin" | "headers">, folder: string) {
+  const call = async (method: string, path: string, body?: unknown) => {
+    const answer = await fetch(`${engine.origin}${path}?directory=${encodeURIComponent(folder)}`, {
+      method,
+      headers: { ...engine.headers, "content-type": "application/json" },
+      body: body ? JSON.stringify(body) : null,
+    });
+    expect(answer.ok, `${method} ${path}: ${answer.status}`).toBe(true);
+    return answer.status === 204 ? null : answer.json();
+  };
+  const { id } = (await call("POST", "/session", {})) as { id: string };
+  type Question = { id: string; sessionID: string; permission: string };
+  const questions = async () => ((await call("GET", "/permission")) as Question[]).filter(({ sessionID }) => sessionID === id);
+  return {
+    id,
+    call,
+    questions,
+    say: (text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
+    stop: () => call("POST", `/session/${id}/abort`),
+    /** Says yes to what the engine asks next, and gives what that was. */
+    async allow() {
+      const question = await until(async () => {
+        const [first] = await questions();
+        expect(first).toBeDefined();
+        return first!;
+      }, 20_000);
+      await call("POST", `/session/${id}/permissions/${question.id}`, { response: "once" });
+      return question.permission;
+    },
+  };
+}

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { appendFileSync, existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, lstatSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 
@@ -32,7 +32,7 @@ export const shell = {
   /** The desktop's own trash folder, with the note that lets a file manager put the item back. */
   async trashItem(path: string) {
     const item = resolve(path);
-    if (!existsSync(item)) throw new Error("Failed to move item to trash");
+    if (!lstatSync(item, { throwIfNoEntry: false })) throw new Error("Failed to move item to trash");
     const trash = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "Trash");
     mkdirSync(join(trash, "files"), { recursive: true });
     mkdirSync(join(trash, "info"), { recursive: true });

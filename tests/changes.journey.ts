@@ -1,0 +1,96 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { launch, newHome, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+import { engineOf, openTask } from "./running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+const home = newHome();
+const dir = join(home, "shop");
+const text = (file: string) => readFileSync(join(dir, file), "utf8");
+let model: ModelServer;
+let app: Running;
+
+beforeAll(async () => {
+  mkdirSync(dir);
+  writeFileSync(join(dir, "prices.txt"), "tea 2\r\ncake 3\r\n");
+  writeFileSync(join(dir, "notes.txt"), "first\n");
+  model = await startModelServer();
+  // The folder that the application works in from the start needs no question.
+  app = await launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: dir } });
+});
+afterAll(async () => {
+  await app?.stop();
+  await model?.close();
+});
+
+const list = async (task: string) => {
+  const answer = await app.page.evaluate(([dir, task]) => velmoDesktop.local.changes.list(dir, task), [dir, task] as const);
+  return answer.ok ? answer.changes.map(({ path, status, edited }) => ({ path, status, edited })) : answer;
+};
+const reject = async (task: string) => {
+  const answer = await app.page.evaluate(([dir, task]) => velmoDesktop.local.changes.reject(dir, task, null), [
+    dir,
+    task,
+  ] as const);
+  return answer.ok ? answer.results.sort((a, b) => (a.path < b.path ? -1 : 1)) : answer;
+};
+
+test("what the agent changed, by a tool or by a command, can be put back after a restart, and the person's edits stay", async () => {
+  await app.page.evaluate(() => velmoDesktop.auth.set("ada:1"));
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const { id, say, allow } = await openTask(engineOf(app), dir);
+  const command = "printf 'tea 9' > prices.txt && printf new > orders.txt && printf KEY=1 > .env";
+  model.say(
+    { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
+    { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
+    { text: "Done." },
+  );
+  await say("Raise the prices and write a menu.");
+  await allow();
+  const all = [
+    { path: "menu.txt", status: "added", edited: false },
+    { path: "orders.txt", status: "added", edited: false },
+    { path: "prices.txt", status: "modified", edited: false },
+  ];
+  await until(async () => expect(await list(id)).toEqual(all), 30_000);
+
+  await app.stop();
+  app = await launch({ home, env: { VELMO_CODE_PROJECT: dir } });
+  expect(await list(id)).toEqual(all);
+  writeFileSync(join(dir, "menu.txt"), "tea and cake");
+  expect(await reject(id)).toMatchObject([
+    { path: "menu.txt", ok: false, conflict: true },
+    { path: "orders.txt", ok: true },
+    { path: "prices.txt", ok: true },
+  ]);
+  expect([text("prices.txt"), text("menu.txt"), readdirSync(dir).sort()]).toEqual([
+    "tea 2\r\ncake 3\r\n",
+    "tea and cake",
+    [".env", "menu.txt", "notes.txt", "prices.txt"],
+  ]);
+  expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
+});
+
+test("the Files tab finds a file, never saves over a newer one, and deletes to the trash", async () => {
+  const answers = await app.page.evaluate(async (dir) => {
+    const { files } = velmoDesktop.local;
+    const found = await files.search(dir, "FIRST");
+    const read = await files.read(dir, "notes.txt");
+    const version = read.ok ? read.version : null;
+    const saved = await files.write(dir, "notes.txt", "second\n", version, false);
+    const late = await files.write(dir, "notes.txt", "third\n", version, false);
+    return { found, saved: saved.ok, late, deleted: await files.remove(dir, "notes.txt") };
+  }, dir);
+  expect(answers).toEqual({
+    found: { ok: true, names: [], matches: [{ path: "notes.txt", line: 1, text: "first" }], truncated: false },
+    saved: true,
+    late: { ok: false, error: "This file changed on disk since you opened it.", conflict: true },
+    deleted: { ok: true },
+  });
+  expect(readdirSync(dir)).not.toContain("notes.txt");
+  expect(readFileSync(join(home, "data/Trash/files/notes.txt"), "utf8")).toBe("second\n");
+});

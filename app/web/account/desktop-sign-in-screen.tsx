@@ -2,15 +2,20 @@ import { useEffect } from "react";
 import { hasInsetChrome } from "../foundation/desktop.ts";
 import { DEFAULT_SITE_NAME } from "../foundation/limits.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
+import { useSessionAuth } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
-import { Button, Wordmark } from "../ui/index.ts";
+import { Button, Notice, Wordmark } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 
 /** The application while nobody is signed in: the dialog opens by itself, and can be opened again. */
 export function DesktopSignInScreen() {
   const { openAuth } = useAuthModal();
   const siteName = useSiteName();
-  useEffect(() => openAuth("login"), [openAuth]);
+  const { error } = useSessionAuth();
+  // Somebody whose saved sign-in could not be tried is probably still signed in: they read that first.
+  useEffect(() => {
+    if (!error) openAuth("login");
+  }, [error, openAuth]);
   return (
     <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
       {hasInsetChrome() && <div className="window-drag fixed inset-x-0 top-0 h-12" />}
@@ -27,6 +32,19 @@ export function DesktopSignInScreen() {
           Create account
         </Button>
       </div>
+      {error && (
+        <Notice
+          tone="bad"
+          className="mt-4 max-w-md text-left"
+          action={
+            <Button size="small" onClick={() => window.location.reload()}>
+              Retry
+            </Button>
+          }
+        >
+          Authentication error: {error}
+        </Notice>
+      )}
     </div>
   );
 }

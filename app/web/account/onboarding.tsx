@@ -109,7 +109,10 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
             className="flex items-stretch transition-transform duration-300 ease-out"
             style={{ transform: `translateX(-${step * 100}%)` }}
           >
-            <section inert={step !== 0} className="grid min-h-[420px] w-full flex-none content-start gap-6 p-7">
+            <section
+              inert={step !== 0}
+              className="grid min-h-[420px] [@media(max-height:720px)]:min-h-0 w-full flex-none content-start gap-6 p-7"
+            >
               <header>
                 <h2 className="text-[16px]">Create your profile</h2>
                 <p className="text-ink-soft">This is how you'll appear in conversations</p>
@@ -124,7 +127,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
                 />
               </Field>
             </section>
-            <section inert={!last} className="min-h-[420px] w-full flex-none p-7">
+            <section inert={!last} className="min-h-[420px] [@media(max-height:720px)]:min-h-0 w-full flex-none p-7">
               <OnboardingWelcomeStep active={last} siteName={siteName} />
             </section>
           </div>

@@ -88,7 +88,6 @@ function AuthGate({ path }: { path: string }) {
     const offersSignIn = guestHome || path.startsWith("/invite/");
     return (
       <AuthModalProvider>
-        {connectionLost && <ConnectionLostPill />}
         <main className="h-full">
           <Outlet />
         </main>

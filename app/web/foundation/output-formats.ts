@@ -14,9 +14,15 @@ export const STARTER_OUTPUT_FORMATS: readonly OutputKind[] = [
   kind("building", "Building", "buildings"),
 ];
 
-const SEARCH_VALUES: Record<string, string> = { presentation: "slides" };
-/** How the home's address names a kind of output. */
-export const formatSearchValue = (id: string) => `format.${SEARCH_VALUES[id] ?? id}`;
+/** How the home's address names a kind of output; one that isn't here is "format." and its id. */
+export const FORMAT_SEARCH_VALUES: Record<string, string> = {
+  document: "format.document",
+  spreadsheet: "format.spreadsheet",
+  presentation: "format.slides",
+  design: "format.design",
+  site: "format.site",
+};
+export const formatSearchValue = (id: string) => FORMAT_SEARCH_VALUES[id] ?? `format.${id}`;
 
 export type FormatMention = { position: number; length: number; noun: string; icon: OutputKind["icon"] };
 

@@ -24,21 +24,28 @@ export function Field({
   const id = useId();
   const said = error || hint;
   return (
-    <div className="grid gap-1.5">
-      <div className="flex items-baseline justify-between gap-3">
-        <label htmlFor={id} className="font-medium">
-          {label}
-        </label>
-        {aside}
+    <div className="grid grid-cols-[1fr_auto] gap-1.5">
+      <label htmlFor={id} className="font-medium">
+        {label}
+      </label>
+      <div className="col-span-full row-start-2 min-w-0">
+        <FieldContext
+          value={{ id, "aria-describedby": said ? `${id}-said` : undefined, "aria-invalid": error ? true : undefined }}
+        >
+          {children}
+        </FieldContext>
       </div>
-      <FieldContext value={{ id, "aria-describedby": said ? `${id}-said` : undefined, "aria-invalid": error ? true : undefined }}>
-        {children}
-      </FieldContext>
       {said && (
-        <p id={`${id}-said`} className={`text-small ${error ? "text-bad" : "text-ink-soft"}`} role={error ? "alert" : undefined}>
+        <p
+          id={`${id}-said`}
+          className={`col-span-full row-start-3 text-small ${error ? "text-bad" : "text-ink-soft"}`}
+          role={error ? "alert" : undefined}
+        >
           {said}
         </p>
       )}
+      {/* Last, so that nobody meets it on the way from one field to the next. */}
+      {aside && <div className="col-start-2 row-start-1">{aside}</div>}
     </div>
   );
 }

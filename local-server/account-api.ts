@@ -118,6 +118,14 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return OUTPUT_FORMATS;
   }
 
+  /** Nothing here can be made into a template yet. */
+  listOwnBlueprints() {
+    return [];
+  }
+  listLibraryBlueprints() {
+    return [];
+  }
+
   /** None of the services that can be connected here has a page in the studio. */
   listGatekeeperApps() {
     return [];

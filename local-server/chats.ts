@@ -6,6 +6,7 @@ import type {
   ChatListener,
   ChatMessage,
   ChatMetadata,
+  ChatSearchHit,
   ChatStreamEvent,
 } from "../server-api/index.ts";
 import type { Attachments } from "./attachments.ts";
@@ -175,15 +176,31 @@ export function createChats(store: Store, attachments: Attachments) {
       );
       return { messages: rows.reverse().map((row) => message(workspaceId, id, row)) };
     },
+    search(workspaceId: string, query: string): ChatSearchHit[] {
+      const words = query.trim();
+      if (!words) return [];
+      const rows = store.all<{ chat_id: number; sequence: number; title: string; said: string; last_active: number }>(
+        `select chat_id, sequence, title, last_active, json_extract(body, '$.message') as said from messages
+         join chats on chats.workspace_id = messages.workspace_id and chats.id = chat_id
+         where messages.workspace_id = ? and instr(lower(said), lower(?)) > 0 order by time desc limit 20`,
+        workspaceId,
+        words,
+      );
+      return rows.map(({ chat_id: chatId, sequence, title, said, last_active }) => {
+        const start = Math.max(0, said.toLowerCase().indexOf(words.toLowerCase()) - 40);
+        const snippet = `${start ? "…" : ""}${said.slice(start, start + 160).trim()}${said.length > start + 160 ? "…" : ""}`;
+        return { chatId, sequence, title, snippet, lastActive: new Date(last_active) };
+      });
+    },
     /** What the person asked at the start of earlier chats, when the words they are typing occur in it. */
     earlierPrompts(accountId: string, words: string): string[] {
       const rows = store.all<{ prompt: string }>(
         `select json_extract(body, '$.message') as prompt, max(time) as time from messages
          join workspaces on workspaces.id = workspace_id
-         where account_id = ? and sequence = 0 and instr(lower(prompt), ?) > 0 and length(prompt) <= 300
+         where account_id = ? and sequence = 0 and instr(lower(prompt), lower(?)) > 0 and length(prompt) <= 300
          group by prompt order by time desc limit 4`,
         accountId,
-        words.trim().toLowerCase(),
+        words.trim(),
       );
       return rows.map(({ prompt }) => prompt);
     },

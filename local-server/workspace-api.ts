@@ -188,6 +188,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   listChats() {
     return this.#open.chats.list(this.#id);
   }
+  searchChats(query: string) {
+    return this.#open.chats.search(this.#id, String(query));
+  }
   getChatHistory(chatId: number, beforeSequence?: number) {
     return this.#open.chats.history(this.#id, chatId, beforeSequence);
   }

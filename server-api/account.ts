@@ -1,7 +1,7 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { ConnectedAccountsListener, GatekeeperApp, GatekeeperVendor, OpenedPage, Subscription } from "./connections.ts";
-import type { BrimloSummary, OutputEntry, OutputFormat, Workspace } from "./workspace.ts";
+import type { BrimloSummary, LibraryBlueprint, OutputEntry, OutputFormat, OwnBlueprint, Workspace } from "./workspace.ts";
 
 /** The server may answer at once or later; over the session both are a promise. */
 export type Answer<T> = T | Promise<T>;
@@ -72,6 +72,8 @@ export interface AccountApi extends RpcTarget {
   openBrimlo(workspaceId: string): Answer<Workspace>;
   listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): Answer<OutputFormat[]>;
+  listOwnBlueprints(): Answer<OwnBlueprint[]>;
+  listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
 
   listGatekeeperApps(): Answer<GatekeeperApp[]>;
   listGatekeeperVendors(): Answer<GatekeeperVendor[]>;

@@ -32,6 +32,13 @@ export type OutputKind = { id: string; noun: string; plural: string; icon: strin
 /** A kind of output that this deployment offers, backed by a blueprint. */
 export type OutputFormat = { blueprintId: string; requiresSetup: boolean; description?: string; output: OutputKind };
 
+/** A template that this person made, or keeps in their library. */
+export type OwnBlueprint = { id: string; title?: string; lastUpdated: Date };
+export type LibraryBlueprint = { id: string; metadata: { title: string }; addedAt: Date };
+
+/** A message in which the searched words occur. */
+export type ChatSearchHit = { chatId: number; sequence: number; title: string; snippet: string; lastActive: Date };
+
 /** Something that an agent made in a workspace. */
 export type OutputEntry = {
   workspaceId: string;
@@ -84,6 +91,8 @@ export interface Workspace extends RpcTarget {
     formats?: MessageFormat[] | null,
   ): Answer<void>;
   listChats(): Answer<ChatMetadata[]>;
+  /** Newest first. */
+  searchChats(query: string): Answer<ChatSearchHit[]>;
   /** The newest page of a chat, or the page that ends just before a sequence. */
   getChatHistory(chatId: number, beforeSequence?: number): Answer<ChatHistoryPage>;
   /** Replays what came after the given time, then tells every change, until the subscription is released. */

@@ -6,7 +6,7 @@ import type { AttachmentReference, ChatAttachment } from "../server-api/index.ts
 import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 
-export const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
+const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 const MAX_INLINE_BYTES = 4 * 1024 * 1024;
 
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };

@@ -23,7 +23,6 @@ const MODES: AgentMode[] = ["chat", "build", "agent"];
 
 type Sent = {
   message: string | SlashCommandRequest;
-  modelId: string | null;
   capsules?: MessageCapsule[] | null;
   attachments?: AttachmentReference[] | null;
   formats?: MessageFormat[] | null;
@@ -96,8 +95,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   newGatekeeper(accountId: string, resourceUrl: string): Gatekeeper | null {
     const reached = this.#open.connections.reach(this.#session.accountId, accountId, resourceUrl);
     if (!reached) return null;
-    const name = decodeURIComponent(new URL(resourceUrl).pathname.split("/").filter(Boolean).at(-1) ?? "");
-    const title = `${reached.resource.title}${name && ` ${name}`}`;
+    const title = `${reached.resource.title} ${lastSegment(resourceUrl)}`.trim();
     return new GatekeeperTarget({ title, url: resourceUrl }, reached.vendor.id);
   }
 
@@ -164,7 +162,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   ): Promise<number> {
     const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
     const create = (title: string) => this.#services.chats.create(this.#id, title, mode);
-    const chatId = this.#keep(create, { message, modelId, capsules, attachments, formats });
+    const chatId = this.#keep(create, { message, capsules, attachments, formats });
     await this.#answer(chatId, modelId);
     return chatId;
   }
@@ -177,7 +175,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     formats?: MessageFormat[] | null,
   ) {
     const known = this.#open.chats.exists(this.#id, chatId);
-    this.#keep(() => known, { message, modelId, capsules, attachments, formats });
+    // What was being written belongs before this message.
+    await this.#services.agent.stop(this.#id, known);
+    this.#keep(() => known, { message, capsules, attachments, formats });
     await this.#answer(known, modelId);
   }
   /** Without a model the message stands by itself. */
@@ -211,6 +211,16 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   async stopAgent(chatId: number) {
     await this.#open.agent.stop(this.#id, chatId);
+  }
+}
+
+/** The last part of an address's path, as people write it. */
+function lastSegment(address: string): string {
+  const segment = new URL(address).pathname.split("/").filter(Boolean).at(-1) ?? "";
+  try {
+    return decodeURIComponent(segment);
+  } catch {
+    return segment;
   }
 }
 

@@ -128,10 +128,12 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   const page = new Page();
   await workspace.subscribeToChat(page);
   await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"));
+  // A message sent meanwhile comes after what was written so far.
+  await workspace.sendChatMessage(chat, "Wait", null);
   await workspace.stopAgent(chat);
   const texts = async (of = workspace) =>
     (await of.getChatHistory(chat)).messages.map((entry) => "message" in entry && entry.message);
-  expect(await texts()).toEqual(["Write", "Half a"]);
+  expect(await texts()).toEqual(["Write", "Half a", "Wait"]);
 
   await workspace.rewindChat(chat, 1);
   model.say({ text: "A whole answer" });

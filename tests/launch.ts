@@ -4,8 +4,15 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll } from "vitest";
 
 const root = join(import.meta.dirname, "..");
+
+/** What the runs of this file made; a test worker is ended from outside, too fast to clean up as it goes. */
+const leftovers: string[] = [];
+afterAll(() => {
+  for (const folder of leftovers) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
 
 export async function freePort(): Promise<number> {
   const server = createServer();
@@ -50,7 +57,7 @@ export async function ownBuild(): Promise<Build> {
     if (text.includes("127.0.0.1:47390"))
       writeFileSync(join(assets, name), text.replaceAll("127.0.0.1:47390", `127.0.0.1:${serverPort}`));
   }
-  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+  leftovers.push(folder);
   return { folder, serverPort };
 }
 
@@ -113,7 +120,7 @@ export async function launch({ home = newHome(), env = {}, args = [], build }: O
 
 export function newHome(): string {
   const home = mkdtempSync(join(tmpdir(), "velmo-run-"));
-  process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 3 }));
+  leftovers.push(home);
   return home;
 }
 

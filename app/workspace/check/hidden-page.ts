@@ -6,8 +6,8 @@ const PARTITION = "velmo-preview-verify";
 const taken = new Set<string>();
 
 type Watchers = {
-  /** Every message of the page's console, by level. */
-  onConsole: (level: string, message: string) => void;
+  /** Every message of the page's console, by level, with the address of the script or resource that it is about. */
+  onConsole: (level: string, message: string, source: string) => void;
   /** The page could not be loaded, or its process has ended. */
   onFailure: (sentence: string) => void;
   onFailedRequest: (request: FailedRequest) => void;
@@ -44,7 +44,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  webContents.on("console-message", ({ level, message }) => onConsole(level, message));
+  webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.
     if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`);

@@ -51,8 +51,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   let page: HiddenPage | undefined;
   try {
     page = await openHiddenPage({
-      onConsole(level, message) {
-        if (level !== "error" || !message || IGNORED.test(message)) return;
+      onConsole(level, message, source) {
+        if (level !== "error" || !message || IGNORED.test(message) || /favicon\.ico/i.test(source)) return;
         if (FATAL.test(message)) errors.push(message.slice(0, 800));
         else warnings.push(message.slice(0, 400));
       },

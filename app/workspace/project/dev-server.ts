@@ -80,6 +80,8 @@ export function startDevServer({ dir, bin, args, port, env, onLine }: Options): 
   async function answer(signal: AbortSignal) {
     const guessed = [`http://127.0.0.1:${port}/`, `http://localhost:${port}/`];
     let notFoundSince = 0;
+    // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
+    let mayGuess = false;
     while (!signal.aborted) {
       const next = pause(PROBE_EVERY_MS, undefined, { signal }).catch(() => {});
       for (const url of printed ? [printed, ...guessed] : guessed) {
@@ -89,7 +91,10 @@ export function startDevServer({ dir, bin, args, port, env, onLine }: Options): 
           notFoundSince ||= Date.now();
           if (Date.now() - notFoundSince < NOT_FOUND_GRACE_MS) continue;
         }
-        if (status >= 1 && status < 500) return { url, status };
+        if (status < 1 || status >= 500) continue;
+        if (mayGuess || url === printed) return { url, status };
+        mayGuess = true;
+        break;
       }
       await next;
     }

@@ -386,7 +386,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
           summary:
             "The page never finished loading in the check: a script on it may be stuck (an endless loop) or waiting on something that never answers. Fix the page, then run it again.",
         }
-      : classifyFailure(text);
+      : pageFailure(text);
     const excerpt = maskedLines(text).join("\n").slice(0, 4_000);
     return this.set({
       status: "failed",
@@ -504,6 +504,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.log("system", `✗ ${stage} failed: ${error.summary}`);
     return this.set({ status: "failed", phase: FAILED_PHASE[stage], error });
   }
+}
+
+/** No command has failed here, whatever the lines look like. */
+function pageFailure(text: string) {
+  const failure = classifyFailure(text);
+  return failure.category === "unknown" ? { ...failure, summary: "The page did not pass its check." } : failure;
 }
 
 const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);

@@ -55,7 +55,7 @@ export class Browser {
   #sessions = new Map<string, Session>();
   #attached = new Map<string, Attached>();
   #expected = new Map<string, (attached: Attached) => void>();
-  #creating = 0;
+  #making: Session[] = [];
   #opened: Opening[] = [];
 
   constructor(profile: string, onScreen: boolean, temporary: boolean, more: string[] = []) {
@@ -118,9 +118,9 @@ export class Browser {
   }
 
   async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
-    const browserContextId = await this.#context(session);
-    this.#creating++;
+    this.#making.push(session);
     try {
+      const browserContextId = await this.#context(session);
       const { targetId } = await this.send("Target.createTarget", { url, browserContextId, newWindow: true, ...size });
       const known = this.#attached.get(targetId);
       const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
@@ -128,8 +128,8 @@ export class Browser {
       this.own({ targetId, sessionId }, owner, session);
       return { targetId, sessionId };
     } finally {
-      this.#creating--;
-      if (!this.#creating) this.#leaveOthersAlone();
+      this.#making.splice(this.#making.indexOf(session), 1);
+      if (!this.#making.length) this.#leaveOthersAlone();
     }
   }
 
@@ -146,6 +146,7 @@ export class Browser {
 
   /** Empties what a partition's pages stored: everything, or one origin's part. */
   async clearStorage(session: Session, origin = "*") {
+    if (origin === "*" && (await this.#leave(session))) return;
     await this.#inPage(session, async (sessionId) => {
       await this.send("Storage.clearDataForOrigin", { origin: toChromium(origin), storageTypes: "all" }, sessionId);
     });
@@ -154,8 +155,19 @@ export class Browser {
     }
   }
 
-  clearCache(session: Session) {
-    return this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", {}, sessionId));
+  async clearCache(session: Session) {
+    if (await this.#leave(session)) return;
+    await this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", {}, sessionId));
+  }
+
+  /** A partition in memory without a page is emptied by leaving it: its next page starts a new one. Answers whether it was. */
+  async #leave(session: Session): Promise<boolean> {
+    const used = [...this.#owners.values()].some((owner) => this.#ownerSession.get(owner) === session);
+    if (session.persistent || used || this.#making.includes(session)) return false;
+    const context = this.#contexts.get(session.partition);
+    this.#contexts.delete(session.partition);
+    if (context) await this.send("Target.disposeBrowserContext", { browserContextId: await context });
+    return true;
   }
 
   /** Stores are reached through a page of their partition: one of its own, since any other may close meanwhile. */
@@ -234,7 +246,7 @@ export class Browser {
       return;
     }
     this.#attached.set(info.targetId, { sessionId, info });
-    if (!this.#creating) this.#leaveOthersAlone();
+    if (!this.#making.length) this.#leaveOthersAlone();
   }
 
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { copyFileSync, existsSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { build } from "vite";
@@ -26,6 +26,7 @@ async function pointsOf(mode: string, program: string, file: string) {
 
 test("host/ keeps every point that the shell relies on", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");
+  mkdirSync(join(root, "dist/contract"), { recursive: true });
   for (const script of ["page-world.host.js", "views.host.js"]) {
     copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
   }

@@ -1,9 +1,16 @@
+import { symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { app as application } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import type { PageCheck } from "../app/bridge/runner-records.ts";
+import { verifyPage } from "../app/workspace/check/verify-page.ts";
 import { folderWith } from "../app/workspace/project/fixture.ts";
 import { ProjectRunner, type RunnerOptions } from "../app/workspace/project/runner.ts";
+
+// Between two checks no window is open; the application goes on all the same.
+application.on("window-all-closed", () => {});
 
 const fine: PageCheck = { ok: true, errors: [], blank: false, title: "Shop" };
 const runners: ProjectRunner[] = [];
@@ -187,5 +194,52 @@ describe.concurrent("a project's run", () => {
   test("projects that start together get ports of their own", async () => {
     const ports = await Promise.all([1, 2, 3].map(async () => (await runnerIn(app(answering())).start()).port));
     expect(new Set(ports).size).toBe(3);
+  });
+
+  test("a React app on Vite is followed through a broken import and back", async () => {
+    const page = (text: string) => `import { useState } from "react";
+      import { createRoot } from "react-dom/client";
+      ${text}
+      function List() {
+        const [items, setItems] = useState([]);
+        return <main><button onClick={() => setItems([...items, "One"])}>Add</button><ul>{items.map((item, at) => <li key={at}>{item}</li>)}</ul></main>;
+      }
+      createRoot(document.getElementById("root")).render(<List />);`;
+    const runner = runnerIn(
+      {
+        "package.json": {
+          type: "module",
+          scripts: { dev: "vite" },
+          dependencies: { react: "*" },
+          devDependencies: { vite: "*" },
+        },
+        "index.html": `<!doctype html><html lang="en"><title>List</title><meta name="viewport" content="width=device-width"><div id="root"></div><script type="module" src="/main.jsx"></script></html>`,
+        "main.jsx": page(""),
+        "node_modules/.bin/": "",
+      },
+      { verify: verifyPage },
+    );
+    // This repository's own packages stand in for installed ones.
+    const own = join(import.meta.dirname, "../node_modules");
+    for (const name of ["vite", "react", "react-dom", ".bin/vite"])
+      symlinkSync(join(own, name), join(runner.dir, "node_modules", name));
+
+    const running = await runner.start();
+    expect(running).toMatchObject({
+      status: "running",
+      project: { frameworkLabel: "React + Vite", packageManager: "npm" },
+      verification: { title: "List", interaction: { label: "Add", changed: true } },
+    });
+    writeFileSync(join(runner.dir, "main.jsx"), page(`import "./gone.js";`));
+    expect(await runner.reverify()).toMatchObject({
+      status: "failed",
+      error: {
+        stage: "verify",
+        category: "missing-module",
+        excerpt: expect.stringContaining('Failed to resolve import "./gone.js"'),
+      },
+    });
+    writeFileSync(join(runner.dir, "main.jsx"), page(""));
+    expect(await runner.reverify()).toMatchObject({ status: "running", run: running.run });
   });
 });

@@ -62,7 +62,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir) => new ProjectRunner(dir, { env, verify: (url) => verifyPage(url) }),
+    createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));

@@ -40,8 +40,22 @@ export function giveUpStart(error: unknown) {
   app.quit();
 }
 
-/** The first quit request waits, 5 seconds at most, until running work has stopped. */
-export function holdQuit({ stopWork }: { stopWork: () => Promise<unknown> }) {
+type Stop = () => unknown;
+export type Endings = {
+  /** Running work. Every quit request asks it to stop and is held, 5 seconds at most, until it has. */
+  first: Stop[];
+  /** What open windows may still need: asked to stop when the last one has closed, and not waited for. */
+  last: Stop[];
+};
+
+/** Takes the application down in order, whoever asks for it. No stop that fails or hangs keeps another from being asked. */
+export function endInOrder({ first, last }: Endings) {
+  const ask = (stops: Stop[]) =>
+    Promise.allSettled(
+      stops.map(async (stop) => {
+        await stop();
+      }),
+    );
   let stopped = false;
   app.on("before-quit", (event) => {
     if (stopped) return;
@@ -50,10 +64,14 @@ export function holdQuit({ stopWork }: { stopWork: () => Promise<unknown> }) {
     const late = new Promise((resolve) => {
       timer = setTimeout(resolve, QUIT_HOLD);
     });
-    void Promise.race([stopWork().catch(() => {}), late]).then(() => {
+    void Promise.race([ask(first), late]).then(() => {
       clearTimeout(timer);
+      // Each request waited by itself; the first wait to end lets the application go.
+      if (stopped) return;
       stopped = true;
       app.quit();
     });
   });
+  app.on("will-quit", () => void ask(last));
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
 }

@@ -7,7 +7,7 @@ import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts
 import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
-import { bringForward, giveUpStart, holdQuit, registerReturnLinks } from "./lifecycle.ts";
+import { bringForward, endInOrder, giveUpStart, registerReturnLinks } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
@@ -88,6 +88,7 @@ async function start() {
   registerReturnLinks(flavor.separate);
   const icon = appIcon(here);
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
+  windows.installCoworkersAuthInjection();
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
   registerShellIpc(bridge, services);
   services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here });
@@ -113,9 +114,11 @@ if (!app.requestSingleInstanceLock()) {
     forward();
   });
   void app.whenReady().then(() => start().catch(giveUpStart));
-  holdQuit({ stopWork: () => Promise.all([engine.shutdownCodeAgent(), services.workspace?.shutdown()]) });
-  app.on("will-quit", () => void testFlavor?.stop());
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
+  // Whoever starts something that outlives a call adds its stop here.
+  endInOrder({
+    first: [engine.shutdownCodeAgent, () => services.workspace?.shutdown()],
+    last: [engine.shutdownCodeAgent, () => testFlavor?.stop()],
+  });
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();
   });

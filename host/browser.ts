@@ -76,15 +76,18 @@ export class Browser {
   }
 
   async start() {
-    await this.refreshPatterns();
-    await this.send("Target.setDiscoverTargets", { discover: true });
-    await this.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: "page" }],
-    });
-    await this.#acceptDownloads();
+    // Chromium takes them in this order; no step has to wait for the answer to the one before.
+    await Promise.all([
+      this.refreshPatterns(),
+      this.send("Target.setDiscoverTargets", { discover: true }),
+      this.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "page" }],
+      }),
+      this.#acceptDownloads(),
+    ]);
     return this;
   }
 

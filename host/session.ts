@@ -57,6 +57,8 @@ export class Session extends EventEmitter {
   readonly protocol = {
     handle: (scheme: string, handler: Handler) => {
       this.handlers.set(scheme, handler);
+      // Whoever serves pages will soon show one: Chromium starts while the shell goes on with its own start.
+      if (this.persistent) void browserOf(this).catch(() => {});
     },
     unhandle: (scheme: string) => {
       this.handlers.delete(scheme);

@@ -405,7 +405,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       send("Page.enable"),
       send("Runtime.enable"),
       send("Log.enable"),
-      send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
       send("Inspector.enable"),
     ];
     if (this.preferences.preload) {

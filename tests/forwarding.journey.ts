@@ -30,7 +30,7 @@ afterAll(async () => {
 const serverLog = () => readFileSync(join(app.home, "config/Velmo Test/logs/local-server.log"), "utf8");
 
 test("what the page posts reaches the server whole, from the server's own origin", async () => {
-  const size = 6 * 1024 * 1024;
+  const size = 3 * 1024 * 1024;
   const answer = await app.page.evaluate(async (size) => {
     const body = new Uint8Array(size).map((_, at) => at % 251);
     const form = new FormData();

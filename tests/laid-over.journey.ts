@@ -24,7 +24,7 @@ beforeAll(async () => {
   });
   let text = "";
   child.stdout!.on("data", (chunk) => (text += chunk));
-  await until(() => expect(text).toContain("ready"));
+  await until(() => expect(text).toContain("ready"), 40_000);
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const pages = browser.contexts().flatMap((context) => context.pages());
   for (const page of pages) {

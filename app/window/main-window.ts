@@ -132,7 +132,6 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     }, 3_000);
 
     guardHome(page, { uiUrl, appUrl });
-    installCoworkersAuthInjection();
     events.created(window, page);
     layoutViews(window);
     // A failed load reports itself through the page's own events.
@@ -140,7 +139,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     return window;
   }
 
-  /** The server's coworkers pages are signed in by this header; no other page gets it. */
+  /** The server's coworkers pages are signed in by this header; no other page gets it. Once for all windows, before the first. */
   function installCoworkersAuthInjection() {
     const server = originOf(appUrl);
     if (!server) return;
@@ -164,6 +163,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
 
   return {
     createWindow,
+    installCoworkersAuthInjection,
     homeView,
     sendToStudio,
     notifyStudios<Channel extends EventChannel>(channel: Channel, payload: EventOf<Channel>) {

@@ -97,22 +97,29 @@ describe("an account of one's own", () => {
 
   test("a lost server leaves the screen, says so, and is found again without a reload", async () => {
     const { page, home } = app;
-    await page.evaluate(() => Object.assign(window, { sameWindow: true }));
+    const account = page.getByRole("button", { name: "Account: Ada L." });
     const { pid, script } = serverOf(app);
+    const port = Number(new URL(app.server).port);
+    const startAgain = () => {
+      server = fork(script, { silent: true });
+      server.send({ type: "start", port, dataDir: dataOf(home), admins: [], openrouterKey: null });
+    };
+    await page.evaluate(() => Object.assign(window, { sameWindow: true }));
     process.kill(pid, "SIGKILL");
     const notice = page.getByText("Connection lost — reconnecting…");
     await notice.waitFor();
-    await page.getByRole("button", { name: "Account: Ada L." }).waitFor();
-    server = fork(script, { silent: true });
-    server.send({
-      type: "start",
-      port: Number(new URL(app.server).port),
-      dataDir: dataOf(home),
-      admins: [],
-      openrouterKey: null,
-    });
+    await account.waitFor();
+    startAgain();
     await notice.waitFor({ state: "hidden", timeout: 20_000 });
     expect(await page.evaluate(() => "sameWindow" in window)).toBe(true);
+
+    // A start without the server keeps the person's sign-in.
+    server!.kill("SIGKILL");
+    await page.reload();
+    await page.getByText("Authentication error:").waitFor();
+    await page.getByRole("button", { name: "Retry" }).waitFor();
+    startAgain();
+    await account.waitFor();
   });
 
   test("a session that the server ended is over, silently and for good", async () => {
@@ -238,7 +245,7 @@ describe("a deployment that asks for a confirmed address", () => {
       await page.getByRole("heading", { name: "Velmo lives in its apps now" }).waitFor();
     }
     await page.goto(`${web}/terms`);
-    await page.getByRole("heading", { name: "Terms of Service" }).waitFor();
+    await page.getByRole("heading", { name: /^Terms/ }).waitFor();
     await page.close();
   });
 

@@ -16,7 +16,6 @@ import {
 import { connection } from "./connection.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "./desktop.ts";
 import { UiFeatureFlagsProvider } from "./feature-flags.tsx";
-import { SignedInFrame } from "./frames.tsx";
 import { ConnectionLostPill, useConnectionLost } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { useSignInSettings } from "./server-config.tsx";
@@ -28,6 +27,7 @@ const EmailVerificationGate = lazy(() =>
   import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
+const SignedInFrame = lazy(() => import("./frames.tsx").then((module) => ({ default: module.SignedInFrame })));
 const EmailLinkPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.EmailLinkPage })));
 const DownloadAppPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.DownloadAppPage })));
 

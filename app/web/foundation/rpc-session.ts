@@ -5,6 +5,8 @@ export type RootStub = RpcStub<PublicApi>;
 export type AccountStub = RpcStub<AccountApi>;
 
 const LOOPBACK = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
+/** A file of 50 MB travels as text. */
+const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const PING_EVERY = 30_000;
 const LEAST_SPACING = 1_000;
 const MOST_SPACING = 10_000;
@@ -17,7 +19,8 @@ export function sessionAddress(host: string, page: { protocol: string; host: str
 }
 
 export function openRpcSession(): RootStub {
-  return newWebSocketRpcSession<PublicApi>(sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location));
+  const address = sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location);
+  return newWebSocketRpcSession<PublicApi>(address, undefined, { limits: { maxMessageSize: MAX_MESSAGE_BYTES } });
 }
 
 /**

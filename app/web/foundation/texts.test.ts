@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { containsPrivateKey } from "../chat/private-keys.ts";
+import { agentGradient, nameHue } from "../ui/agent-colors.ts";
 import { formatCountdown, formatRupees, formatTokenCount, startOfNextUtcDay, startOfNextUtcMonth } from "./amounts.ts";
 import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
@@ -21,6 +22,11 @@ test.each([
   [formatRupees, 59_900, "₹599"],
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
+
+test("an agent keeps its colours", () => {
+  expect([nameHue("a"), nameHue("")]).toEqual([97, 0]);
+  expect(agentGradient("")).toEqual({ from: "oklch(52% 0.16 0)", to: "oklch(38% 0.13 40)" });
+});
 
 test("usage windows begin anew at midnight UTC, over the end of a year too", () => {
   const last = new Date("2026-12-31T23:30:00Z");

@@ -79,6 +79,7 @@ export function Gallery() {
   const show = (next: "light" | "dark") => {
     setMode(next);
     document.documentElement.dataset.mode = next;
+    document.documentElement.style.colorScheme = next;
   };
   const items = (
     <>

@@ -48,9 +48,9 @@ export function createRoutes(services: Services, studioDir: string | null) {
   }
 
   /** The studio in a browser: a file of its bundle, or its page for every address that is none. */
-  async function sendStudio({ response }: Exchange, path: string) {
+  async function sendStudio({ response, url }: Exchange) {
     if (!studio) return sendPage(response, SITE_PAGES.about!);
-    const answer = await studio(new Request(new URL(path, ownUrl)));
+    const answer = await studio(new Request(url));
     response.writeHead(answer.status, Object.fromEntries(answer.headers));
     response.end(Buffer.from(await answer.arrayBuffer()));
   }
@@ -85,13 +85,13 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
     [
-      /^\/(about|support|privacy|terms)\/?$/,
+      /^\/(about|support)\/?$/,
       (exchange, name) => {
-        const shipped = [`${name}/index.html`, `${name}.html`].find((file) => studioDir && existsSync(join(studioDir, file)));
-        return shipped ? sendStudio(exchange, `/${shipped}`) : sendPage(exchange.response, SITE_PAGES[name]!);
+        const shipped = studioDir && existsSync(join(studioDir, name, "index.html"));
+        return shipped ? sendStudio(exchange) : sendPage(exchange.response, SITE_PAGES[name]!);
       },
     ],
-    [/^/, (exchange) => sendStudio(exchange, exchange.url.pathname)],
+    [/^/, sendStudio],
   ];
 
   return async (request: IncomingMessage, response: ServerResponse) => {

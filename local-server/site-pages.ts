@@ -4,7 +4,8 @@ type Page = { title: string; body: string };
 export const SITE_PAGES: Record<string, Page> = {
   about: {
     title: "About Velmo Test",
-    body: `<p>Velmo makes what you describe, as files you can open, change and ship. Velmo Test is the same application with a server of its own: this one. It runs on your computer, starts and stops with the application, and keeps its accounts, chats and files there.</p>`,
+    body: `<p>Velmo makes what you describe, as files you can open, change and ship. Velmo Test is the same application with a server of its own: this one. It runs on your computer, starts and stops with the application, and keeps its accounts, chats and files there.</p>
+      <p>Nothing of that leaves the computer until you turn on AI. Then what you write to it, and the files you attach, go to OpenRouter and the model it chooses.</p>`,
   },
   support: {
     title: "Support",
@@ -12,14 +13,5 @@ export const SITE_PAGES: Record<string, Page> = {
       <p><strong>Where is my confirmation email?</strong> This server sends none. Its code and link are in the server’s log: choose Open Server Log Folder in the Test menu.</p>
       <p><strong>How do I turn on AI?</strong> Copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in the Test menu.</p>
       <p><strong>Something hangs.</strong> Choose Restart Built-in Server in the Test menu. Nothing is lost.</p>`,
-  },
-  privacy: {
-    title: "Privacy",
-    body: `<p>What you do in Velmo Test stays on this computer, in the application’s data folder. Deleting that folder deletes all of it.</p>
-      <p>There is one exception, and you turn it on: with an OpenRouter key saved, what you write to the AI and the files you attach go to OpenRouter and the model it chooses, under their terms.</p>`,
-  },
-  terms: {
-    title: "Terms",
-    body: `<p>Velmo Test is a copy for trying things out. No service stands behind it, so there is nothing to agree to here. The models you turn on come with their provider’s own terms.</p>`,
   },
 };

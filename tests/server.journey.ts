@@ -1,10 +1,6 @@
-import { newWebSocketRpcSession } from "capnweb";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { WebSocket } from "ws";
-import type { PublicApi } from "../server-api/index.ts";
+import { newAccount } from "./accounts.ts";
 import { launch, type Running } from "./launch.ts";
-
-Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
 
 let app: Running;
 beforeAll(async () => {
@@ -13,9 +9,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 test("the application signs its person in to the agents' pages", async () => {
-  const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace("http", "ws")}/api`);
-  const token = (await root.createAccount("ann", "Ann", new Uint8Array(32), "ann@example.com")) ?? "";
-  await (await root.authenticate(token)).createAgent({ name: "Researcher" });
+  const token = await newAccount(app, "ann");
   await app.page.evaluate(
     ({ token, address }) => {
       window.velmoDesktop!.auth.set(token);
@@ -23,6 +17,6 @@ test("the application signs its person in to the agents' pages", async () => {
     },
     { token, address: `${app.server}/coworkers/` },
   );
-  await app.page.frameLocator("iframe[title=agents]").getByRole("link", { name: "Researcher" }).waitFor();
+  await app.page.frameLocator("iframe[title=agents]").getByRole("heading", { name: "Your agents" }).waitFor();
   expect((await fetch(`${app.server}/coworkers/`)).status).toBe(401);
 });

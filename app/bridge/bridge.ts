@@ -1,7 +1,8 @@
 /** The shell's side of the bridge: how a handler is registered on a channel of the table, and who may call it. */
 import { join } from "node:path";
-import { app, BaseWindow, ipcMain, type WebContents, type WebFrameMain } from "electron";
+import { app, type BaseWindow, ipcMain, type WebContents, type WebFrameMain } from "electron";
 import type { Windows } from "../window/main-window.ts";
+import { openWindows } from "../window/open-windows.ts";
 import { isStudioSender } from "../window/policy.ts";
 import { appSenderCheck, isOfflinePageSender } from "./callers.ts";
 import type { AnswerOf, PayloadOf, RequestChannel, SendChannel } from "./channels.ts";
@@ -25,7 +26,6 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
   const offlinePage = join(folder, "chrome", "offline.html");
   const handled = new Set<RequestChannel | SendChannel>();
-  const openWindows = () => BaseWindow.getAllWindows().filter((window) => !window.isDestroyed());
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
   /** The window that shows the sending page, else the first one open. */

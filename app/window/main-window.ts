@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { app, BaseWindow, nativeImage, session, type WebContents, WebContentsView } from "electron";
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import { guardHome } from "./guards.ts";
+import { closeUnseen, openWindows } from "./open-windows.ts";
 import { isUiOrigin, originOf } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
 
@@ -35,7 +36,6 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
   const statePath = join(app.getPath("userData"), "window-state.json");
   const homeViews = new WeakMap<BaseWindow, WebContentsView>();
   const homeView = (window: BaseWindow | null | undefined) => (window ? homeViews.get(window) : undefined);
-  const openWindows = () => BaseWindow.getAllWindows().filter((window) => !window.isDestroyed());
 
   function loadWindowState(): WindowState {
     try {
@@ -111,7 +111,10 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     page.on("did-start-navigation", (event) => {
       if (event.isMainFrame && !event.isSameDocument) events.pageReplaced(window);
     });
-    window.once("closed", () => events.closed(window));
+    window.once("closed", () => {
+      events.closed(window);
+      if (process.platform !== "darwin" && !openWindows().length) closeUnseen();
+    });
 
     const tellFullscreen = () => sendToStudio(window, "shell:fullscreen", window.isFullScreen());
     window.on("enter-full-screen", tellFullscreen);
@@ -174,8 +177,8 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     },
     /** The Agents page inside the studio, opened on one agent when one is named. */
     coworkersPageUrl: (agentId?: string | null) => `${uiUrl}/agent${agentId ? `?agent=${encodeURIComponent(agentId)}` : ""}`,
-    activeTabView: () => homeView(BaseWindow.getAllWindows()[0]),
-    primaryWindow: () => BaseWindow.getFocusedWindow() ?? BaseWindow.getAllWindows()[0] ?? null,
+    activeTabView: () => homeView(openWindows()[0]),
+    primaryWindow: () => openWindows().find((window) => window.isFocused()) ?? openWindows()[0] ?? null,
     agentStudioWindow: () => firstWithHome() ?? null,
     mainAppWindow: () => firstWithHome() ?? openWindows().find((window) => window.isVisible()) ?? openWindows()[0] ?? null,
   };

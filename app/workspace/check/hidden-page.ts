@@ -1,4 +1,5 @@
 import { BrowserWindow, type Session, session } from "electron";
+import { keepUnseen } from "../../window/open-windows.ts";
 import type { FailedRequest } from "./quality.ts";
 
 const PARTITION = "velmo-preview-verify";
@@ -41,6 +42,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
       disableDialogs: true,
     },
   });
+  keepUnseen(window);
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));

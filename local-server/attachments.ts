@@ -7,7 +7,8 @@ import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
-const MAX_INLINE_BYTES = 4 * 1024 * 1024;
+/** What one answer carries of pictures; the others are asked for by themselves. */
+const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
 
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
@@ -27,6 +28,8 @@ export function createAttachments(store: Store, dataDir: string) {
   const find = (workspaceId: string, id: unknown) =>
     store.get<Row>("select * from attachments where workspace_id = ? and id = ?", workspaceId, String(id));
 
+  const roomForPictures = () => ({ bytes: MAX_SHOWN_BYTES });
+  const read = (row: Row) => new Uint8Array(readFileSync(fileOf(row)));
   function remove(row: Row) {
     store.run("delete from attachments where id = ?", row.id);
     rmSync(fileOf(row), { force: true });
@@ -83,19 +86,22 @@ export function createAttachments(store: Store, dataDir: string) {
         return row.id;
       });
     },
-    describe(workspaceId: string, ids: string[]): ChatAttachment[] {
+    roomForPictures,
+    /** Pictures come with their content while `room`, which an answer's messages share, has bytes left. */
+    describe(workspaceId: string, ids: string[], room = roomForPictures()): ChatAttachment[] {
       return ids.flatMap((id) => {
         const row = find(workspaceId, id);
         if (!row) return [];
-        const shown = row.mime_type.startsWith("image/") && row.size <= MAX_INLINE_BYTES;
+        const shown = row.mime_type.startsWith("image/") && row.size <= room.bytes;
+        if (shown) room.bytes -= row.size;
         const { name, mime_type: mimeType, size } = row;
-        return { id, name, mimeType, size, ...(shown && { content: this.content(workspaceId, id) }) };
+        return { id, name, mimeType, size, ...(shown && { content: read(row) }) };
       });
     },
     content(workspaceId: string, id: unknown): Uint8Array {
       const row = find(workspaceId, id);
       if (!row) throw new Refusal("That file is no longer on the server.");
-      return new Uint8Array(readFileSync(fileOf(row)));
+      return read(row);
     },
   };
 }

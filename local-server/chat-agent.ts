@@ -29,7 +29,7 @@ export function createChatAgent(ai: Ai, chats: Chats, attachments: Attachments, 
 
   /** The file as a part of the message; what a model can't read is only named. */
   function filePart(workspaceId: string, id: string): Part[] {
-    const [file] = attachments.describe(workspaceId, [id]);
+    const [file] = attachments.describe(workspaceId, [id], { bytes: 0 });
     if (!file) return [];
     const bytes = () => Buffer.from(attachments.content(workspaceId, id));
     if (/^image\/(png|jpeg|webp|gif)$/.test(file.mimeType)) {

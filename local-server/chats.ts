@@ -95,11 +95,11 @@ export function createChats(store: Store, attachments: Attachments) {
     const chat = describe(workspaceId, find(workspaceId, chatId));
     tell(workspaceId, (listener) => say(listener.metadata(chat)));
   }
-  function message(workspaceId: string, chatId: number, row: MessageRow): ChatMessage {
+  function message(workspaceId: string, chatId: number, row: MessageRow, room?: { bytes: number }): ChatMessage {
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
     return {
       ...content,
-      ...(files && { attachments: attachments.describe(workspaceId, files) }),
+      ...(files && { attachments: attachments.describe(workspaceId, files, room) }),
       chatId,
       sequence: row.sequence,
       timestamp: new Date(row.time),
@@ -174,7 +174,9 @@ export function createChats(store: Store, attachments: Attachments) {
         typeof before === "number" ? before : Number.MAX_SAFE_INTEGER,
         PAGE_SIZE,
       );
-      return { messages: rows.reverse().map((row) => message(workspaceId, id, row)) };
+      // Newest first: what is on screen gets its pictures.
+      const room = attachments.roomForPictures();
+      return { messages: rows.map((row) => message(workspaceId, id, row, room)).reverse() };
     },
     search(workspaceId: string, query: string): ChatSearchHit[] {
       const words = query.trim();

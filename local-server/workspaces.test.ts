@@ -172,6 +172,15 @@ test("the model reads files, connections and commands as what they are", async (
   expect(wrapped!.text!.match(/<\s*\/\s*attached_file/g)).toHaveLength(1);
   expect(image!.image_url!.url).toBe("data:image/png;base64,AQI=");
 
+  // A chat full of pictures is still one answer that a page can take: the newest ones come along.
+  const photo = () => workspace.uploadChatAttachment({ mimeType: "image/jpeg", content: new Uint8Array(3_000_000) });
+  const gallery = await workspace.newChat("Old", null, null, [await photo()]);
+  await workspace.sendChatMessage(gallery, "New", null, null, [await photo(), await photo()]);
+  const shown = (await workspace.getChatHistory(gallery)).messages.map(
+    (entry) => entry.type === "message" && entry.attachments?.map(({ content }) => content?.length ?? 0),
+  );
+  expect(shown).toEqual([[0], [3_000_000, 3_000_000]]);
+
   const [command] = await workspace.listSlashCommands();
   await workspace.sendChatMessage(chat, { id: command!.selection, args: "a party" }, "velmo/pro");
   await idle(workspace);

@@ -55,7 +55,7 @@ export type SlashCommandRequest = { id: SlashSelection; args: string; commandPos
 /** What `uploadChatAttachment` answers and a message passes on. */
 export type AttachmentReference = { id: string };
 
-/** Pictures carry their content; that of other files is asked for with `getChatAttachmentContent`. */
+/** Pictures carry their content while an answer has room; any other is asked for with `getChatAttachmentContent`. */
 export type ChatAttachment = { id: string; name: string; mimeType: string; size: number; content?: Uint8Array };
 
 export type AgentToolCall = { toolCallId: string; toolName: string; input: unknown; output?: unknown; error?: string };

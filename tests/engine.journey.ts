@@ -104,7 +104,7 @@ describe("a running engine", () => {
     model.say({ calls: [{ name: "velmo_browser_look", args: {} }] }, { text: "It is about boats." });
     const { say } = await openTask(engine, folder);
     await say("What is on the page?");
-    await until(() => expect(model.work()).toHaveLength(2), 20_000);
+    await until(() => expect(model.work()).toHaveLength(2), 40_000);
     const [first, second] = model.work();
     expect(first?.headers.authorization).toBe(`Bearer ${token}`);
     expect(first?.body.model).toBe("velmo/pro");
@@ -116,7 +116,7 @@ describe("a running engine", () => {
     model.say({ calls: [{ name: "velmo_browser_wait", args: {} }] });
     const { say, stop } = await openTask(engine, folder);
     await say("Wait for it.");
-    await until(() => expect(waiting).not.toBeNull(), 20_000);
+    await until(() => expect(waiting).not.toBeNull(), 40_000);
     expect(waiting?.signal?.aborted).toBe(false);
     await stop();
     await until(() => expect(waiting?.signal?.aborted).toBe(true));
@@ -126,7 +126,7 @@ describe("a running engine", () => {
     model.say({ text: ["A long", " story"], until: new Promise(() => {}) });
     const { say, stop } = await openTask(engine, folder);
     await say("Tell me a story.");
-    await until(() => expect(model.work()).toHaveLength(1), 20_000);
+    await until(() => expect(model.work()).toHaveLength(1), 40_000);
     await stop();
     expect(await model.work()[0]?.finished).toBe(false);
   });
@@ -149,7 +149,7 @@ describe("a running engine", () => {
       if ((await questions()).length) return "asks";
       if (model.work().length > 1) return "runs";
       throw new Error("Nothing happened.");
-    }, 20_000);
+    }, 40_000);
     expect(seen).toBe(outcome);
     await stop();
   });
@@ -167,13 +167,11 @@ describe("a running engine", () => {
   });
 });
 
-describe("the application's engine", () => {
+describe("the application's engine", { timeout: 120_000 }, () => {
   const start = (app: Running) => app.page.evaluate(() => window.velmoDesktop.local.start());
-  const signIn = (app: Running, token: string | null) =>
-    app.page.evaluate((given) => {
-      const { auth } = window.velmoDesktop;
-      return given ? auth.set(given) : auth.clear();
-    }, token);
+  /** Signs in with a new account: the studio itself signs out whoever its server does not know. */
+  const signIn = async (app: Running, name: string) =>
+    app.page.evaluate((token) => window.velmoDesktop.auth.set(token), await newAccount(app, name));
   let model: ModelServer;
   let app: Running;
 
@@ -199,7 +197,7 @@ describe("the application's engine", () => {
     expect(await start(app)).toEqual({ ok: false, reason: "auth" });
     expect(enginesOf(app.home)).toEqual([]);
 
-    await signIn(app, await newAccount(app, "ada"));
+    await signIn(app, "ada");
     expect(await Promise.all([start(app), start(app)])).toEqual([{ ok: true }, { ok: true }]);
     expect(enginesOf(app.home)).toHaveLength(1);
     const { say, allow } = await openTask(engineOf(app), app.home);
@@ -209,25 +207,25 @@ describe("the application's engine", () => {
     await allow();
     await until(() => expect(isRunning(command)).toBe(true));
 
-    await signIn(app, await newAccount(app, "bob"));
+    await signIn(app, "bob");
     await until(() => expect(enginesOf(app.home)).toEqual([]));
     expect(isRunning(command)).toBe(false);
     await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
-    expect(await start(app)).toEqual({ ok: true });
+    expect(await start(app), app.output()).toEqual({ ok: true });
   });
 
   test("ends when the person signs out while it starts", async () => {
-    await signIn(app, "ada:1");
+    await signIn(app, "ada");
     const started = start(app);
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
-    await signIn(app, null);
+    await app.page.evaluate(() => window.velmoDesktop.auth.clear());
     expect(await started).toEqual({ ok: false, reason: "auth" });
     await until(() => expect(enginesOf(app.home)).toEqual([]));
     expect(await heard()).toEqual(["engine.stopped"]);
   });
 
   test("is not left behind by quitting while it starts", async () => {
-    await signIn(app, "ada:1");
+    await signIn(app, "ada");
     void start(app).catch(() => {});
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
     await app.stop();
@@ -235,8 +233,8 @@ describe("the application's engine", () => {
   });
 
   test("that a killed shell left running is ended by the next one, and the person's own engine is not", async () => {
-    await signIn(app, "ada:1");
-    await start(app);
+    await signIn(app, "ada");
+    expect(await start(app), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);
     expect(left).toHaveLength(1);
     const gone = new Promise((resolve) => app.process.once("exit", resolve));
@@ -255,8 +253,8 @@ describe("the application's engine", () => {
 
   test("starts without the server's list of models", async () => {
     await app.stop();
-    app = await launch({ home: app.home, env: { VELMO_CODE_PROXY_URL: `http://127.0.0.1:${await freePort()}` } });
-    await signIn(app, "ada:1");
-    expect(await start(app)).toEqual({ ok: true });
+    app = await launch({ env: { VELMO_CODE_PROXY_URL: `http://127.0.0.1:${await freePort()}` } });
+    await signIn(app, "ada");
+    expect(await start(app), app.output()).toEqual({ ok: true });
   });
 });

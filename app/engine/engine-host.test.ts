@@ -44,7 +44,8 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
   test.each([
     [{ token: null }, "auth", 0],
     [{ missing: true }, "missing", 0],
-    [{ script: "exit 3" }, "failed", 2],
+    // Each start tries a second port, in case the first was taken.
+    [{ script: "exit 3" }, "failed", 4],
   ])("%j: says why, closes what it opened, and tries again when asked again", async (how, reason, times) => {
     const { host, tools, runs } = hostWith(how);
     for (const _again of [1, 2]) expect(await host.startForStudio(null)).toEqual({ ok: false, reason });

@@ -106,7 +106,6 @@ export function createEngineHost(collaborators: Collaborators) {
       );
     }
     const { createOpencodeServer } = await import("@opencode-ai/sdk/server");
-    const port = await reserveLoopbackPort();
     const proxy = await startTokenProxy(token, routes);
     run.closers.push(proxy.close);
     const [tools, catalog] = await Promise.all([
@@ -127,12 +126,21 @@ export function createEngineHost(collaborators: Collaborators) {
       mcp: tools,
       instructions,
     });
-    // Noted before it exists: a shell that dies while its engine starts must leave a trace of it.
-    note.rememberCodeServer(port);
-    run.port = port;
-    const server = await withEngineEnvironment(changes, workingFolder, () =>
-      createOpencodeServer({ hostname: "127.0.0.1", port, timeout: START_LIMIT, config, signal: run.kill.signal }),
-    );
+    const spawn = async () => {
+      const port = await reserveLoopbackPort();
+      signal.throwIfAborted();
+      // Noted before it exists: a shell that dies while its engine starts must leave a trace of it.
+      note.rememberCodeServer(port);
+      run.port = port;
+      return withEngineEnvironment(changes, workingFolder, () =>
+        createOpencodeServer({ hostname: "127.0.0.1", port, timeout: START_LIMIT, config, signal: run.kill.signal }),
+      );
+    };
+    // Another program may take the port before the engine does; a second one is hardly ever taken too.
+    const server = await spawn().catch((error) => {
+      if (signal.aborted || !/^Server exited/.test(error?.message)) throw error;
+      return spawn();
+    });
     const { origin } = new URL(server.url);
     await workspace()?.seedApprovedFolders(origin, authorization);
     // Nobody watched the account while there was no engine to stop.

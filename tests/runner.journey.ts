@@ -98,6 +98,20 @@ describe.concurrent("a project's run", () => {
     expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
   });
 
+  test("Run and Stop pressed in a hurry end with what was pressed last", async () => {
+    const runner = runnerIn(app(answering()));
+    const servers = new Set<number>();
+    runner.on("spawned", ({ pid }) => servers.add(pid)).on("exited", (pid) => servers.delete(pid));
+    const pressed = [runner.start(), runner.stop(), runner.start()];
+    await pause(500);
+    pressed.push(runner.stop(), runner.stop(), runner.start(), runner.start());
+    const answers = await Promise.all(pressed);
+    expect(answers.at(-1)).toMatchObject({ status: "running", phase: "Preview ready" });
+    expect([runner.state.status, servers.size]).toEqual(["running", 1]);
+    const [, stopped] = await Promise.all([runner.start(), runner.stop()]);
+    expect([stopped.status, runner.state.status, servers.size]).toEqual(["stopped", "stopped", 0]);
+  });
+
   test("a half-done install is repaired once", async () => {
     const server = `require("tool/missing.js")`;
     const runner = runnerIn({

@@ -51,7 +51,7 @@ async function windowsTable(): Promise<ProcessTable> {
 
 async function posixTable(): Promise<ProcessTable> {
   const [listed, sockets] = await Promise.all([
-    output("ps", ["-axo", "pid=,ppid=,pgid=,command="]),
+    output("ps", ["-axww", "-o", "pid=,ppid=,pgid=,command="]),
     output("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"]),
   ]);
   const procs = [...listed.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/gm)].map(

@@ -24,7 +24,7 @@ import type { ProjectRunner } from "./project/runner.ts";
 import { createResume } from "./resume.ts";
 import { createRunners } from "./runners.ts";
 import { createSnapshots } from "./snapshot.ts";
-import type { GlobalEvent } from "./task-folders.ts";
+import type { GlobalEvent } from "./task-folder.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
 import { createToolFolder } from "./tool-folder.ts";
 import { createTurnEnd } from "./turn-end.ts";

@@ -1,7 +1,7 @@
 /** Follows the engine's global event stream, through breaks and restarts, until it is told to stop. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineClient } from "./engine-client.ts";
-import type { GlobalEvent } from "./task-folders.ts";
+import type { GlobalEvent } from "./task-folder.ts";
 import { takeSseEvents } from "./workspace-logic.ts";
 
 const FIRST_WAIT = 1_000;

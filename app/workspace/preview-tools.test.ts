@@ -6,7 +6,7 @@ import { beforeEach, expect, describe as group, test, vi } from "vitest";
 import type { RunnerSnapshot } from "../bridge/runner-records.ts";
 import { createPreviewTools, describe } from "./preview-tools.ts";
 import type { ProjectRunner } from "./project/runner.ts";
-import { TaskFolders } from "./task-folders.ts";
+import { TaskFolders } from "./task-folder.ts";
 import { runToolCall } from "./tool-call-context.ts";
 import { createToolFolder } from "./tool-folder.ts";
 import { WorkspaceStore } from "./workspace-state.ts";

@@ -2,7 +2,7 @@
 import type { DetectedProject, RunnerSnapshot } from "../bridge/runner-records.ts";
 import { failureReport } from "./project/failures.ts";
 import type { ProjectRunner } from "./project/runner.ts";
-import { stopWithCall } from "./stopped-tasks.ts";
+import { stopWithCall } from "./stopped-sessions.ts";
 import { currentSignal } from "./tool-call-context.ts";
 import { DIRECTORY_INPUT, type ResolveToolDir } from "./tool-folder.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "./tools-mcp.ts";

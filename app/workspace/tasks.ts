@@ -5,8 +5,8 @@ import { formatSessionStorageError, persistSession } from "./engine-messages.ts"
 import type { NetworkWatch } from "./network-watch.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import type { Resume } from "./resume.ts";
-import { createStopTracker, isAbortError } from "./stopped-tasks.ts";
-import { folderFrom, type GlobalEvent, TaskFolders } from "./task-folders.ts";
+import { createStopTracker, isAbortError } from "./stopped-sessions.ts";
+import { folderFrom, type GlobalEvent, TaskFolders } from "./task-folder.ts";
 import { type EngineStatus, isWorking, statusCorrections } from "./workspace-logic.ts";
 import { folderKey } from "./workspace-state.ts";
 

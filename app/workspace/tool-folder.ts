@@ -1,7 +1,7 @@
 /** The folder that an agent's tool call works in: one that the person chose, found also when the call names none. */
 import { basename, resolve } from "node:path";
 import { pinFolder } from "./folder-pin.ts";
-import { toolFolders } from "./task-folders.ts";
+import { toolFolders } from "./task-folder.ts";
 import type { Tasks } from "./tasks.ts";
 import type { ToolArguments } from "./tools-mcp.ts";
 import { checkFolder } from "./workspace-logic.ts";

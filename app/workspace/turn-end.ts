@@ -1,7 +1,7 @@
 /** What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. */
 import type { DetectedProject } from "../bridge/runner-records.ts";
 import type { ProjectRunner } from "./project/runner.ts";
-import type { TaskFolders } from "./task-folders.ts";
+import type { TaskFolders } from "./task-folder.ts";
 import { folderKey } from "./workspace-state.ts";
 
 type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestartForEdits">;

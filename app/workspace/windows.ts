@@ -4,7 +4,7 @@ import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import type { PreviewDevice, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
-import type { TaskFolders } from "./task-folders.ts";
+import type { TaskFolders } from "./task-folder.ts";
 import { folderKey, type WorkspaceStore } from "./workspace-state.ts";
 
 /** What one window works on. */

@@ -5,6 +5,7 @@ import { app, Menu, protocol, safeStorage, session } from "electron";
 import { createBridge } from "./bridge/bridge.ts";
 import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
 import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
+import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, endInOrder, giveUpStart, registerReturnLinks } from "./lifecycle.ts";
@@ -74,8 +75,12 @@ const engine = setUpEngine({
   devEnv,
   workspace: () => services.workspace ?? null,
 });
+const engineBridge = setUpEngineBridge({ bridge, engine, appUrl, workspace: () => services.workspace ?? null });
 // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
-const services: ShellServices = { session: sessionStore, engine, bringForward: () => bringForward(windows.mainAppWindow()) };
+const services: ShellServices = {
+  ...{ session: sessionStore, engine, engineBridge },
+  bringForward: () => bringForward(windows.mainAppWindow()),
+};
 const testFlavor = flavor.localServerPort
   ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
   : null;
@@ -91,7 +96,7 @@ async function start() {
   windows.installCoworkersAuthInjection();
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
   registerShellIpc(bridge, services);
-  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here });
+  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here, onEngineEvent: engineBridge.onEngineEvent });
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();

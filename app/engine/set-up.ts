@@ -54,9 +54,6 @@ export function setUpEngine({ windows, uiUrl, appUrl, session, offline, devEnv, 
     workspace,
     note,
   });
-  engine.events.on("stopped", () => {
-    windows.notifyStudios("local:event", { type: "engine.stopped", directory: null, properties: {} });
-  });
   process.once("exit", abandon);
 
   return {

@@ -12,6 +12,7 @@ import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
+import type { GlobalEvent } from "./task-folder.ts";
 
 type Collaborators = {
   bridge: Pick<Bridge, "handleFromStudio" | "sendToStudio">;
@@ -20,6 +21,8 @@ type Collaborators = {
   appUrl: string;
   /** The folder with the shell's modules and the files that ship beside them. */
   folder: string;
+  /** Hears every event of the engine before the workspace acts on it. */
+  onEngineEvent: (event: GlobalEvent) => void;
 };
 
 const dialogs: Dialogs = {
@@ -46,7 +49,7 @@ const dialogs: Dialogs = {
 };
 
 /** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
-export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators) {
+export function setUpWorkspace({ bridge, engine, appUrl, folder, onEngineEvent }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envWithoutSshAgent();
   const workspace = createCodeWorkspace({
@@ -64,6 +67,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder }: Collaborators
     openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
+    onEngineEvent,
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   engine.events.on("started", workspace.serverRestarted);

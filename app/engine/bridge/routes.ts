@@ -1,0 +1,69 @@
+/** Which engine calls the studio may make: only these routes, with only these query parameters. */
+
+const ROUTES: readonly [method: string, path: RegExp][] = [
+  "GET /session",
+  "POST /session",
+  "GET /session/status",
+  "GET /experimental/session",
+  "GET /session/{session}",
+  "PATCH /session/{session}",
+  "DELETE /session/{session}",
+  "GET /session/{session}/message",
+  "GET /session/{session}/todo",
+  "POST /session/{session}/prompt_async",
+  "POST /session/{session}/abort",
+  "POST /session/{session}/fork",
+  "GET /permission",
+  "POST /permission/{permission}/reply",
+  "GET /question",
+  "POST /question/{question}/reply",
+  "POST /question/{question}/reject",
+  "GET /file",
+  "GET /file/content",
+  "GET /session/{session}/diff",
+].map((route) => {
+  const [method = "", path = ""] = route.split(" ");
+  return [method, new RegExp(`^${path.replace(/\{(...)\w+\}/g, "$1[\\w-]+")}$`)];
+});
+const QUERY_KEYS = new Set(["directory", "roots", "limit", "start", "search", "path", "messageID"]);
+const SENDABLE = ["string", "number", "boolean"];
+
+export type EngineRequest = {
+  method: string;
+  path: string;
+  /** The query with its `?`, or nothing. */
+  search: string;
+  /** The folder that the call works in, exactly as the studio named it. */
+  directory?: string;
+};
+
+/** Whether a relative path stays inside the folder that it is read in. */
+export function isInsideFolder(path: unknown): boolean {
+  if (typeof path !== "string" || path.includes("\0")) return false;
+  return !/^(?:[\\/]|[a-z]:)/i.test(path) && !path.split(/[\\/]/).includes("..");
+}
+
+/** The engine request for a call of the studio; null when the call may not be made. */
+export function engineRequest(
+  method: unknown,
+  path: unknown,
+  query: unknown,
+  isAllowedDirectory?: (dir: unknown) => boolean,
+): EngineRequest | null {
+  if (typeof method !== "string" || typeof path !== "string") return null;
+  const verb = method.toUpperCase();
+  if (!ROUTES.some(([allowed, pattern]) => allowed === verb && pattern.test(path))) return null;
+  const passing = Object.entries(query && typeof query === "object" ? query : {}).filter(
+    ([key, value]) => QUERY_KEYS.has(key) && SENDABLE.includes(typeof value),
+  );
+  const sent = new Map<string, unknown>(passing);
+  if (sent.has("directory") && isAllowedDirectory?.(sent.get("directory")) !== true) return null;
+  if (sent.has("path") && !isInsideFolder(sent.get("path"))) return null;
+  if (/^\/file\b/.test(path) && !(sent.has("path") && sent.has("directory"))) return null;
+  const search = new URLSearchParams();
+  for (const [key, value] of passing) search.append(key, String(value));
+  return {
+    ...{ method: verb, path, search: search.size ? `?${search}` : "" },
+    ...(sent.has("directory") && { directory: String(sent.get("directory")) }),
+  };
+}

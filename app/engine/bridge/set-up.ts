@@ -1,0 +1,111 @@
+/** Puts the studio's way to the coding engine together: its calls, the events that it follows, and the reports of its runs. */
+import { join } from "node:path";
+import { app } from "electron";
+import type { Bridge } from "../../bridge/bridge.ts";
+import type { EngineBridge } from "../../bridge/handlers/local-tasks.ts";
+import type { EngineEvent } from "../../bridge/records.ts";
+import { scopePrompt } from "../../workspace/prompt-scope.ts";
+import type { LocalWorkspace } from "../../workspace/set-up.ts";
+import type { GlobalEvent } from "../../workspace/task-folder.ts";
+import { UsedGroups } from "../../workspace/used-groups.ts";
+import type { RunningEngine } from "../engine.ts";
+import { watchCodeRuns } from "../run-reports.ts";
+import type { LocalEngine } from "../set-up.ts";
+import { createEngineBridge } from "./engine-bridge.ts";
+import { studioEvent } from "./studio-events.ts";
+
+/** Watches what the engine does, to list it for the person. Its failures change nothing else. */
+export type ActivityWatch = {
+  engine: (event: EngineEvent) => void;
+  /** The person stopped this task. */
+  stopped: (sessionId: string) => void;
+  engineStopped: () => void;
+};
+
+type Collaborators = {
+  bridge: Pick<Bridge, "notifyStudios">;
+  engine: LocalEngine;
+  workspace: () => LocalWorkspace | null;
+  appUrl: string;
+  activity?: ActivityWatch;
+  /** The saved servers, and whether each is connected now. */
+  savedServers?: () => { name: string; connected: boolean }[];
+};
+
+/** Makes the one engine bridge of the application. Called before anything can start the engine. */
+export function setUpEngineBridge(collaborators: Collaborators) {
+  const { bridge, engine, workspace, appUrl, activity, savedServers = () => [] } = collaborators;
+  const usedGroups = new UsedGroups(join(app.getPath("userData"), "task-tool-groups.json"));
+  let runs: ReturnType<typeof watchCodeRuns> | null = null;
+
+  function tellActivity(tell: (activity: ActivityWatch) => void) {
+    try {
+      if (activity) tell(activity);
+    } catch (error) {
+      console.warn("[velmo] activity feed:", (error as Error).message);
+    }
+  }
+  function tellStudios(event: EngineEvent) {
+    bridge.notifyStudios("local:event", event);
+  }
+
+  async function watchRuns({ origin, headers, token }: RunningEngine) {
+    const { createOpencodeClient } = await import("@opencode-ai/sdk/client");
+    // A run that ended meanwhile has nothing to report.
+    if (engine.codeServerOrigin() !== origin) return;
+    runs = watchCodeRuns({
+      client: createOpencodeClient({ baseUrl: origin, headers }),
+      address: `${appUrl}/api/agent-runs`,
+      token,
+      onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
+    });
+  }
+
+  let running = false;
+  engine.events.on("started", (started) => {
+    running = true;
+    void watchRuns(started);
+  });
+  engine.events.on("stopped", () => {
+    runs?.stop();
+    runs = null;
+    // A start that was called off had nothing that could stop.
+    if (!running) return;
+    running = false;
+    tellStudios({ type: "engine.stopped", directory: null, properties: {} });
+    tellActivity((feed) => feed.engineStopped());
+  });
+
+  function scopeMessage(sessionId: string, body: unknown): unknown {
+    if (process.env.VELMO_FULL_TOOLS === "1") return body;
+    const servers = savedServers();
+    const { body: scoped, chosen } = scopePrompt(body, {
+      instructions: workspace()?.instructionGroups() ?? { core: "", groups: {} },
+      before: usedGroups.get(sessionId),
+      serverNames: servers.map(({ name }) => name),
+      serverConnected: servers.some(({ connected }) => connected),
+    });
+    usedGroups.set(sessionId, chosen);
+    return scoped;
+  }
+
+  const calls: EngineBridge = createEngineBridge({
+    ...{ engine, workspace, scopeMessage, currentCodeProject: engine.currentCodeProject },
+    stopRequested(sessionId) {
+      workspace()?.noteStopRequested(sessionId);
+      runs?.stopRequested(sessionId);
+      tellActivity((feed) => feed.stopped(sessionId));
+    },
+  });
+
+  return {
+    ...calls,
+    /** Passes an event of the engine on to those who follow it. */
+    onEngineEvent(event: GlobalEvent) {
+      const followed = studioEvent(event);
+      if (!followed) return;
+      tellStudios(followed);
+      tellActivity((feed) => feed.engine(followed));
+    },
+  };
+}

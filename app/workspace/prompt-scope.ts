@@ -1,0 +1,134 @@
+/**
+ * Keeps what the engine sends to the model small: each message carries only the groups of lent tools, and the chapters of
+ * the agent's instructions, that it or its task needs.
+ */
+import { BUILD_KIND_WORDS } from "./build-kinds.ts";
+import type { Instructions } from "./instructions.ts";
+import { type TaskRoute, taskRoute } from "./task-route.ts";
+
+export type GroupName = "browser" | "build" | "remote";
+
+const words = (list: string) => new RegExp(`\\b(?:${list.replace(/\s*\n\s*/g, "")})\\b`, "i");
+const SYSTEMS = "windows|macos|mac os|mac|linux|desktop";
+// In a sentence these mean the computer or one's own window far more often than something to build.
+const EVERYDAY = ["windows", "mac", "macos", "linux", "desktop", "rn"];
+const KINDS = BUILD_KIND_WORDS.filter((word) => !EVERYDAY.includes(word)).map((word) => word.replaceAll("-", "[ _-]?"));
+
+type Group = {
+  name: GroupName;
+  /** How the ids of its tools begin. */
+  prefixes: string[];
+  /** Tools of it that every message has. */
+  always: string[];
+  /** A message that matches one of these needs the group; without any, every message does. Each takes linear time. */
+  askedBy: RegExp[] | null;
+};
+
+/** Sections and switches follow this order. */
+const GROUPS: readonly Group[] = [
+  { name: "browser", prefixes: ["velmo_browser_"], always: ["velmo_browser_github_page"], askedBy: null },
+  {
+    name: "build",
+    prefixes: ["velmo_build_", "velmo_toolchains_", "velmo_screenshots_"],
+    always: [],
+    askedBy: [
+      words(`${KINDS.join("|")}|ios|iphone|app ?store|play ?store|emulator|simulator|device|toolchain|sdk|jdk|xcode|
+        installable|release|signing|keystore|screenshot|dmg|msi|appimage|desktop widget|desktop-style app`),
+      /velmo_(?:build|toolchains|screenshots)_/i,
+      new RegExp(`\\b(?:build|package|compile|export|ship)\\b[^.,;:!?\\r\\n]{0,40}\\bfor\\s(?:${SYSTEMS})\\b`, "i"),
+      new RegExp(`\\b(?:${SYSTEMS})[\\s-]+(?:apps?|application|exe|installer|build|binary|executable)\\b`, "i"),
+    ],
+  },
+  {
+    name: "remote",
+    prefixes: ["velmo_remote_"],
+    always: [],
+    askedBy: [
+      words(`ssh|sftp|servers?|host|vps|production|staging|remote|wordpress|wp-config|public_html|cpanel|hostinger|nginx|
+        apache|deploy|private key`),
+      /\broot@\w|\w\.pem\b|velmo_remote_/i,
+      // A user at an IPv4 address. Looking back from the "@" passes over each letter once.
+      /(?<=\b[a-z][\w-]*)@\d{1,3}(?:\.\d{1,3}){3}\b/i,
+    ],
+  },
+];
+
+const DIRECT_EDIT =
+  "This is a scoped one- or two-file task. Use grep/read on the named target files directly, then make the smallest safe change. Do not delegate to or spawn explorer subagents unless direct inspection is blocked. Default verification is pnpm lint or the modified test file only.";
+const ON_DEMAND =
+  "Some tools and manuals are loaded only when a request needs them: building installable apps, and servers over SSH. If you need one that is not available now, say what you need and the user will ask for it.";
+
+type Part = { type?: unknown; text?: unknown; synthetic?: unknown } | null;
+type PromptBody = { parts?: unknown; system?: unknown; tools?: unknown };
+type Needs = {
+  /** The groups that the task used before: it keeps them. */
+  before?: ReadonlySet<string>;
+  /** The names of the saved servers. */
+  serverNames?: readonly string[];
+  serverConnected?: boolean;
+};
+
+/** What the person wrote in a message; the application's own words in it don't count. */
+export function textOf({ parts }: PromptBody): string {
+  return (Array.isArray(parts) ? (parts as Part[]) : [])
+    .filter((part) => part?.type === "text" && !part.synthetic)
+    .flatMap((part) => (typeof part?.text === "string" ? part.text : []))
+    .join("\n");
+}
+
+/** Whether the text speaks of the server: by its whole name, not as part of a longer one such as an address. */
+function isNamed(text: string, server: string): boolean {
+  const name = server.toLowerCase();
+  if (name.length < 3) return false;
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    const end = at + name.length;
+    // A full stop ends a sentence as well: it belongs to a name only when that goes on.
+    if (!/[\w.-]/.test(text.charAt(at - 1)) && !/^(?:[\w-]|\.\w)/.test(text.slice(end, end + 2))) return true;
+  }
+  return false;
+}
+
+/** The tool groups that a message needs. */
+export function chooseGroups({
+  text,
+  before = new Set(),
+  serverNames = [],
+  serverConnected = false,
+}: Needs & { text: string }): Set<string> {
+  const chosen = new Set(before);
+  for (const { name, askedBy } of GROUPS) if (!askedBy || askedBy.some((rule) => rule.test(text))) chosen.add(name);
+  const lower = text.toLowerCase();
+  if (serverConnected || serverNames.some((name) => isNamed(lower, name))) chosen.add("remote");
+  return chosen;
+}
+
+/** Switches every group on or off: the engine would otherwise keep what an earlier message of the task said. */
+export function toolsOff({ chosen }: { chosen: ReadonlySet<string> }): Record<string, boolean> {
+  return Object.fromEntries(
+    GROUPS.flatMap(({ name, prefixes, always }) => [
+      ...prefixes.map((prefix) => [`${prefix}*`, chosen.has(name)] as const),
+      ...always.map((tool) => [tool, true] as const),
+    ]),
+  );
+}
+
+export type ScopedPrompt = { body: unknown; chosen: ReadonlySet<string>; route?: TaskRoute };
+
+/** A message with the switches and instructions it needs, and the groups that it chose. Changes nothing else. */
+export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & { instructions: Instructions }): ScopedPrompt {
+  if (typeof body !== "object" || body === null || Array.isArray(body)) return { body, chosen: needs.before ?? new Set() };
+  const prompt: PromptBody = body;
+  const text = textOf(prompt);
+  const chosen = chooseGroups({ text, ...needs });
+  const route = taskRoute(text);
+  const system = [
+    prompt.system,
+    route.kind === "direct" && DIRECT_EDIT,
+    ...GROUPS.map(({ name }) => chosen.has(name) && instructions.groups[name]),
+    GROUPS.some(({ name }) => !chosen.has(name)) && ON_DEMAND,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+  const tools = { ...toolsOff({ chosen }), ...(prompt.tools as object | undefined) };
+  return { body: { ...prompt, tools, ...(system && { system }) }, chosen, route };
+}

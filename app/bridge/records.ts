@@ -2,6 +2,7 @@
 
 import type { RecentFolder } from "./workspace-records.ts";
 
+export type * from "./activity-records.ts";
 export type * from "./runner-records.ts";
 export type * from "./workspace-records.ts";
 
@@ -29,21 +30,6 @@ export type FileChange = {
   edited: boolean;
 };
 export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean };
-
-export type ActivityKind = "command" | "file" | "search" | "tool" | "error" | "milestone" | "permission" | "connection";
-export type ActivityEntry = {
-  id: string;
-  kind: ActivityKind;
-  status: string;
-  title: string;
-  startedAt: number;
-  [field: string]: unknown;
-};
-export type ActivityStream = "combined" | "stdout" | "stderr";
-export type ActivityMessage =
-  | { type: "entry"; entry: ActivityEntry }
-  | { type: "chunk"; id: string; seq: number; stream: ActivityStream; text: string; reset?: boolean };
-export type ActivitySnapshot = { entries: ActivityEntry[]; output: Record<string, unknown> };
 
 export type Picked =
   { ok: true; pick: Record<string, unknown> | null; source: "local" | "remote" } | { ok: false; error: string };

@@ -57,11 +57,19 @@ export class Browser {
   #expected = new Map<string, (attached: Attached) => void>();
   #making: Session[] = [];
   #opened: Opening[] = [];
+  /** The window that Chromium opened by itself when it started on a screen, until a page takes it. */
+  #opening: Promise<Attached> | null = null;
+  #openingCame: ((attached: Attached) => void) | null = null;
 
   constructor(profile: string, onScreen: boolean, temporary: boolean, more: string[] = []) {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
     this.headless = !(onScreen && app.hasScreen);
+    if (!this.headless) {
+      this.#opening = new Promise((resolve) => {
+        this.#openingCame = resolve;
+      });
+    }
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
@@ -121,6 +129,11 @@ export class Browser {
   }
 
   async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
+    if (this.#opening && session.persistent) {
+      const { sessionId, info } = await this.#takeOpening();
+      this.own({ targetId: info.targetId, sessionId }, owner, session);
+      return { targetId: info.targetId as string, sessionId };
+    }
     this.#making.push(session);
     try {
       const browserContextId = await this.#context(session);
@@ -134,6 +147,19 @@ export class Browser {
       this.#making.splice(this.#making.indexOf(session), 1);
       if (!this.#making.length) this.#leaveOthersAlone();
     }
+  }
+
+  #takeOpening() {
+    const opening = this.#opening!;
+    this.#opening = null;
+    return opening;
+  }
+
+  /** For a dialog that comes before any window: the empty one must not stand behind it. */
+  async closeOpening() {
+    if (!this.#opening) return;
+    const { info } = await this.#takeOpening();
+    await this.send("Target.closeTarget", { targetId: info.targetId });
   }
 
   own({ targetId, sessionId }: Page, owner: PageOwner, session: Session) {
@@ -246,6 +272,11 @@ export class Browser {
       const [{ opener: by, ...opened }] = this.#opened.splice(at, 1) as [Opening];
       const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
       if (!keep) this.#refuse(info.targetId, sessionId);
+      return;
+    }
+    if (this.#openingCame) {
+      this.#openingCame({ sessionId, info });
+      this.#openingCame = null;
       return;
     }
     this.#attached.set(info.targetId, { sessionId, info });

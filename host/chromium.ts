@@ -37,11 +37,11 @@ export class Chromium {
       [
         "--remote-debugging-pipe",
         `--user-data-dir=${options.profile}`,
-        ...(options.headless ? ["--headless=new", "--disable-gpu"] : []),
+        // A window of an "app" is the page alone, without the browser's own strips; its start brings the first one.
+        ...(options.headless ? ["--headless=new", "--disable-gpu", "--no-startup-window"] : ["--app=data:text/html,"]),
         ...(root ? ["--no-sandbox", "--test-type"] : []),
         "--no-first-run",
         "--no-default-browser-check",
-        "--no-startup-window",
         "--disable-background-networking",
         "--disable-component-update",
         "--disable-sync",

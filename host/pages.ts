@@ -57,6 +57,7 @@ export async function askOnPage(
     browser.send("Target.createTarget", { url: HOST_PAGES + path, newWindow: true, ...size }).then(
       (made) => {
         targetId = made.targetId;
+        void browser.closeOpening().catch(() => {});
         if (!served.has(path)) void browser.send("Target.closeTarget", { targetId }).catch(() => {});
       },
       () => finish(null),

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { schemeOf } from "./addresses.ts";
+import { app } from "./app.ts";
 import type { Browser } from "./browser.ts";
 import { browserOf } from "./browser.ts";
 import { requestThrough } from "./net.ts";
@@ -58,7 +59,8 @@ export class Session extends EventEmitter {
     handle: (scheme: string, handler: Handler) => {
       this.handlers.set(scheme, handler);
       // Whoever serves pages will soon show one: Chromium starts while the shell goes on with its own start.
-      if (this.persistent) void browserOf(this).catch(() => {});
+      // On a screen that would be an empty window, so there it waits for the page.
+      if (this.persistent && !app.hasScreen) void browserOf(this).catch(() => {});
     },
     unhandle: (scheme: string) => {
       this.handlers.delete(scheme);

@@ -75,6 +75,8 @@ export class BaseWindow extends EventEmitter {
   #views: WebContentsView[] = [];
   #home: WebContentsView | null = null;
   #laid: ReturnType<typeof layViews> | null = null;
+  /** Whether anyone chose where the window stands; else the desktop does. */
+  #placed: boolean;
   #destroyed = false;
   #closing = false;
   #watch: NodeJS.Timeout | null = null;
@@ -82,6 +84,7 @@ export class BaseWindow extends EventEmitter {
   constructor(options: WindowOptions = {}) {
     super();
     const { x = 0, y = 0, width = 800, height = 600, minWidth = 0, minHeight = 0 } = options;
+    this.#placed = options.x !== undefined;
     this.#minimum = { width: minWidth, height: minHeight };
     this.#bounds = { x, y, width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
     this.#title = options.title ?? app.getName();
@@ -154,7 +157,7 @@ export class BaseWindow extends EventEmitter {
     const { x, y, width, height } = bounds;
     await this.#contents?.browser?.send("Browser.setWindowBounds", {
       windowId: found.windowId,
-      bounds: { left: x, top: y, width, height },
+      bounds: { ...(this.#placed ? { left: x, top: y } : {}), width, height },
     });
     // Without a screen there is no frame: the page gets the window's whole size, without the browser's own strips.
     if (this.#contents?.browser?.headless) this.#contents.resize({ width, height });
@@ -200,6 +203,7 @@ export class BaseWindow extends EventEmitter {
   getMinimumSize = () => [this.#minimum.width, this.#minimum.height];
   setBounds(bounds: Partial<Rectangle>) {
     const next = { ...this.#bounds, ...bounds };
+    this.#placed ||= bounds.x !== undefined;
     this.#bounds = {
       ...next,
       width: Math.max(next.width, this.#minimum.width),

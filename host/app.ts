@@ -47,6 +47,7 @@ class App extends EventEmitter {
   #lock: Server | null = null;
   #quitting = false;
   #ended = false;
+  #hurry: (() => void) | null = null;
 
   /** What a person still has to read before the application may go. */
   lastWords: () => Promise<unknown> = async () => {};
@@ -165,7 +166,8 @@ class App extends EventEmitter {
   }
 
   quit = () => {
-    if (this.#ended) return;
+    // Asked again while an error still stands on screen: nobody is going to answer it.
+    if (this.#ended) return this.#hurry?.();
     const event = new Preventable();
     this.emit("before-quit", event);
     if (event.defaultPrevented) return;
@@ -180,7 +182,10 @@ class App extends EventEmitter {
   exit = (code = 0) => {
     this.#ended = true;
     this.emit("quit", new Preventable(), code);
-    void this.lastWords()
+    const hurried = new Promise<void>((resolve) => {
+      this.#hurry = resolve;
+    });
+    void Promise.race([this.lastWords(), hurried])
       .then(() => windows.shutDown())
       .finally(() => process.exit(code));
   };

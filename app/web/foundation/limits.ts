@@ -10,6 +10,7 @@ export function messageTooLongError(text: string): string | null {
 }
 
 const MIB = 1024 * 1024;
+/** What a message may carry at all; a message box with a smaller limit of its own keeps to that. */
 export const MAX_ATTACHMENTS_PER_MESSAGE = 50;
 export const MAX_ATTACHMENT_BYTES = 50 * MIB;
 export const MAX_ATTACHMENTS_TOTAL_BYTES = 50 * MIB;
@@ -45,8 +46,8 @@ export function mimeTypeForFile(name: string, type: string): string {
   if (/\.xlsx$/i.test(name)) return XLSX_MIME;
   return type.trim() || "application/octet-stream";
 }
-export const isTextualMimeType = (type: string) =>
-  !type.startsWith("image/") && (type.startsWith("text/") || /json|javascript|typescript|xml|yaml|csv|markdown/.test(type));
+export const isTextLikeMime = (type: string) =>
+  !type.startsWith("image/") && (type.startsWith("text/") || /\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/.test(type));
 
 /** A connection is bound under a name that code can use. */
 export const BINDING_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;

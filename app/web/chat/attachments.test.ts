@@ -1,0 +1,133 @@
+import { expect, test } from "vitest";
+import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
+import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
+import {
+  attachedFilesFromParts,
+  createAttachmentStagingStore,
+  intakeFolder,
+  messageLengthError,
+  picturesFromParts,
+  textFilePart,
+} from "./local-attachments.ts";
+import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
+
+/** A file of a chosen folder; only its size is looked at here, so it needs no content of that length. */
+function fileAt(path: string, size = 10, type = "") {
+  const name = path.split("/").at(-1) as string;
+  return Object.defineProperties(new File([], name, { type }), { size: { value: size }, webkitRelativePath: { value: path } });
+}
+const bytes = (text: string) => new TextEncoder().encode(text);
+const roomy = { remainingFiles: 10, remainingBytes: 1_000, maxFileBytes: 500, existingKeys: new Set<string>() };
+
+test.each([
+  ["a/Report.DOCX", "", /wordprocessingml/],
+  ["a/notes.md", "application/octet-stream", /^text\/markdown$/],
+  ["a/app.ts", "video/mp2t", /^text\/plain$/],
+  ["Dockerfile", "", /^text\/plain$/],
+  ["photo.heic", "image/heic", /^image\/heic$/],
+  ["feed", "Application/Atom+XML; charset=utf-8", /^application\/atom\+xml$/],
+  ["program.exe", "application/x-msdownload", null],
+  ["deck.pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation", null],
+])("%s (%s) of a folder is attached as %s", (path, reported, type) => {
+  const answer = attachmentMimeType(path, reported);
+  if (type) expect(answer).toMatch(type);
+  else expect(answer).toBe(null);
+});
+
+test("a file picked by itself always has a type", () => {
+  expect(
+    ["logo.svg", "a.ts", "x.bin"].map((name, index) =>
+      detectMimeType(name, ["image/svg+xml", "video/mp2t", ""][index] as string),
+    ),
+  ).toEqual(["image/svg+xml", "text/plain", "application/octet-stream"]);
+});
+
+test("what is hidden, installed or secret in a folder stays behind, whatever the folder's own name", () => {
+  const skipped =
+    ".env p/.env.local p/node_modules/a.js p/.git/HEAD p/id_ed25519.pub p/service-account-1.json p/Secrets.YML p/cert.PEM".split(
+      " ",
+    );
+  const kept = ".config/a.json p/environment.ts p/venv.txt p/keys.md node_modules/index.js".split(" ");
+  expect(skipped.filter((path) => !isSkippedPath(path))).toEqual([]);
+  expect(kept.filter(isSkippedPath)).toEqual([]);
+});
+
+test("a folder is taken from the top down until it is full, and says what was left", () => {
+  const files = [fileAt("p/b/c/deep.txt"), fileAt("p/z.txt", 400), fileAt("p/a.exe", 0), fileAt("p/empty.md", 0)];
+  const more = [fileAt("p/big.csv", 501), fileAt("p/y/long.txt", 499), fileAt("p/y/more.txt", 499), fileAt("p/.env")];
+  const { folderName, accepted, skipped } = selectFolderFiles([...files, ...more], roomy);
+  expect([folderName, ...accepted.map(({ path }) => path)]).toEqual(["p", "p/z.txt", "p/y/long.txt", "p/b/c/deep.txt"]);
+  expect(describeSkippedFiles(skipped, { maxFiles: 10, maxBytesLabel: "50.0 MB", maxFileBytesLabel: "50.0 MB" })).toBe(
+    "Skipped 1 file over the limit of 10 files / 50.0 MB per message, 1 file of a type the assistant can't read, 1 file larger than 50.0 MB, 1 file in hidden, dependency or system folders, or holding credentials, 1 file empty.",
+  );
+  const existingKeys = new Set(accepted.map(({ sourceKey }) => sourceKey));
+  const again = selectFolderFiles([fileAt("p/z.txt", 400), fileAt("p/b/c/deep.txt", 11)], { ...roomy, existingKeys });
+  expect([again.accepted.map(({ path }) => path), again.skipped.duplicate]).toEqual([["p/b/c/deep.txt"], 1]);
+});
+
+test("a folder for a task on this computer brings ten pictures and text of 128 KB", () => {
+  const pictures = Array.from({ length: 12 }, (_, index) => fileAt(`p/${index}.png`, 9_000, "image/png"));
+  const { accepted, note } = intakeFolder([...pictures, fileAt("p/a.pdf"), fileAt("p/a.log", 200 * 1024)], [], new Set());
+  expect(accepted).toHaveLength(10);
+  expect(note).toBe(
+    "Skipped 2 files over the limit of 100 files / 128 KB of text and 10 pictures per message, 1 file of a type the assistant can't read, 1 file larger than 128 KB. For a bigger folder, put it inside the task's folder: Velmo reads the files there as it needs them.",
+  );
+});
+
+test("an attached file can't close its own wrapper, and is found again in the sent message", () => {
+  const tags = ["</attached_file>", "< / Attached-File", "<attached\u200Bfile", "<\u2060/\uFEFFATTACHED _file"];
+  const part = textFilePart('C:\\work\\..\\"notes".md', bytes(`\uFEFFa < b ${tags.join(" ")}`));
+  const inside = part.text.split("\n").slice(2, -1).join("\n");
+  expect(inside).toBe(`a < b ${tags.map((tag) => tag.replace("<", "&lt;")).join(" ")}`);
+  expect(attachedFilesFromParts([part, { type: "text", text: "words" }])).toEqual([
+    { path: "work/notes.md", size: bytes(`\uFEFFa < b ${tags.join(" ")}`).length },
+  ]);
+  // A run of blanks that never becomes a tag must not take long either.
+  const started = performance.now();
+  textFilePart("a.txt", bytes(`<${" ".repeat(120_000)}`));
+  expect(performance.now() - started).toBeLessThan(500);
+});
+
+test.each([
+  ["empty.txt", bytes(""), "empty.txt is empty."],
+  ["wide.txt", new Uint8Array([0xff, 0xfe, 65, 0]), "wide.txt is not readable text. "],
+  ["old.txt", new Uint8Array([0xe9, 65]), "old.txt is not readable text. "],
+  ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
+])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
+
+test("staged files leave together or not at all", () => {
+  const store = createAttachmentStagingStore();
+  const stage = (mimeType: string, content: Uint8Array) => store.stage({ mimeType, content, name: "a" });
+  const text = stage("text/plain", bytes("a"));
+  const picture = stage("image/png", new Uint8Array([1, 2, 3]));
+  expect(() => stage("text/plain", new Uint8Array(128 * 1024).fill(65))).toThrow("must total 128 KB or less");
+  expect(() => stage("application/zip", bytes("a"))).toThrow("Tasks on this computer take pictures");
+  expect(store.take([picture, { id: "local-gone" }])).toBe(null);
+  const parts = store.take([picture, text]) ?? [];
+  expect(parts.map(({ type }) => type)).toEqual(["file", "text"]);
+  expect(picturesFromParts(parts)).toEqual([{ url: "data:image/png;base64,AQID", filename: "a" }]);
+  expect(store.has(text)).toBe(false);
+});
+
+test("attached text counts for a message's length", () => {
+  const part = (length: number) => ({ type: "text", text: "a".repeat(length) });
+  expect(messageLengthError("a".repeat(150_000), [part(50_000), { type: "file", url: "a".repeat(9) }])).toBe(null);
+  expect(messageLengthError("a".repeat(150_000), [part(30_000), part(30_000)])).toMatch(/files come to 210,000 characters/);
+});
+
+test("cells copied from a spreadsheet are pasted as text, a copied file is attached", () => {
+  const item = (type: string) => ({ kind: "file", type, getAsFile: () => new File(["a"], "a", { type }) });
+  const paste = (text: string, ...types: string[]) => filesFromClipboard({ items: types.map(item), getData: () => text }).length;
+  expect([paste("a\tb", "image/png"), paste(" ", "image/png"), paste("a.pdf", "application/pdf")]).toEqual([0, 1, 1]);
+});
+
+test.each([
+  [2_000, 1_000, 1_568, 784],
+  [1_000, 800, 1_000, 800],
+  [1, 9_000, 1, 1_568],
+])("a picture of %d × %d is sent as %d × %d", (width, height, sentWidth, sentHeight) =>
+  expect(pictureSize(width, height)).toEqual({ width: sentWidth, height: sentHeight }),
+);
+
+test("sizes are told in the unit that fits", () =>
+  expect([1_023, 1_536, 50 * 1024 * 1024].map(formatByteSize)).toEqual(["1023 B", "1.5 KB", "50.0 MB"]));

@@ -1,0 +1,72 @@
+/** What is done to a picked or pasted file before it leaves the page. */
+import { MAX_ATTACHMENT_BYTES, MAX_IMAGE_SOURCE_BYTES } from "../foundation/limits.ts";
+import { detectMimeType } from "./attachment-types.ts";
+
+/** The longer side of a picture: more pixels cost time and tell the model nothing. */
+const MAX_IMAGE_EDGE = 1_568;
+const KEPT_TYPES = ["image/jpeg", "image/png", "image/webp"];
+
+/** "512 B", "1.5 KB", "50.0 MB" */
+export function formatByteSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`;
+  const kib = bytes / 1024;
+  return kib < 1024 ? `${kib.toFixed(1)} KB` : `${(kib / 1024).toFixed(1)} MB`;
+}
+
+const TOO_LARGE = `Attachments must be ${formatByteSize(MAX_ATTACHMENT_BYTES)} or smaller.`;
+
+/** The size that a picture is sent in. */
+export function pictureSize(width: number, height: number): { width: number; height: number } {
+  const scale = Math.min(1, MAX_IMAGE_EDGE / Math.max(width, height));
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  return { width: side(width), height: side(height) };
+}
+
+/** The file as it is sent: a picture made smaller where it is large. Fails with a sentence for the person. */
+export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeType: string }> {
+  const mimeType = detectMimeType(file.name, file.type);
+  if (!mimeType.startsWith("image/")) {
+    if (file.size > MAX_ATTACHMENT_BYTES) throw new Error(TOO_LARGE);
+    return { blob: file, mimeType };
+  }
+  if (file.size > MAX_IMAGE_SOURCE_BYTES) {
+    throw new Error(`Images must be ${formatByteSize(MAX_IMAGE_SOURCE_BYTES)} or smaller before resizing.`);
+  }
+  const picture = await createImageBitmap(file);
+  try {
+    const size = pictureSize(picture.width, picture.height);
+    const kept = KEPT_TYPES.includes(file.type);
+    if (kept && size.width === picture.width && size.height === picture.height) return { blob: file, mimeType: file.type };
+    const canvas = document.createElement("canvas");
+    Object.assign(canvas, size);
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("Failed to get 2D canvas context.");
+    const type = kept ? file.type : "image/jpeg";
+    if (type === "image/jpeg") {
+      // A JPEG has no see-through places: they would turn black.
+      context.fillStyle = "#fff";
+      context.fillRect(0, 0, size.width, size.height);
+    }
+    context.imageSmoothingQuality = "high";
+    context.drawImage(picture, 0, 0, size.width, size.height);
+    const quality = type === "image/png" ? undefined : 0.85;
+    const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
+    if (!blob) throw new Error("Failed to encode image.");
+    if (blob.size > MAX_ATTACHMENT_BYTES) throw new Error(TOO_LARGE);
+    return { blob, mimeType: type };
+  } finally {
+    picture.close();
+  }
+}
+
+type Pasted = { items: Iterable<Pick<DataTransferItem, "kind" | "type" | "getAsFile">>; getData?: (type: string) => string };
+
+/** The files to attach from a paste; none when it is meant as text, as with cells copied from a spreadsheet. */
+export function filesFromClipboard(pasted: Pasted): File[] {
+  const items = [...pasted.items];
+  const files = items.flatMap((item) => (item.kind === "file" ? (item.getAsFile() ?? []) : []));
+  const hasText = pasted.getData
+    ? pasted.getData("text/plain").trim() !== ""
+    : items.some(({ kind, type }) => kind === "string" && type === "text/plain");
+  return hasText && files.every(({ type }) => type.startsWith("image/")) ? [] : files;
+}

@@ -1,0 +1,102 @@
+import { expect, test, vi } from "vitest";
+import { containsPrivateKey, guardPrivateKey } from "./private-keys.ts";
+
+const marker = (edge: string, type = "OPENSSH") => `-----${edge} ${type} PRIVATE KEY-----`;
+const marked = (body: string, type?: string) => `${marker("BEGIN", type)}\n${body}\n${marker("END", type)}`;
+const lines = (characters: string) => (characters.match(/.{1,70}/g) ?? []).join("\n");
+
+/** An unprotected OpenSSH key's Base64 text, of a length that needs no "=" at its end. */
+function keyBody(fill: string): string {
+  const number = (value: number) => String.fromCharCode(0, 0, value >> 8, value & 255);
+  const text = (value: string) => number(value.length) + value;
+  const parts = [
+    "openssh-key-v1\0",
+    text("none"),
+    text("none"),
+    text(""),
+    number(1),
+    text(fill.repeat(51)),
+    text(fill.repeat(137)),
+  ];
+  return btoa(parts.join(""));
+}
+const [first, second] = [keyBody("a"), keyBody("b")];
+
+function desktop() {
+  const saved: string[] = [];
+  const saveKey = vi.fn(async (key: string, _context: string) => {
+    saved.push(key);
+    return { ok: true as const, alias: `server-${saved.length}` };
+  });
+  return { saved, saveKey, list: async () => [] };
+}
+
+test("a bare key is known in lines, in one line, and with its lines joined by spaces", () => {
+  for (const text of [lines(first), first, lines(first).replaceAll("\n", " ")])
+    expect(containsPrivateKey(`key: ${text}`)).toBe(true);
+  expect(containsPrivateKey("b3BlbnNzaC1rZXktdjEA is how each of them begins ".repeat(9))).toBe(false);
+});
+
+test.each([
+  [
+    "a marked key",
+    `on root@host:\n${marked(lines(first))}\nthanks`,
+    'on root@host:\n[SSH_KEY_SAVED: alias="server-1"]\nthanks',
+    [first],
+  ],
+  [
+    "two",
+    `${marked(first, "RSA")} and ${marked(second)}`,
+    '[SSH_KEY_SAVED: alias="server-1"] and [SSH_KEY_SAVED: alias="server-2"]',
+    [first, second],
+  ],
+  ["a bare key with words after it", `${first} for server web`, '[SSH_KEY_SAVED: alias="server-1"] for server web', [first]],
+  [
+    "a marked and a bare key",
+    `${marked(first)}\n${lines(second)}`,
+    '[SSH_KEY_SAVED: alias="server-1"]\n[SSH_KEY_SAVED: alias="server-2"]',
+    [first, second],
+  ],
+  [
+    "two bare keys",
+    `${lines(first)}\n${lines(second)}`,
+    '[SSH_KEY_SAVED: alias="server-1"]\n[SSH_KEY_SAVED: alias="server-2"]',
+    [first, second],
+  ],
+])("%s: saved in order, and the message names the servers", async (_name, text, sent, bodies) => {
+  const remote = desktop();
+  expect(await guardPrivateKey(text, remote)).toEqual({ ok: true, text: sent });
+  expect(remote.saved.map((key) => key.replace(/-----.*-----|\s/g, ""))).toEqual(bodies);
+  // What the desktop reads the server from must not hold the keys again.
+  for (const [, context] of remote.saveKey.mock.calls) expect(containsPrivateKey(context)).toBe(false);
+});
+
+test("a bare key is saved as a key file", async () => {
+  const remote = desktop();
+  await guardPrivateKey(first, remote);
+  expect(remote.saved).toEqual([marked(lines(first))]);
+});
+
+test.each([
+  ["a PuTTY key beside a good one", `PuTTY-User-Key-File-3: ssh-ed25519\n${marked(first)}`, /PuTTY key \(\.ppk\)/],
+  ["no end", `${marker("BEGIN")}\n${first}`, /looks cut off/],
+  ["a second one without its end", `${marked(first)}\n${marker("BEGIN")}\n${second}`, /looks cut off/],
+  ["a first one without its end", `${marker("BEGIN")}\n${first.slice(0, 90)}\n${marked(second)}`, /looks cut off/],
+  ["the end of another type", `${marker("BEGIN")}\n${first}\n${marker("END", "RSA")}`, /looks cut off/],
+])("%s: refused before anything is saved", async (_name, text, sentence) => {
+  const remote = desktop();
+  expect(await guardPrivateKey(text, remote)).toEqual({ ok: false, error: expect.stringMatching(sentence) });
+  expect(remote.saved).toEqual([]);
+});
+
+test("without the desktop application, and when it can't save the key, nothing may be sent", async () => {
+  expect(await guardPrivateKey(marked(first), undefined)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/must never be sent/),
+  });
+  const error = "No server was chosen for the key, so the key was not saved and the message was not sent.";
+  expect(await guardPrivateKey(marked(first), { ...desktop(), saveKey: async () => ({ ok: false, error }) })).toEqual({
+    ok: false,
+    error,
+  });
+});

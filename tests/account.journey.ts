@@ -44,8 +44,11 @@ async function finishSetup(page: Page) {
   await page.getByRole("button", { name: "Let's build" }).click();
 }
 
+/** The name at the sidebar's foot. */
+const person = (page: Page, name: string) => page.getByRole("navigation", { name: "Primary" }).getByText(name, { exact: true });
+
 async function signOut(page: Page) {
-  await page.getByRole("button", { name: /^Account/ }).click();
+  await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
 }
 
@@ -69,14 +72,14 @@ describe("an account of one's own", () => {
     await page.getByLabel("Display name").fill("Ada L.");
     await finishSetup(page);
     await until(async () => expect(await pathOf(page)).toBe("/workspace/42?chat=3#m"));
-    await page.getByRole("button", { name: "Account: Ada L." }).waitFor();
+    await person(page, "Ada L.").waitFor();
   });
 
   test("is still signed in at the next start, and the page keeps no token", async () => {
     await app.page.evaluate(() => localStorage.setItem("authToken", "planted"));
     await app.stop();
     app = await launch({ home: app.home });
-    await app.page.getByRole("button", { name: "Account: Ada L." }).waitFor();
+    await person(app.page, "Ada L.").waitFor();
     expect(await app.page.evaluate(() => localStorage.getItem("authToken"))).toBe(null);
   });
 
@@ -97,7 +100,7 @@ describe("an account of one's own", () => {
 
   test("a lost server leaves the screen, says so, and is found again without a reload", async () => {
     const { page, home } = app;
-    const account = page.getByRole("button", { name: "Account: Ada L." });
+    const account = person(page, "Ada L.");
     const { pid, script } = serverOf(app);
     const port = Number(new URL(app.server).port);
     const startAgain = () => {
@@ -147,7 +150,7 @@ describe("an account of one's own", () => {
     await page.getByRole("button", { name: "Log in", exact: true }).click();
     await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
     await logIn(page).click();
-    await page.getByRole("button", { name: "Account: Ada L." }).waitFor();
+    await person(page, "Ada L.").waitFor();
   });
 
   test("a sign-out doesn't lead back to the page that was open", async () => {
@@ -158,7 +161,7 @@ describe("an account of one's own", () => {
     await page.getByLabel("Username or email").fill("ada");
     await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
     await logIn(page).click();
-    await page.getByRole("button", { name: "Account: Ada L." }).waitFor();
+    await person(page, "Ada L.").waitFor();
     expect(await pathOf(page)).toBe("/");
   });
 });
@@ -222,7 +225,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.getByLabel("Username or email").fill("grace@example.com");
     await page.getByLabel("Password", { exact: true }).fill("battery staple");
     await logIn(page).click();
-    await page.getByRole("button", { name: "Account: grace" }).waitFor();
+    await person(page, "grace").waitFor();
     await signOut(page);
   });
 

@@ -1,6 +1,11 @@
-import { newWebSocketRpcSession } from "capnweb";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { WebSocket } from "ws";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import type { AccountApi } from "../server-api/account.ts";
 import type { PublicApi } from "../server-api/index.ts";
+import type { Running } from "./launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
 
 // The session library asks the global class what state a socket is in; Node has one only since version 22.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
@@ -15,4 +20,20 @@ export async function newAccount({ server }: { server: string }, name: string): 
   } finally {
     api[Symbol.dispose]();
   }
+}
+
+/** Makes an account that is set up, and works on it as another device of the person would. */
+export async function newPerson(app: Pick<Running, "server">, name: string) {
+  const token = await newAccount(app, name);
+  const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace(/^http/, "ws")}/api`);
+  const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
+  await account.completeOnboarding();
+  return { token, account, end: () => root[Symbol.dispose]() };
+}
+
+/** The application's page with the person signed in. */
+export async function signIn({ page }: Pick<Running, "page">, token: string): Promise<void> {
+  await page.evaluate((token) => velmoDesktop.auth.set(token), token);
+  await page.goto("http://velmo-app.localhost/");
+  await page.getByRole("navigation", { name: "Primary" }).waitFor();
 }

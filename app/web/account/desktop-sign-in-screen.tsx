@@ -17,8 +17,8 @@ export function DesktopSignInScreen() {
     if (!error) openAuth("login");
   }, [error, openAuth]);
   return (
-    <div className="grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
-      {hasInsetChrome() && <div className="window-drag fixed inset-x-0 top-0 h-12" />}
+    <div className="relative grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
+      {hasInsetChrome() && <div className="window-drag absolute inset-x-0 top-0 h-12" />}
       <h1 className="flex items-center gap-3.5">
         <SiteLogo size={40} />
         {siteName === DEFAULT_SITE_NAME ? <Wordmark /> : <span className="font-serif text-display">{siteName}</span>}

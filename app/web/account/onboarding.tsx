@@ -1,10 +1,10 @@
 import { type DragEvent, useEffect, useRef, useState } from "react";
 import { invalidateAvatar, prepareAvatarImage } from "../foundation/avatars.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { rememberSelectedModel } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
+import { saveSelectedAgentId } from "../studio/selected-model.ts";
 import {
   ArrowRight,
   addToast,
@@ -69,7 +69,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
       });
       const preferred = models[0]?.id ?? null;
       await authenticatedApi.setPreferredModel(preferred);
-      rememberSelectedModel(preferred);
+      saveSelectedAgentId(preferred);
       await authenticatedApi.completeOnboarding();
       reloadUser();
       onComplete();

@@ -28,6 +28,7 @@ const EmailVerificationGate = lazy(() =>
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
 const SignedInFrame = lazy(() => import("./frames.tsx").then((module) => ({ default: module.SignedInFrame })));
+const StudioLayout = lazy(() => import("../studio/studio-shell.tsx").then((module) => ({ default: module.StudioLayout })));
 const EmailLinkPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.EmailLinkPage })));
 const DownloadAppPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.DownloadAppPage })));
 
@@ -88,9 +89,15 @@ function AuthGate({ path }: { path: string }) {
     const offersSignIn = guestHome || path.startsWith("/invite/");
     return (
       <AuthModalProvider>
-        <main className="h-full">
-          <Outlet />
-        </main>
+        {guestHome && path === "/" && isDesktop() ? (
+          <StudioLayout>
+            <Outlet />
+          </StudioLayout>
+        ) : (
+          <main className="h-full">
+            <Outlet />
+          </main>
+        )}
         {offersSignIn && (
           <Suspense>
             <AuthDialog />
@@ -170,10 +177,15 @@ function OnboardingGate({
   if (needed) return <OnboardingSetup onComplete={() => setNeeded(false)} />;
   const alone = embed || (path === "/agent" && isDesktop() && !hasInsetChrome());
   const page: ReactNode = <Outlet />;
+  const inFrame = isDesktop() ? (
+    <StudioLayout>{page}</StudioLayout>
+  ) : (
+    <SignedInFrame editor={isWorkspaceEditor(path)}>{page}</SignedInFrame>
+  );
   return (
     <>
       {connectionLost && <ConnectionLostPill />}
-      {alone ? <main className="h-full">{page}</main> : <SignedInFrame editor={isWorkspaceEditor(path)}>{page}</SignedInFrame>}
+      {alone ? <main className="h-full">{page}</main> : inFrame}
     </>
   );
 }

@@ -1,11 +1,13 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
-import { isAgentSurfacePath } from "./desktop.ts";
+import { isAgentSurfacePath, isDesktop } from "./desktop.ts";
 import { useDocumentTitle } from "./document-title.ts";
 import { NotHereYet } from "./message-pages.tsx";
 import { useMaybeAuthenticatedApi } from "./session-context.tsx";
+
+const StudioHome = lazy(() => import("../studio/studio-home.tsx").then((module) => ({ default: module.StudioHome })));
 
 /** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
 export function HomePage() {
@@ -23,9 +25,17 @@ export function HomePage() {
 }
 
 /** The home for whoever is there: the studio's own when signed in, the way in when not. */
-export function HomeScreen(_given: { prompt?: string; format?: string }) {
+export function HomeScreen(given: { prompt?: string; format?: string }) {
   const signedIn = useMaybeAuthenticatedApi() !== null;
-  const title = isAgentSurfacePath(window.location.pathname) ? "Agent" : "Home";
+  const agents = isAgentSurfacePath(window.location.pathname);
+  const title = agents ? "Agent" : "Home";
   useDocumentTitle(signedIn ? title : "");
+  if (signedIn && isDesktop() && !agents) {
+    return (
+      <Suspense>
+        <StudioHome {...given} />
+      </Suspense>
+    );
+  }
   return signedIn ? <NotHereYet title={title} /> : <DesktopSignInScreen />;
 }

@@ -15,6 +15,12 @@ type DialogProps = {
   footer?: ReactNode;
   /** A picture across the top; the title then stands in the middle, large. */
   art?: ReactNode;
+  /** A sign on a tile above the title. */
+  icon?: ReactNode;
+  /** The dialog's name for a screen reader, where the title alone says too little. */
+  label?: string;
+  /** "alertdialog" for a question that must be answered. */
+  role?: "dialog" | "alertdialog";
   className?: string;
   children?: ReactNode;
 };
@@ -29,6 +35,9 @@ export function Dialog({
   dismissable = true,
   footer,
   art,
+  icon,
+  label,
+  role,
   className = "",
   children,
 }: DialogProps) {
@@ -37,13 +46,16 @@ export function Dialog({
       <Primitive.Portal>
         <Primitive.Overlay className="ui-veil">
           <Primitive.Content
+            role={role}
             className={`ui-dialog ${className}`}
             data-size={size}
             // Radix asks for a description or for the word that there is none.
             {...(description ? {} : { "aria-describedby": undefined })}
+            {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}
           >
             {art}
             <div className="grid gap-4 p-6">
+              {icon && <span className="ui-tile">{icon}</span>}
               <div className={art ? "grid gap-1 text-center" : "grid gap-1 pr-8"}>
                 <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>
                 {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}

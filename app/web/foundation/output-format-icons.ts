@@ -1,0 +1,34 @@
+import {
+  AppWindow,
+  Building2,
+  ChartColumn,
+  FileText,
+  type Icon,
+  ImageIcon,
+  LayoutGrid,
+  ListChecks,
+  NotebookText,
+  Presentation,
+  SquareKanban,
+  Table2,
+  Video,
+  Workflow,
+} from "../ui/index.ts";
+import type { OUTPUT_FORMAT_ICON_NAMES } from "./limits.ts";
+
+/** The sign of each kind of output, by the name that the server gives it. */
+export const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
+  fileText: FileText,
+  gridNine: LayoutGrid,
+  presentation: Presentation,
+  appWindow: AppWindow,
+  flowArrow: Workflow,
+  kanban: SquareKanban,
+  chartBar: ChartColumn,
+  table: Table2,
+  notebook: NotebookText,
+  listChecks: ListChecks,
+  image: ImageIcon,
+  video: Video,
+  buildings: Building2,
+};

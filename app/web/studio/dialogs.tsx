@@ -1,0 +1,160 @@
+import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { Button, Dialog, Folder, Pencil, TextInput, Trash2 } from "../ui/index.ts";
+
+export type NameRequest = {
+  title: string;
+  /** Names the text field. */
+  label: string;
+  initial?: string;
+  placeholder?: string;
+  confirmLabel: string;
+  icon?: "project" | "rename";
+};
+export type ConfirmRequest = { title: string; message: string; confirmLabel: string };
+
+type Question =
+  | { kind: "name"; request: NameRequest; settle: (name: string | null) => void }
+  | { kind: "confirm"; request: ConfirmRequest; settle: (sure: boolean) => void };
+
+let show: ((question: Question) => void) | null = null;
+
+/**
+ * Asks for a name, from anywhere in the studio: the trimmed name, or null when the person thinks better of it. One
+ * question shows at a time; a newer one cancels it.
+ */
+export const askForName = (request: NameRequest) =>
+  new Promise<string | null>((settle) => (show ? show({ kind: "name", request, settle }) : settle(null)));
+
+/** Asks before something that can't be taken back. */
+export const askToConfirm = (request: ConfirmRequest) =>
+  new Promise<boolean>((settle) => (show ? show({ kind: "confirm", request, settle }) : settle(false)));
+
+const cancel = (question: Question | null) => (question?.kind === "name" ? question.settle(null) : question?.settle(false));
+
+/** Where the questions appear. The studio's frame holds the only one. */
+export function StudioDialogHost() {
+  const [shown, setShown] = useState<{ question: Question; number: number } | null>(null);
+  const pending = useRef<Question | null>(null);
+  useEffect(() => {
+    let number = 0;
+    const receive = (question: Question) => {
+      cancel(pending.current);
+      pending.current = question;
+      setShown({ question, number: ++number });
+    };
+    show = receive;
+    return () => {
+      if (show === receive) show = null;
+      cancel(pending.current);
+      pending.current = null;
+    };
+  }, []);
+  if (!shown) return null;
+
+  const { question, number } = shown;
+  // A promise keeps its first answer, so closing after an answer changes nothing.
+  const close = () => {
+    if (pending.current === question) pending.current = null;
+    cancel(question);
+    setShown((now) => (now?.number === number ? null : now));
+  };
+  // Made anew for each question: it never inherits what was typed for the one before.
+  return question.kind === "name" ? (
+    <NamePromptDialog key={number} {...question} close={close} />
+  ) : (
+    <ConfirmDialog key={number} {...question} close={close} />
+  );
+}
+
+const NAME_ICONS: Record<string, ReactNode> = { project: <Folder />, rename: <Pencil /> };
+
+function NamePromptDialog({ request, settle, close }: Extract<Question, { kind: "name" }> & { close: () => void }) {
+  const [text, setText] = useState(request.initial ?? "");
+  const form = useId();
+  const field = useFocusOnceMore<HTMLInputElement>();
+  const name = text.trim();
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!name) return;
+    settle(name);
+    close();
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={close}
+      size="small"
+      title={request.title}
+      icon={(request.icon && NAME_ICONS[request.icon]) ?? null}
+      footer={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          <Button variant="primary" type="submit" form={form} disabled={!name}>
+            {request.confirmLabel}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} onSubmit={submit} className="grid gap-1.5">
+        <label htmlFor="studio-name-input" className="font-medium">
+          {request.label}
+        </label>
+        <TextInput
+          ref={field}
+          id="studio-name-input"
+          value={text}
+          placeholder={request.placeholder}
+          maxLength={120}
+          autoComplete="off"
+          onChange={(event) => setText(event.target.value)}
+        />
+      </form>
+    </Dialog>
+  );
+}
+
+function ConfirmDialog({ request, settle, close }: Extract<Question, { kind: "confirm" }> & { close: () => void }) {
+  const cancelButton = useFocusOnceMore<HTMLButtonElement>();
+  return (
+    <Dialog
+      open
+      role="alertdialog"
+      onOpenChange={close}
+      size="small"
+      title={request.title}
+      description={request.message}
+      icon={<Trash2 className="text-bad" />}
+      footer={
+        <>
+          <Button ref={cancelButton} onClick={close}>
+            Cancel
+          </Button>
+          <Button
+            variant="danger"
+            onClick={() => {
+              settle(true);
+              close();
+            }}
+          >
+            {request.confirmLabel}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+/** A menu that closes in the same moment would otherwise take the focus back to its button. */
+function useFocusOnceMore<Element extends HTMLElement>() {
+  const element = useRef<Element>(null);
+  useEffect(() => {
+    const focus = () => {
+      element.current?.focus();
+      if (element.current instanceof HTMLInputElement) element.current.select();
+    };
+    focus();
+    const frame = requestAnimationFrame(focus);
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return element;
+}

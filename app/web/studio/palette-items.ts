@@ -1,0 +1,110 @@
+/** What the command palette offers for what was typed. */
+import type { NavigateOptions } from "@tanstack/react-router";
+import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../server-api/index.ts";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { AppWindow, type Icon, LayoutGrid, LayoutTemplate, MessageCircle, Plus, RotateCcw, Settings } from "../ui/index.ts";
+import { resetStoredLayout } from "./layout-sizes.ts";
+import { markIndices, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
+
+export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };
+export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
+
+type Choice = { name: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
+export type PaletteItem = Choice & { key: string; label: TextRun[]; detail?: TextRun[] };
+export type PaletteGroup = { name: string; items: PaletteItem[] };
+
+/** The person's own templates and those they keep from the library, each once. */
+export function mergeTemplateItems(own: readonly OwnBlueprint[], library: readonly LibraryBlueprint[]): TemplateItem[] {
+  const items = new Map<string, TemplateItem>();
+  for (const { id, metadata, addedAt } of library) items.set(id, { id, title: metadata.title, recency: Number(addedAt) });
+  for (const { id, title, lastUpdated } of own) {
+    const kept = items.get(id);
+    items.set(id, {
+      id,
+      title: title || kept?.title || "",
+      recency: Math.max(kept?.recency ?? 0, Number(lastUpdated)),
+    });
+  }
+  return [...items.values()].map((item) => ({ ...item, title: item.title || "Untitled template" }));
+}
+
+/** Where a new output of a kind begins. */
+export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
+  requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };
+
+const actions = (formats: readonly OutputFormat[]): Choice[] => [
+  { name: "New workspace", icon: Plus, to: { to: "/" } },
+  ...formats.map((format) => ({
+    name: `New ${format.output.noun}`,
+    hint: "Format",
+    icon: OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow,
+    to: outputFormatStart(format),
+  })),
+  { name: "Workspaces", icon: LayoutGrid, to: { to: "/workspaces" } },
+  { name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } },
+  { name: "Settings", icon: Settings, to: { to: "/profile" } },
+  { name: "Reset layout", hint: "Panel sizes", icon: RotateCcw, run: resetStoredLayout },
+];
+
+const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
+const MOST = 8;
+
+/** The groups in the order they are shown; a group without items is left out. */
+export function paletteGroups(
+  { workspaces, templates, formats }: PaletteLists,
+  text: string,
+  hits: ReadonlyMap<string, ChatSearchHit>,
+): PaletteGroup[] {
+  const query = text.trim();
+  const found = (group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup => ({
+    name: group,
+    items: matching(choices, ({ name }) => name, query)
+      .slice(0, most)
+      .map(({ item, indices }, index) => ({ ...item, key: `${group} ${index}`, label: markIndices(item.name, indices) })),
+  });
+  const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
+    ({ id, title }): Choice => ({
+      name: title || "Untitled workspace",
+      hint: "Workspace",
+      icon: LayoutGrid,
+      to: { to: "/workspace/$id", params: { id } },
+    }),
+  );
+  const groups = query
+    ? [
+        found("Actions", actions(formats)),
+        found("Workspaces", workspaceChoices, MOST),
+        { name: "Messages", items: messages(workspaces, query, hits) },
+        found(
+          "Templates",
+          newest(templates, ({ recency }) => recency).map(({ id, title }) => ({
+            name: title,
+            hint: "Template",
+            icon: LayoutTemplate,
+            to: { to: "/blueprint/$id", params: { id } },
+          })),
+          MOST,
+        ),
+      ]
+    : [found("Actions", actions(formats)), found("Recent workspaces", workspaceChoices, 4)];
+  return groups.filter(({ items }) => items.length);
+}
+
+function messages(workspaces: readonly BrimloSummary[], query: string, hits: ReadonlyMap<string, ChatSearchHit>): PaletteItem[] {
+  return newest(hits, ([, { lastActive }]) => Number(new Date(lastActive)))
+    .slice(0, MOST)
+    .map(([id, hit]) => {
+      const workspace = workspaces.find((workspace) => workspace.id === id);
+      const title = workspace && (workspace.title || "Untitled workspace");
+      const name = hit.title && hit.title !== title ? `${title ?? "Workspace"} · ${hit.title}` : (title ?? "Workspace");
+      return {
+        key: `message ${id}`,
+        name,
+        label: [{ text: name, marked: false }],
+        detail: splitHighlightMatches(hit.snippet, query),
+        hint: "Message",
+        icon: MessageCircle,
+        to: { to: "/workspace/$id", params: { id }, search: { chat: hit.chatId, m: hit.sequence } },
+      };
+    });
+}

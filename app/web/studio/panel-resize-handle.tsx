@@ -1,0 +1,96 @@
+import { type PointerEvent, useEffect, useRef, useState } from "react";
+import { keyboardResizeStep } from "./layout-sizes.ts";
+
+type Props = {
+  label: string;
+  /** The width that the handle sets, for screen readers. */
+  value: number;
+  min: number;
+  max: number;
+  /** Where the pointer is across the window, at most once for each frame that is drawn. */
+  onDrag: (pointerX: number) => void;
+  onDragStart?: () => void;
+  onDragEnd?: () => void;
+  /** An arrow key asks for so many pixels more, or fewer. */
+  onStep?: (step: number) => void;
+  onReset?: () => void;
+  className?: string;
+};
+
+/**
+ * The line between two panels. It only tells where it is pulled to; the caller keeps the size. While it is dragged the
+ * body carries `data-panel-resizing`, so that views laid over the page make way for the pointer.
+ */
+export function PanelResizeHandle({ label, value, min, max, className = "", ...events }: Props) {
+  const [dragging, setDragging] = useState(false);
+  const latest = useRef(events);
+  latest.current = events;
+  const end = useRef<(() => void) | null>(null);
+  useEffect(() => () => end.current?.(), []);
+
+  function start(event: PointerEvent<HTMLElement>) {
+    if (event.button !== 0 || end.current) return;
+    const { currentTarget: handle, pointerId } = event;
+    let pending: number | null = null;
+    let frame = 0;
+    const deliver = () => {
+      frame = 0;
+      if (pending === null) return;
+      const x = pending;
+      pending = null;
+      latest.current.onDrag(x);
+    };
+    const move = (moved: globalThis.PointerEvent) => {
+      if (moved.pointerId !== pointerId) return;
+      pending = moved.clientX;
+      frame ||= requestAnimationFrame(deliver);
+    };
+    const stop = (ended: globalThis.PointerEvent) => {
+      if (ended.pointerId === pointerId) end.current?.();
+    };
+    end.current = () => {
+      end.current = null;
+      cancelAnimationFrame(frame);
+      window.removeEventListener("pointermove", move);
+      for (const name of ENDINGS) window.removeEventListener(name, stop);
+      if (handle.hasPointerCapture(pointerId)) handle.releasePointerCapture(pointerId);
+      delete document.body.dataset.panelResizing;
+      setDragging(false);
+      deliver();
+      latest.current.onDragEnd?.();
+    };
+    handle.setPointerCapture(pointerId);
+    window.addEventListener("pointermove", move);
+    for (const name of ENDINGS) window.addEventListener(name, stop);
+    document.body.dataset.panelResizing = "";
+    setDragging(true);
+    latest.current.onDragStart?.();
+  }
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a separator that is moved is no <hr>
+    <div
+      role="separator"
+      tabIndex={0}
+      className={`ui-resizer ${className}`}
+      title={events.onReset ? `${label} (double-click to reset)` : label}
+      aria-label={label}
+      aria-orientation="vertical"
+      aria-valuenow={Math.round(value)}
+      aria-valuemin={Math.round(min)}
+      aria-valuemax={Math.round(max)}
+      data-panel-resize-handle=""
+      data-dragging={dragging ? "" : undefined}
+      onPointerDown={start}
+      onDoubleClick={events.onReset}
+      onKeyDown={(event) => {
+        const step = keyboardResizeStep(event.key, event.shiftKey);
+        if (step) events.onStep?.(step);
+        else if (event.key === "Enter") events.onReset?.();
+        else return;
+        event.preventDefault();
+      }}
+    />
+  );
+}
+const ENDINGS = ["pointerup", "pointercancel", "lostpointercapture"] as const;

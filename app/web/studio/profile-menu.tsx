@@ -1,0 +1,81 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useAvatarUrl } from "../foundation/avatars.ts";
+import { isDesktop } from "../foundation/desktop.ts";
+import { detectBrowserDownload, getSiteOrigin } from "../foundation/downloads.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import type { ThemeMode } from "../foundation/theme.ts";
+import { useTheme } from "../foundation/theme-provider.tsx";
+import {
+  Avatar,
+  CircleHelp,
+  Download,
+  KeyRound,
+  LogOut,
+  Menu,
+  MenuItem,
+  MenuRadioGroup,
+  MenuSeparator,
+  MenuSub,
+  ShieldCheck,
+  Sun,
+  User,
+} from "../ui/index.ts";
+
+const THEMES: { value: ThemeMode; label: string }[] = [
+  { value: "system", label: "Same as this computer" },
+  { value: "light", label: "Light" },
+  { value: "dark", label: "Dark" },
+];
+
+/** The person's picture, and from it everything about their account. */
+export function ProfileMenu() {
+  const { authenticatedApi, currentUser, isAdmin, logout } = useAuthenticatedApi();
+  const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
+  const { themeMode, setThemeMode } = useTheme();
+  const navigate = useNavigate();
+  const download = detectBrowserDownload(isDesktop());
+  return (
+    <Menu
+      side="top"
+      className="min-w-55"
+      trigger={
+        <button type="button" aria-label="Open profile menu" title="Open profile menu" className="flex-none rounded-full">
+          <Avatar name={currentUser?.name || "U"} src={picture} />
+        </button>
+      }
+    >
+      <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
+        Profile
+      </MenuItem>
+      <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
+        Providers
+      </MenuItem>
+      {download && (
+        <MenuItem icon={<Download />} onSelect={() => window.location.assign(download.url)}>
+          {download.label}
+        </MenuItem>
+      )}
+      {isAdmin && (
+        <MenuItem icon={<ShieldCheck />} onSelect={() => void navigate({ to: "/admin" })}>
+          Admin
+        </MenuItem>
+      )}
+      <MenuSub icon={<Sun />} label="Theme">
+        <MenuRadioGroup value={themeMode} options={THEMES} onChange={setThemeMode} />
+      </MenuSub>
+      <MenuSeparator />
+      <MenuItem
+        icon={<CircleHelp />}
+        onSelect={() => window.open(`${getSiteOrigin()}/support/`, "_blank", "noopener,noreferrer")}
+      >
+        Help & support
+      </MenuItem>
+      <MenuItem onSelect={() => void navigate({ to: "/terms" })}>Terms</MenuItem>
+      <MenuItem onSelect={() => void navigate({ to: "/privacy" })}>Privacy</MenuItem>
+      <MenuSeparator />
+      <MenuItem icon={<LogOut />} danger onSelect={() => void logout()}>
+        Sign out
+      </MenuItem>
+    </Menu>
+  );
+}

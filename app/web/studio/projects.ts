@@ -1,0 +1,121 @@
+/** Groups of cloud tasks. They live on this computer only, and every window of the studio shows the same ones. */
+import { useSyncExternalStore } from "react";
+import { localStore } from "../foundation/storage.ts";
+import { askForName, askToConfirm } from "./dialogs.tsx";
+
+export type StudioProject = {
+  id: string;
+  name: string;
+  /** Milliseconds since 1970. */
+  created: number;
+  /** The one that joined last comes first. */
+  taskIds: string[];
+};
+
+export const STUDIO_PROJECTS_KEY = "velmo:studio-projects";
+
+function parse(text: string | null): StudioProject[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? "[]");
+    if (!Array.isArray(stored)) return [];
+    return stored
+      .filter((item) => typeof item?.id === "string" && typeof item.name === "string" && Array.isArray(item.taskIds))
+      .map(({ id, name, created, taskIds }) => ({
+        id,
+        name,
+        created: Number.isFinite(created) ? created : 0,
+        taskIds: taskIds.filter((taskId: unknown) => typeof taskId === "string"),
+      }));
+  } catch {
+    return [];
+  }
+}
+
+// The stored text that the list was read from: when it is another one, another window wrote it.
+let seen: string | null = null;
+let known: StudioProject[] = [];
+const listeners = new Set<() => void>();
+
+/** Newest first. The same list until it changes. */
+export function readStudioProjects(): StudioProject[] {
+  const stored = localStore.get(STUDIO_PROJECTS_KEY);
+  if (stored !== seen) {
+    seen = stored;
+    known = parse(stored);
+  }
+  return known;
+}
+
+/** Shown at once; a storage that refuses only forgets it at the next reload. */
+export function writeStudioProjects(projects: StudioProject[]): void {
+  localStore.set(STUDIO_PROJECTS_KEY, JSON.stringify(projects));
+  seen = localStore.get(STUDIO_PROJECTS_KEY);
+  known = projects;
+  for (const listener of listeners) listener();
+}
+
+function subscribe(listener: () => void) {
+  listeners.add(listener);
+  window.addEventListener("storage", listener);
+  return () => {
+    listeners.delete(listener);
+    window.removeEventListener("storage", listener);
+  };
+}
+/** Follows changes made here and in every other window. */
+export const useStudioProjects = () => useSyncExternalStore(subscribe, readStudioProjects);
+
+export function createStudioProject(name: string): StudioProject {
+  const id = Math.random().toString(36).slice(2, 10) || "0";
+  const project = { id, name: name.trim() || "Untitled project", created: Date.now(), taskIds: [] };
+  writeStudioProjects([project, ...readStudioProjects()]);
+  return project;
+}
+
+export function renameStudioProject(id: string, name: string): void {
+  const next = name.trim();
+  if (!next) return;
+  writeStudioProjects(readStudioProjects().map((project) => (project.id === id ? { ...project, name: next } : project)));
+}
+
+/** Its tasks stay in the list of tasks. */
+export function deleteStudioProject(id: string): void {
+  writeStudioProjects(readStudioProjects().filter((project) => project.id !== id));
+}
+
+/** A task is in one project at most; null takes it out of the one it is in. */
+export function moveTaskToProject(taskId: string, projectId: string | null): void {
+  writeStudioProjects(
+    readStudioProjects().map((project) => {
+      const others = project.taskIds.filter((id) => id !== taskId);
+      return { ...project, taskIds: project.id === projectId ? [taskId, ...others] : others };
+    }),
+  );
+}
+export const projectOfTask = (projects: readonly StudioProject[], taskId: string) =>
+  projects.find((project) => project.taskIds.includes(taskId));
+
+/** Whether the name is another one now. */
+export async function renameProjectWithPrompt({ id, name }: StudioProject): Promise<boolean> {
+  const next = await askForName({
+    title: "Rename project",
+    label: "Project name",
+    initial: name,
+    confirmLabel: "Save",
+    icon: "project",
+  });
+  if (next === null || next === name) return false;
+  renameStudioProject(id, next);
+  return true;
+}
+
+/** Whether the project is gone now. */
+export async function deleteProjectWithConfirm({ id, name }: StudioProject): Promise<boolean> {
+  const sure = await askToConfirm({
+    title: "Delete project",
+    message: `Delete “${name}”? Its tasks are kept and stay in your task list.`,
+    confirmLabel: "Delete",
+  });
+  if (sure) deleteStudioProject(id);
+  return sure;
+}

@@ -1,0 +1,158 @@
+import { useRouterState } from "@tanstack/react-router";
+import { Fragment, type ReactNode, useEffect, useState } from "react";
+import type { BrimloSummary } from "../../../server-api/index.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import {
+  AppWindow,
+  Building2,
+  FileText,
+  FolderPlus,
+  Globe,
+  type Icon,
+  ImageIcon,
+  MenuItem,
+  MenuSeparator,
+  MessageCircle,
+  Pencil,
+  Pin,
+  Presentation,
+  Star,
+  Table2,
+  Trash2,
+  Undo2,
+  Workflow,
+} from "../ui/index.ts";
+import { askForName } from "./dialogs.tsx";
+import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "./projects.ts";
+import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
+import { orderTasks, type PlacedTask } from "./task-order.ts";
+import { useSidebarWorkspaces } from "./workspaces.tsx";
+
+const KIND_ICONS: Record<string, Icon> = {
+  site: Globe,
+  document: FileText,
+  spreadsheet: Table2,
+  presentation: Presentation,
+  diagram: Workflow,
+  design: ImageIcon,
+  building: Building2,
+  app: AppWindow,
+};
+
+/** What each workspace made last, by the id of its kind. Asked for again when the number of workspaces changes. */
+function useWorkspaceOutputKinds(count: number): ReadonlyMap<string, string> {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const [kinds, setKinds] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => {
+    let current = true;
+    authenticatedApi.listOutputs().then(
+      ({ outputs }) => {
+        if (!current) return;
+        // The newest comes last and stays.
+        const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
+        setKinds(new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"])));
+      },
+      // Plain icons do.
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [authenticatedApi, count]);
+  return kinds;
+}
+
+/** A task on this computer, drawn by whoever keeps them. */
+export type LocalTaskRow = PlacedTask & { id: string; row: ReactNode };
+
+/** Every task of the person in one list, wherever it runs. */
+export function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[] }) {
+  const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
+  const projects = useStudioProjects();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const kinds = useWorkspaceOutputKinds(favorites.length + recent.length);
+  const cloud = [...favorites, ...recent].map((workspace) => ({
+    id: workspace.id,
+    pinned: workspace.pinned,
+    time: Number(workspace.lastActive) || 0,
+    row: (
+      <SidebarCloudTaskRow
+        workspace={workspace}
+        kind={kinds.get(workspace.id)}
+        active={path === `/workspace/${workspace.id}`}
+        projects={projects}
+      />
+    ),
+  }));
+  const tasks = orderTasks<LocalTaskRow>(cloud, local);
+  if (!tasks.length) return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
+  return tasks.map(({ id, row }) => <Fragment key={id}>{row}</Fragment>);
+}
+
+function SidebarCloudTaskRow({
+  workspace,
+  kind = "",
+  active,
+  projects,
+}: {
+  workspace: BrimloSummary;
+  kind?: string;
+  active: boolean;
+  projects: readonly StudioProject[];
+}) {
+  const { onTogglePin, onRename, onDelete } = useSidebarWorkspaces();
+  const { id, title, pinned } = workspace;
+  const holder = projectOfTask(projects, id);
+  const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? MessageCircle);
+
+  async function rename() {
+    const name = await askForName({
+      title: "Rename task",
+      label: "Task name",
+      initial: title,
+      confirmLabel: "Save",
+      icon: "rename",
+    });
+    if (name !== null && name !== title) await onRename(workspace, name);
+  }
+
+  return (
+    <SidebarRowMenu
+      label={`Options for ${title || "task"}`}
+      items={
+        <>
+          <MenuItem icon={<Star />} onSelect={() => void onTogglePin(workspace)}>
+            {pinned ? "Remove from favorites" : "Add to favorites"}
+          </MenuItem>
+          <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
+            Rename
+          </MenuItem>
+          {projects
+            .filter((project) => project !== holder)
+            .map((project) => (
+              <MenuItem key={project.id} icon={<FolderPlus />} onSelect={() => moveTaskToProject(id, project.id)}>
+                Move to {project.name}
+              </MenuItem>
+            ))}
+          {holder && (
+            <MenuItem icon={<Undo2 />} onSelect={() => moveTaskToProject(id, null)}>
+              Remove from {holder.name}
+            </MenuItem>
+          )}
+          {!workspace.owner && (
+            <>
+              <MenuSeparator />
+              <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace)}>
+                Delete
+              </MenuItem>
+            </>
+          )}
+        </>
+      }
+    >
+      <SidebarLink to="/workspace/$id" params={{ id }} icon={<KindIcon />} active={active}>
+        {title || "Untitled task"}
+      </SidebarLink>
+    </SidebarRowMenu>
+  );
+}

@@ -1,0 +1,246 @@
+import { type LinkProps, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
+import type { ReactNode } from "react";
+import { useMaybeAuthModal } from "../account/auth-modal.tsx";
+import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import {
+  ArrowLeft,
+  ArrowRight,
+  Bot,
+  Button,
+  CalendarClock,
+  Ellipsis,
+  Folder,
+  FolderPlus,
+  Globe,
+  IconButton,
+  Library,
+  Menu,
+  MenuItem,
+  Monitor,
+  PanelLeft,
+  Pencil,
+  Pill,
+  Plug,
+  Row,
+  Search,
+  SectionLabel,
+  Sparkles,
+  SquarePen,
+  Trash2,
+} from "../ui/index.ts";
+import { openCommandPalette } from "./command-palette-event.ts";
+import { askForName } from "./dialogs.tsx";
+import { ProfileMenu } from "./profile-menu.tsx";
+import {
+  createStudioProject,
+  deleteProjectWithConfirm,
+  renameProjectWithPrompt,
+  type StudioProject,
+  useStudioProjects,
+} from "./projects.ts";
+import { getRemoteBridge } from "./remote-bridge.ts";
+import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
+import { SidebarTaskList } from "./sidebar-tasks.tsx";
+import { useStudio } from "./studio-context.tsx";
+import { WhatsNewCard } from "./whats-new.tsx";
+
+const DESTINATIONS = [
+  { name: "Agents", icon: <Bot />, to: "/agent", under: "/agents", trailing: <Pill tone="outline">New</Pill> },
+  { name: "Library", icon: <Library />, to: "/outputs" },
+  { name: "Websites", icon: <Globe />, to: "/creations" },
+  { name: "Automations", icon: <CalendarClock />, to: "/automations" },
+  { name: "Connectors", icon: <Plug />, to: "/gatekeepers" },
+] as const;
+
+/** The studio's left column: where to go, the person's projects, and all their tasks. */
+export function StudioSidebar({ onShowWhatsNew }: { onShowWhatsNew: () => void }) {
+  const { guest, sidebarWidth } = useStudio();
+  const signIn = useSignIn();
+  return (
+    <nav aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width: sidebarWidth }}>
+      <SidebarTop signIn={signIn} />
+      <div className="ui-scroll flex-1 px-2 pb-4" style={{ scrollbarGutter: "auto" }}>
+        <Destinations signIn={signIn} />
+        <SectionLabel className="mt-3">Projects</SectionLabel>
+        <Projects signIn={signIn} />
+        <SectionLabel className="mt-3">Tasks</SectionLabel>
+        {guest ? <p className="px-2.25 py-1.5 text-ink-faint">No tasks yet</p> : <SidebarTaskList />}
+      </div>
+      <WhatsNewCard onShow={onShowWhatsNew} />
+      <SidebarFoot signIn={signIn} onShowWhatsNew={onShowWhatsNew} />
+    </nav>
+  );
+}
+
+/** Opens the sign-in dialog; null for somebody who is signed in. */
+type SignIn = (() => void) | null;
+function useSignIn(): SignIn {
+  const { guest } = useStudio();
+  const openAuth = useMaybeAuthModal()?.openAuth;
+  return guest ? () => openAuth?.("login") : null;
+}
+
+function SidebarTop({ signIn }: { signIn: SignIn }) {
+  const { toggleSidebar } = useStudio();
+  const { history } = useRouter();
+  const inset = useTrafficLightInset();
+  // Drawn anew after each step, so that the arrows tell where one can go.
+  useRouterState({ select: ({ location }) => location.state.__TSR_key });
+  const steps = window.navigation;
+  return (
+    <div className="window-drag flex h-12 flex-none items-center pr-2.5" style={{ paddingLeft: inset ? 78 : 18 }}>
+      <IconButton label="Close sidebar" shortcut="⌘\" size="small" className="-ml-1.5" onClick={toggleSidebar}>
+        <PanelLeft />
+      </IconButton>
+      <IconButton label="Back" size="small" disabled={!steps?.canGoBack} onClick={() => history.back()}>
+        <ArrowLeft />
+      </IconButton>
+      <IconButton label="Forward" size="small" disabled={!steps?.canGoForward} onClick={() => history.forward()}>
+        <ArrowRight />
+      </IconButton>
+      <span className="flex-1" />
+      <IconButton label="Search (⌘K)" size="small" onClick={signIn ?? openCommandPalette}>
+        <Search />
+      </IconButton>
+    </div>
+  );
+}
+
+function Destinations({ signIn }: { signIn: SignIn }) {
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const to = (name: string, icon: ReactNode, address: LinkProps["to"], active = path === address, trailing?: ReactNode) =>
+    signIn ? (
+      <Row key={name} icon={icon} trailing={trailing} onClick={signIn}>
+        {name}
+      </Row>
+    ) : (
+      <SidebarLink key={name} icon={icon} to={address} active={active} trailing={trailing}>
+        {name}
+      </SidebarLink>
+    );
+  return (
+    <>
+      <SidebarLink icon={<SquarePen />} to="/" active={path === "/"}>
+        New task
+      </SidebarLink>
+      {to("Computers", <Monitor />, "/computers")}
+      <Row icon={<Search />} onClick={signIn ?? openCommandPalette}>
+        Search
+      </Row>
+      {DESTINATIONS.map((item) => {
+        const active = path === item.to || ("under" in item && path.startsWith(item.under));
+        return to(item.name, item.icon, item.to, active, "trailing" in item && item.trailing);
+      })}
+      {signIn ? (
+        <Row icon={<Ellipsis />} onClick={signIn}>
+          More
+        </Row>
+      ) : (
+        <MoreMenu />
+      )}
+    </>
+  );
+}
+
+function MoreMenu() {
+  const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
+  const apps = useGatekeeperApps();
+  const navigate = useNavigate();
+  const item = (name: string, to: string) => (
+    <MenuItem key={to} onSelect={() => void navigate({ to })}>
+      {name}
+    </MenuItem>
+  );
+  return (
+    <Menu side="right" trigger={<Row icon={<Ellipsis />}>More</Row>}>
+      {item("Activity", "/activity")}
+      {item("Templates", "/blueprints")}
+      {item("Explore", "/explore")}
+      {apps.map(({ id, title }) => item(title, `/gatekeepers/${encodeURIComponent(id)}`))}
+      {getRemoteBridge() && item("Servers", "/servers")}
+      {item("Settings", "/profile")}
+      {isAdmin && item("Admin", "/admin")}
+    </Menu>
+  );
+}
+
+function Projects({ signIn }: { signIn: SignIn }) {
+  const projects = useStudioProjects();
+  const navigate = useNavigate();
+  async function create() {
+    const name = await askForName({
+      title: "Create project",
+      label: "Project name",
+      placeholder: "Give your project a name",
+      confirmLabel: "Create",
+      icon: "project",
+    });
+    if (name !== null) void navigate({ to: "/projects/$id", params: { id: createStudioProject(name).id } });
+  }
+  return (
+    <>
+      <Row icon={<FolderPlus />} onClick={signIn ?? (() => void create())}>
+        New project
+      </Row>
+      {!signIn && projects.map((project) => <ProjectRow key={project.id} project={project} />)}
+    </>
+  );
+}
+
+function ProjectRow({ project }: { project: StudioProject }) {
+  const address = `/projects/${project.id}`;
+  const active = useRouterState({ select: ({ location }) => location.pathname === address });
+  const navigate = useNavigate();
+  return (
+    <SidebarRowMenu
+      label={`Options for project ${project.name}`}
+      items={
+        <>
+          <MenuItem icon={<Pencil />} onSelect={() => void renameProjectWithPrompt(project)}>
+            Rename
+          </MenuItem>
+          <MenuItem
+            icon={<Trash2 />}
+            danger
+            onSelect={async () => {
+              if ((await deleteProjectWithConfirm(project)) && active) void navigate({ to: "/" });
+            }}
+          >
+            Delete
+          </MenuItem>
+        </>
+      }
+    >
+      <SidebarLink to="/projects/$id" params={{ id: project.id }} icon={<Folder />} active={active}>
+        {project.name}
+      </SidebarLink>
+    </SidebarRowMenu>
+  );
+}
+
+function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNew: () => void }) {
+  const name = useMaybeAuthenticatedApi()?.currentUser?.name ?? "";
+  const navigate = useNavigate();
+  return (
+    <div className="flex h-13 flex-none items-center gap-1 border-t border-line px-3">
+      {signIn ? (
+        <Button className="w-full" onClick={signIn}>
+          Sign in
+        </Button>
+      ) : (
+        <>
+          <ProfileMenu />
+          <span className="ml-1.5 min-w-0 flex-1 truncate">{name}</span>
+          <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
+            <Monitor />
+          </IconButton>
+          <IconButton label="What’s new" onClick={onShowWhatsNew}>
+            <Sparkles />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}

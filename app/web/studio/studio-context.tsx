@@ -1,0 +1,134 @@
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
+import type { BillingStatus, Model } from "../../../server-api/index.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { localStore } from "../foundation/storage.ts";
+import {
+  clampSidebarWidth,
+  LAYOUT_RESET_EVENT,
+  readStoredNumber,
+  SIDEBAR_COLLAPSED_KEY,
+  SIDEBAR_DEFAULT_WIDTH,
+  SIDEBAR_WIDTH_KEY,
+  writeStoredValue,
+} from "./layout-sizes.ts";
+import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "./selected-model.ts";
+
+export type Studio = {
+  /** Nobody is signed in: what needs an account offers to sign in instead. */
+  guest: boolean;
+  /** By the names that the studio shows; empty until the server has told them. */
+  models: Model[];
+  selectedModel: string | null;
+  /** Chooses the model and remembers it; null for none. */
+  setSelectedModel: (id: string | null) => void;
+  /** Null until it is known, and when the server can't tell. */
+  billing: BillingStatus | null;
+  sidebarCollapsed: boolean;
+  toggleSidebar: () => void;
+  sidebarWidth: number;
+  /** `persist` remembers the width; leave it out while it is still being dragged. */
+  setSidebarWidth: (width: number, persist?: boolean) => void;
+  /** The page draws a header of its own, with the way back to a hidden sidebar. */
+  hasTopBar: boolean;
+  /** Called by such a header when it appears; call the answer when it goes. */
+  registerTopBar: () => () => void;
+};
+const StudioContext = createContext<Studio | null>(null);
+
+/** What the studio's frame and its pages know together; null outside the frame. */
+export const useMaybeStudio = () => useContext(StudioContext);
+export function useStudio(): Studio {
+  const studio = useMaybeStudio();
+  if (!studio) throw new Error("useStudio must be used inside StudioProvider");
+  return studio;
+}
+
+export function StudioProvider({ children }: { children: ReactNode }) {
+  const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
+  const [models, setModels] = useState<Model[]>([]);
+  const [selectedModel, select] = useState<string | null>(null);
+  const [billing, setBilling] = useState<BillingStatus | null>(null);
+  const [sidebarCollapsed, setCollapsed] = useState(() => localStore.get(SIDEBAR_COLLAPSED_KEY) === "1");
+  const [sidebarWidth, setWidth] = useState(() => clampSidebarWidth(readStoredNumber(SIDEBAR_WIDTH_KEY) ?? Number.NaN));
+  const [topBars, setTopBars] = useState(0);
+
+  useEffect(() => {
+    if (!api) return;
+    let current = true;
+    api.listModels().then(
+      (list) => {
+        if (!current) return;
+        setModels(withAgentDisplayNames(list));
+        select(loadSelectedAgentId(list));
+      },
+      (error) => current && console.error("Failed to load models:", error),
+    );
+    api.getBillingStatus().then(
+      (status) => current && setBilling(status),
+      // Nobody misses what they were never shown.
+      () => {},
+    );
+    return () => {
+      current = false;
+    };
+  }, [api]);
+
+  useEffect(() => {
+    const reset = () => {
+      setCollapsed(false);
+      setWidth(SIDEBAR_DEFAULT_WIDTH);
+    };
+    window.addEventListener(LAYOUT_RESET_EVENT, reset);
+    return () => window.removeEventListener(LAYOUT_RESET_EVENT, reset);
+  }, []);
+
+  const setSelectedModel = useCallback((id: string | null) => {
+    select(id);
+    saveSelectedAgentId(id);
+  }, []);
+  const toggleSidebar = useCallback(() => {
+    setCollapsed(!sidebarCollapsed);
+    writeStoredValue(SIDEBAR_COLLAPSED_KEY, sidebarCollapsed ? "0" : "1");
+  }, [sidebarCollapsed]);
+  const setSidebarWidth = useCallback((width: number, persist = false) => {
+    const next = clampSidebarWidth(width);
+    setWidth(next);
+    if (persist) writeStoredValue(SIDEBAR_WIDTH_KEY, next);
+  }, []);
+  const registerTopBar = useCallback(() => {
+    setTopBars((count) => count + 1);
+    return () => setTopBars((count) => count - 1);
+  }, []);
+
+  const guest = api === null;
+  const hasTopBar = topBars > 0;
+  const studio = useMemo(
+    () => ({
+      guest,
+      models,
+      selectedModel,
+      setSelectedModel,
+      billing,
+      sidebarCollapsed,
+      toggleSidebar,
+      sidebarWidth,
+      setSidebarWidth,
+      hasTopBar,
+      registerTopBar,
+    }),
+    [
+      guest,
+      models,
+      selectedModel,
+      setSelectedModel,
+      billing,
+      sidebarCollapsed,
+      toggleSidebar,
+      sidebarWidth,
+      setSidebarWidth,
+      hasTopBar,
+      registerTopBar,
+    ],
+  );
+  return <StudioContext value={studio}>{children}</StudioContext>;
+}

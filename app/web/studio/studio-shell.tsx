@@ -1,0 +1,128 @@
+import { useRouterState } from "@tanstack/react-router";
+import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
+import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
+import { StudioDialogHost } from "./dialogs.tsx";
+import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "./layout-sizes.ts";
+import { PanelResizeHandle } from "./panel-resize-handle.tsx";
+import { StudioSidebar } from "./sidebar.tsx";
+import { StudioProvider, useStudio } from "./studio-context.tsx";
+import { OpenSidebarButton } from "./top-bar.tsx";
+import { WhatsNewDialog } from "./whats-new.tsx";
+import { useMaybeWorkbench } from "./workbench.ts";
+import { SidebarWorkspacesProvider } from "./workspaces.tsx";
+
+const CommandPalette = lazy(() => import("./command-palette.tsx").then((module) => ({ default: module.CommandPalette })));
+
+/**
+ * What stands around every page of the desktop studio, also while nobody is signed in. The side panel joins here: its
+ * provider gives a `WorkbenchContext` around the shell, and the panel itself is the shell's `sidePanel`.
+ */
+export function StudioLayout({ children }: { children: ReactNode }) {
+  const signedIn = useMaybeAuthenticatedApi() !== null;
+  const shell = <StudioShell>{children}</StudioShell>;
+  return <StudioProvider>{signedIn ? <SidebarWorkspacesProvider>{shell}</SidebarWorkspacesProvider> : shell}</StudioProvider>;
+}
+
+export function StudioShell({ sidePanel, children }: { sidePanel?: ReactNode; children: ReactNode }) {
+  const { guest, sidebarCollapsed, hasTopBar } = useStudio();
+  const workbench = useMaybeWorkbench();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const inset = useTrafficLightInset();
+  const [paletteOpen, setPaletteOpen] = useState(false);
+  const [whatsNewOpen, setWhatsNewOpen] = useState(false);
+  useShortcuts(guest, setPaletteOpen);
+
+  const panelOpen = workbench?.open ?? false;
+  // An editor page draws its own head, which would collide with a strip above it.
+  const editor = path.startsWith("/workspace/");
+  const leftOfHead = inset ? 78 : 12;
+  const style = sidebarCollapsed ? ({ "--studio-header-inset": inset ? "112px" : "36px" } as CSSProperties) : undefined;
+  return (
+    <div className="relative flex h-full" style={style}>
+      {!sidebarCollapsed && (
+        <>
+          <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} />
+          <SidebarHandle />
+        </>
+      )}
+      {sidebarCollapsed && editor && (
+        <div className="fixed top-3 z-10" style={{ left: leftOfHead }}>
+          <OpenSidebarButton />
+        </div>
+      )}
+      <div
+        className={`relative min-w-0 flex-1 flex-col ${panelOpen && workbench?.expanded ? "hidden" : "flex"}`}
+        style={panelOpen && path.startsWith("/local/") ? { minWidth: 660 } : undefined}
+      >
+        {sidebarCollapsed && !editor && !hasTopBar && (
+          <div className="window-drag flex h-12 flex-none items-center" style={{ paddingLeft: leftOfHead }}>
+            <OpenSidebarButton />
+          </div>
+        )}
+        <AnnouncementBanner />
+        <main className="min-h-0 flex-1 overflow-auto">{children}</main>
+      </div>
+      {panelOpen && sidePanel}
+      {!guest && paletteOpen && (
+        <Suspense>
+          <CommandPalette onClose={() => setPaletteOpen(false)} />
+        </Suspense>
+      )}
+      {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
+      <StudioDialogHost />
+    </div>
+  );
+}
+
+function SidebarHandle() {
+  const { sidebarWidth, setSidebarWidth } = useStudio();
+  const width = useRef(sidebarWidth);
+  return (
+    <PanelResizeHandle
+      label="Resize sidebar"
+      value={sidebarWidth}
+      min={SIDEBAR_MIN_WIDTH}
+      max={SIDEBAR_MAX_WIDTH}
+      onDragStart={() => {
+        width.current = sidebarWidth;
+      }}
+      onDrag={(pointerX) => {
+        width.current = pointerX;
+        setSidebarWidth(pointerX);
+      }}
+      onDragEnd={() => setSidebarWidth(width.current, true)}
+      onStep={(step) => setSidebarWidth(sidebarWidth + step, true)}
+      onReset={() => setSidebarWidth(SIDEBAR_DEFAULT_WIDTH, true)}
+    />
+  );
+}
+
+/** The keys that work on every page, for people who are signed in. */
+function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) => boolean) => void) {
+  const { toggleSidebar } = useStudio();
+  const togglePanel = useMaybeWorkbench()?.toggle;
+  const latest = useRef({ toggleSidebar, togglePanel });
+  latest.current = { toggleSidebar, togglePanel };
+  useEffect(() => {
+    if (guest) return;
+    const press = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.altKey) return;
+      if (event.key.toLowerCase() === "k" && !event.shiftKey) setPaletteOpen((open) => !open);
+      // With Shift the key types another character, so the key itself counts.
+      else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel?.();
+      else if (event.key === "\\") latest.current.toggleSidebar();
+      else return;
+      event.preventDefault();
+    };
+    const open = () => setPaletteOpen(() => true);
+    window.addEventListener("keydown", press);
+    window.addEventListener(OPEN_COMMAND_PALETTE_EVENT, open);
+    return () => {
+      window.removeEventListener("keydown", press);
+      window.removeEventListener(OPEN_COMMAND_PALETTE_EVENT, open);
+    };
+  }, [guest, setPaletteOpen]);
+}

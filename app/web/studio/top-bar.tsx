@@ -1,0 +1,104 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type ReactNode, useEffect } from "react";
+import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { Button, ChevronDown, IconButton, Menu, MenuRadioGroup, PanelLeft, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { formatCredits, planLabel } from "./plan.ts";
+import { useStudio } from "./studio-context.tsx";
+import { useMaybeWorkbench } from "./workbench.ts";
+
+/**
+ * The head of a studio page, 48 px high. A page may put its own title or buttons at either side; without them the models
+ * stand at the left and the plan at the right.
+ */
+export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactNode }) {
+  const { sidebarCollapsed, registerTopBar } = useStudio();
+  const inset = useTrafficLightInset();
+  useEffect(registerTopBar, [registerTopBar]);
+  return (
+    <header
+      className="window-drag flex h-12 flex-none items-center gap-2 pr-3"
+      style={{ paddingLeft: !sidebarCollapsed ? 24 : inset ? 78 : 12 }}
+    >
+      {sidebarCollapsed && <OpenSidebarButton />}
+      {left ?? <StudioModelPicker />}
+      <span className="flex-1" />
+      {right ?? <StudioPlanChip />}
+      <OpenSidePanelButton />
+    </header>
+  );
+}
+
+export function OpenSidebarButton() {
+  const { toggleSidebar } = useStudio();
+  return (
+    <IconButton label="Open sidebar" shortcut="⌘\" size="small" onClick={toggleSidebar}>
+      <PanelLeft />
+    </IconButton>
+  );
+}
+
+export function StudioModelPicker() {
+  const { guest, models, selectedModel, setSelectedModel } = useStudio();
+  const name = models.find(({ id }) => id === selectedModel)?.name ?? "Velmo";
+  if (guest || !models.length) return <span className="px-1.5 font-semibold">{name}</span>;
+  return (
+    <Menu
+      className="min-w-55"
+      trigger={
+        <Button variant="quiet" size="small" className="-ml-1 px-2 font-semibold text-ink">
+          {name}
+          <ChevronDown className="size-3.5" />
+        </Button>
+      }
+    >
+      <MenuRadioGroup
+        value={selectedModel ?? ""}
+        options={models.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={setSelectedModel}
+      />
+    </Menu>
+  );
+}
+
+/** The person's plan and what is left of it; nothing where nobody pays. */
+export function StudioPlanChip() {
+  const { guest, billing } = useStudio();
+  const navigate = useNavigate();
+  if (guest || !billing?.enabled) return null;
+  const openBilling = () => void navigate({ to: "/profile", hash: "billing" });
+  return (
+    <>
+      <div className="flex h-7 items-center overflow-hidden rounded-control border border-line-strong font-medium">
+        <span className="px-2.5 text-ink-soft">{planLabel(billing.plan)}</span>
+        {billing.plan !== "studio" && (
+          <button
+            type="button"
+            onClick={openBilling}
+            className="h-full border-l border-line-strong px-2.5 hover:bg-tint focus-visible:-outline-offset-2"
+          >
+            Upgrade
+          </button>
+        )}
+      </div>
+      <Tooltip label="Credits remaining">
+        <Button variant="quiet" size="small" className="gap-1 px-2 tabular-nums" onClick={openBilling}>
+          <Zap className="size-3.5" />
+          {formatCredits(billing.creditsRemaining)}
+        </Button>
+      </Tooltip>
+    </>
+  );
+}
+
+/** Only where a side panel is offered, and while it is closed. */
+export function OpenSidePanelButton() {
+  const workbench = useMaybeWorkbench();
+  if (!workbench || workbench.open) return null;
+  return (
+    <Tooltip label="Open side panel (⌘⇧\)">
+      <Button variant="quiet" size="small" data-square="" aria-label="Open side panel" onClick={() => workbench.setOpen(true)}>
+        <PanelRight />
+      </Button>
+    </Tooltip>
+  );
+}

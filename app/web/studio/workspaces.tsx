@@ -1,0 +1,178 @@
+import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
+import type { BrimloSummary, Workspace } from "../../../server-api/index.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { addToast, ConfirmDialog } from "../ui/index.ts";
+import {
+  announceWorkspaceDeleted,
+  announceWorkspaceTitle,
+  applyAnnouncedTitles,
+  isWorkspaceDeleted,
+  onWorkspaceDeleted,
+  onWorkspaceTitle,
+} from "./workspace-news.ts";
+
+export type SidebarWorkspaces = {
+  /** Pinned, the last active first. */
+  favorites: BrimloSummary[];
+  recent: BrimloSummary[];
+  brimlosLoading: boolean;
+  onTogglePin: (workspace: BrimloSummary) => Promise<void>;
+  onRename: (workspace: BrimloSummary, title: string) => Promise<void>;
+  /** Asks first. */
+  onDelete: (workspace: BrimloSummary) => void;
+};
+const WorkspacesContext = createContext<SidebarWorkspaces | null>(null);
+
+export function useSidebarWorkspaces(): SidebarWorkspaces {
+  const workspaces = useContext(WorkspacesContext);
+  if (!workspaces) {
+    throw new Error("Sidebar workspaces components must be rendered inside SidebarWorkspacesProvider");
+  }
+  return workspaces;
+}
+
+/** Does one thing on a workspace, and lets go of it. */
+async function onWorkspace<Result>(
+  api: AccountStub,
+  id: string,
+  work: (workspace: Workspace) => Result,
+): Promise<Awaited<Result>> {
+  const workspace = api.openBrimlo(id);
+  try {
+    return await work(workspace as unknown as Workspace);
+  } finally {
+    workspace[Symbol.dispose]();
+  }
+}
+
+/**
+ * The person's cloud workspaces. Asked for again on each session, when another page of this window announces a new
+ * title, a deletion or a start, and when the window is looked at again.
+ */
+export function useWorkspaceList(api: AccountStub) {
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const [brimlos, setBrimlos] = useState<BrimloSummary[]>([]);
+  const [loading, setLoading] = useState(true);
+  const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
+  const unknown = open !== undefined && !brimlos.some(({ id }) => id === open);
+
+  useEffect(() => {
+    let current = true;
+    const load = () =>
+      api.listBrimlos().then(
+        (list) => {
+          if (!current) return;
+          setBrimlos(applyAnnouncedTitles(list.filter(({ id }) => !isWorkspaceDeleted(id))));
+          setLoading(false);
+        },
+        (error) => {
+          if (!current) return;
+          console.error("Failed to load workspaces:", error);
+          setLoading(false);
+        },
+      );
+    void load();
+    window.addEventListener("focus", load);
+    const ends = [
+      onWorkspaceDeleted((id) => setBrimlos((list) => list.filter((workspace) => workspace.id !== id))),
+      onWorkspaceTitle(() => setBrimlos(applyAnnouncedTitles)),
+    ];
+    return () => {
+      current = false;
+      window.removeEventListener("focus", load);
+      for (const end of ends) end();
+    };
+    // A workspace that was just started is opened before the list knows it.
+  }, [api, unknown]);
+  return { brimlos, setBrimlos, loading };
+}
+
+const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) - Number(a.lastActive);
+
+/** Holds the list of workspaces for every row that shows one, and does what the rows ask. */
+export function SidebarWorkspacesProvider({ children }: { children: ReactNode }) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { brimlos, setBrimlos, loading } = useWorkspaceList(authenticatedApi);
+  const [deleting, setDeleting] = useState<BrimloSummary | null>(null);
+  const navigate = useNavigate();
+  const router = useRouter();
+
+  /** Shows a change at once, and takes that one field back when the server refuses it. */
+  const change = useCallback(
+    async <Field extends "pinned" | "title">(
+      workspace: BrimloSummary,
+      field: Field,
+      value: BrimloSummary[Field],
+      send: (workspace: Workspace) => unknown,
+      failure: { log: string; toast: string },
+    ) => {
+      const { id, [field]: before } = workspace;
+      const put = (next: BrimloSummary[Field]) =>
+        setBrimlos((list) => list.map((workspace) => (workspace.id === id ? { ...workspace, [field]: next } : workspace)));
+      put(value);
+      try {
+        await onWorkspace(authenticatedApi, id, send);
+      } catch (error) {
+        console.error(failure.log, error);
+        put(before);
+        addToast({ title: failure.toast, variant: "error" });
+      }
+    },
+    [authenticatedApi, setBrimlos],
+  );
+
+  const value = useMemo<SidebarWorkspaces>(() => {
+    const sorted = brimlos.toSorted(byActivity);
+    return {
+      favorites: sorted.filter(({ pinned }) => pinned),
+      recent: sorted.filter(({ pinned }) => !pinned),
+      brimlosLoading: loading,
+      onTogglePin: (workspace) =>
+        change(workspace, "pinned", !workspace.pinned, (opened) => opened.setPinned(!workspace.pinned), {
+          log: "Failed to toggle pin:",
+          toast: "Failed to update favorite",
+        }),
+      onRename: (workspace, title) =>
+        change(
+          workspace,
+          "title",
+          title,
+          async (opened) => {
+            await opened.setTitle(title);
+            announceWorkspaceTitle(workspace.id, title);
+          },
+          { log: "Failed to rename:", toast: "Failed to rename workspace" },
+        ),
+      onDelete: setDeleting,
+    };
+  }, [brimlos, loading, change]);
+
+  async function remove({ id }: BrimloSummary) {
+    try {
+      await onWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
+    } catch (error) {
+      addToast({ title: "Failed to delete workspace", variant: "error" });
+      throw error;
+    }
+    announceWorkspaceDeleted(id);
+    if (router.state.location.pathname === `/workspace/${id}`) void navigate({ to: "/" });
+    addToast({ title: "Workspace deleted", variant: "success" });
+  }
+
+  return (
+    <WorkspacesContext value={value}>
+      {children}
+      <ConfirmDialog
+        open={deleting !== null}
+        onOpenChange={(open) => !open && setDeleting(null)}
+        title="Delete workspace"
+        description={`Delete "${deleting?.title || "Untitled workspace"}"? This cannot be undone.`}
+        confirmLabel="Delete"
+        danger
+        onConfirm={() => deleting && remove(deleting)}
+      />
+    </WorkspacesContext>
+  );
+}

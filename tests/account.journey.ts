@@ -90,7 +90,9 @@ describe("an account of one's own", () => {
     await app.page.emulateMedia({ colorScheme: "dark" });
     await other.emulateMedia({ colorScheme: "dark" });
     await until(async () => expect(await look()).toEqual({ mode: "dark" }));
-    await app.page.getByRole("button", { name: "Theme: system (dark). Switch to light." }).click();
+    await app.page.getByRole("button", { name: "Open profile menu" }).click();
+    await app.page.getByRole("menuitem", { name: "Theme" }).press("ArrowRight");
+    await app.page.getByRole("menuitemradio", { name: "Light" }).click();
     await until(async () => expect(await look()).toEqual({ mode: "light" }));
     await app.page.evaluate(() => localStorage.setItem("velmo:accent-color", "#0f766e"));
     await until(async () => expect(await look()).toEqual({ mode: "light", accent: "personal" }));

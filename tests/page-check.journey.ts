@@ -118,7 +118,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ],
     [
       "a form that a server answers",
-      `<form method=post action=/nowhere><input name=a><button>Send</button></form>`,
+      `<form method=post action=/nowhere><input name=a><button>Send</button></form><script>onbeforeunload = (event) => event.preventDefault()</script>`,
       failing(/backend fail: Request to .*\/nowhere failed with HTTP 404/),
     ],
     ["a page that goes on to another", `<script>location.replace("/next")</script>`, { ok: true, title: "Next" }],

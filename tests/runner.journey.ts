@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -123,6 +123,10 @@ describe.concurrent("a project's run", () => {
     expect(await runner.start()).toMatchObject({ status: "failed", error: { stage: "start", category: "missing-module" } });
     expect(runner.log$().match(/reinstalling them once/g)).toHaveLength(1);
     expect(runner.log$().match(/\$ npm install/g)).toHaveLength(2);
+
+    const offline = await runner.start({ offline: true });
+    expect(offline).toMatchObject({ status: "failed", error: { stage: "start", retryable: true } });
+    expect(existsSync(join(runner.dir, "node_modules/tool"))).toBe(true);
   });
 
   test("a server that ends says so, at every moment", async () => {

@@ -46,6 +46,8 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
+  // Nobody is there to be asked whether the page may be left.
+  webContents.on("will-prevent-unload", (event) => event.preventDefault());
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.

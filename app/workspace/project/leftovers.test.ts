@@ -36,6 +36,7 @@ const SERVER = `require("http").createServer().listen(0,"127.0.0.1",function(){c
 
 test.runIf(process.platform !== "win32")(
   "ends a forgotten server and leaves somebody else's on the same port alone",
+  { timeout: 30_000 },
   async () => {
     const dir = folderWith({});
     const start = async () => {

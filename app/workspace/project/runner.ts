@@ -215,6 +215,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return this.snapshot();
     const result = await (project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal));
     if (repair || signal.aborted || result.status !== "failed" || !brokenInstall(result.error)) return result;
+    // What is there cannot be fetched again now: it stays until the connection is back.
+    if (offline) return this.set({ error: { ...result.error!, retryable: true } });
 
     this.log("system", "↻ The installed packages are incomplete; reinstalling them once");
     await this.#endProcesses();

@@ -13,9 +13,11 @@ export type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
 /** A system tool's output; empty when it is missing, fails or takes too long. */
 function output(tool: string, args: string[]): Promise<string> {
   return new Promise((resolve) =>
-    execFile(tool, args, { timeout: 20_000, maxBuffer: 32 * 1024 * 1024, windowsHide: true }, (error, stdout) =>
-      resolve(error ? "" : stdout),
-    ),
+    execFile(tool, args, { timeout: 20_000, maxBuffer: 32 * 1024 * 1024, windowsHide: true }, (error, stdout) => {
+      // lsof lists what it found, and fails with 1 when a process it was asked about has ended meanwhile.
+      const listed = !error || (tool === "lsof" && error.code === 1);
+      resolve(listed ? stdout : "");
+    }),
   );
 }
 

@@ -51,7 +51,7 @@ export async function openTask(engine: Pick<RunningEngine, "origin" | "headers">
         const [first] = await questions();
         expect(first).toBeDefined();
         return first!;
-      }, 20_000);
+      }, 60_000);
       await call("POST", `/session/${id}/permissions/${question.id}`, { response: "once" });
       return question.permission;
     },

@@ -10,10 +10,11 @@ import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
 import { followDownloads } from "./downloads.ts";
 import { hookHeaders } from "./net.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
+import { permissionsFor } from "./permissions.ts";
 import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
-import { live, matchesFilter, type Session } from "./session.ts";
+import { live, matchesFilter, type Session, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
 export interface PageOwner {
@@ -95,8 +96,15 @@ export class Browser {
         filter: [{ type: "page" }],
       }),
       this.#acceptDownloads(),
+      // Pages hear of an ordinary browser, with a window or without.
+      this.send("Browser.getVersion").then(({ userAgent }) => setUsualUserAgent(userAgent.replace("Headless", ""))),
     ]);
     return this;
+  }
+
+  async #grant(session: Session, owner: PageOwner) {
+    const permissions = await permissionsFor(session, owner);
+    await this.send("Browser.grantPermissions", { permissions, browserContextId: await this.#contexts.get(session.partition) });
   }
 
   #acceptDownloads(browserContextId?: string) {
@@ -167,6 +175,7 @@ export class Browser {
     this.#targets.set(targetId, owner);
     owner.frames.add(targetId);
     live.add(session);
+    void this.#grant(session, owner).catch(() => {});
     this.#sessions.set(session.partition, session);
     this.#ownerSession.set(owner, session);
     void this.refreshPatterns().catch(() => {});

@@ -105,7 +105,7 @@ export class Session extends EventEmitter {
   }
 
   getUserAgent() {
-    return this.userAgent ?? "";
+    return this.userAgent ?? usualUserAgent;
   }
 
   /** Empties what this partition's pages stored; with an origin, that one's alone. */
@@ -136,6 +136,11 @@ function observed(filter: { urls: string[] } | RequestObserver | null, listener?
   const urls = filter && typeof filter === "object" ? filter.urls : ["<all_urls>"];
   const chosen = typeof filter === "function" ? filter : listener;
   return chosen ? { urls, listener: chosen } : null;
+}
+
+let usualUserAgent = "";
+export function setUsualUserAgent(userAgent: string) {
+  usualUserAgent = userAgent;
 }
 
 /** Partitions with a page: only these have a browser to tell about a new hook. */

@@ -115,6 +115,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
 
   function press(view: WebContentsView, { type, x, y, button, ...more }: Extract<ViewInput, { kind: "mouse" }>) {
     const { width, height } = view.getBounds();
+    if (type === "mouseReleased" && button === 2) void view.webContents.askForMenu(x * width, y * height);
     const held = BUTTONS.find((_name, at) => more.buttons & [1, 4, 2, 8, 16][at]!) ?? "none";
     void view.webContents
       .cdp("Input.dispatchMouseEvent", {

@@ -49,6 +49,26 @@ export type WebPreferences = {
   images?: boolean;
 };
 
+const READ_ICONS = `(() => {
+  const named = [...document.querySelectorAll("link[rel~=icon]")].map((link) => link.href);
+  return named.length || !location.protocol.startsWith("http") ? named : [location.origin + "/favicon.ico"];
+})()`;
+
+/** Runs in the page. */
+const whatLiesAt = `(x, y) => {
+  const element = document.elementFromPoint(x, y);
+  const field = element?.closest("input:not([type=button], [type=checkbox], [type=radio], [type=submit]), textarea");
+  const isEditable = Boolean(field && !field.readOnly && !field.disabled) || Boolean(element?.isContentEditable);
+  const marked = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : "";
+  const selectionText = marked || String(getSelection() ?? "");
+  const editFlags = {
+    canUndo: isEditable, canRedo: isEditable, canCut: isEditable && selectionText !== "", canCopy: selectionText !== "",
+    canPaste: isEditable, canDelete: isEditable && selectionText !== "", canSelectAll: true,
+  };
+  const link = element?.closest("a[href]");
+  return { linkURL: link?.href ?? "", linkText: link?.textContent ?? "", srcURL: element?.currentSrc ?? "", isEditable, selectionText, editFlags };
+}`;
+
 /** One frame of a page, by its address as the shell knows it. */
 export class WebFrameMain {
   readonly contents: WebContents;
@@ -407,6 +427,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       send("Log.enable"),
       send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
       send("Inspector.enable"),
+      send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
     if (this.preferences.preload) {
       pageWorld ??= readFileSync(join(here, "page-world.host.js"), "utf8");
@@ -497,6 +518,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Page.loadEventFired":
         if (!this.#failure) this.emit("did-finish-load", new Preventable());
+        if (this.listenerCount("page-favicon-updated")) void this.#readIcons();
         return;
       case "Page.frameResized":
         this.emit("host-resized");
@@ -674,6 +696,18 @@ export class WebContents extends EventEmitter implements PageOwner {
     await this.showWindowTitle();
   }
 
+  async #readIcons() {
+    const icons = await this.runIn(this.#targetId, WORLD, READ_ICONS, false).catch(() => []);
+    if (icons.length) this.emit("page-favicon-updated", new Preventable(), icons);
+  }
+
+  /** What lies under a right click, for a menu of the shell's own. */
+  async askForMenu(x: number, y: number) {
+    if (!this.listenerCount("context-menu")) return;
+    const found = await this.runIn(this.#targetId, WORLD, `(${whatLiesAt})(${x},${y})`, false).catch(() => null);
+    if (found) this.emit("context-menu", new Preventable(), { x, y, pageURL: this.getURL(), frame: this.mainFrame, ...found });
+  }
+
   /** Chromium shows a page's own title on its window; the shell's windows have a title of their own. */
   async showWindowTitle() {
     if (this.windowTitle === null) return;
@@ -685,7 +719,8 @@ export class WebContents extends EventEmitter implements PageOwner {
       url,
       frameName,
       features: features.join(","),
-      disposition: "foreground-tab",
+      // A page that asks for a window of its own shape gets one without the browser's strips.
+      disposition: features.length && !features.includes("toolbar") ? "new-window" : "foreground-tab",
       referrer: { url: this.getURL() },
     };
     return this.#openHandler?.(details) ?? { action: "allow" };

@@ -102,6 +102,24 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a page is allowed what its partition's handler grants, and names its icon",
+    (server) =>
+      withHidden(async (window) => {
+        const asked = "navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)";
+        const icons = once(window.webContents, "page-favicon-updated");
+        await window.loadURL(page(server, "<link rel=icon href=/missing>"));
+        assert.deepEqual((await icons)[1], [`${server}/missing`]);
+        assert.equal(await window.webContents.executeJavaScript(asked), "granted");
+        assert.doesNotMatch(await window.webContents.executeJavaScript("navigator.userAgent"), /Headless/);
+        window.webContents.session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
+        await withHidden(async (other) => {
+          await other.loadURL(server);
+          assert.equal(await other.webContents.executeJavaScript(asked), "denied");
+        });
+        window.webContents.session.setPermissionRequestHandler(null);
+      }),
+  ],
+  [
     "with dialogs switched off, a page's questions are answered no and hold nothing up",
     (server) =>
       withHidden(

@@ -96,7 +96,7 @@ async function start() {
   windows.installCoworkersAuthInjection();
   if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
   registerShellIpc(bridge, services);
-  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here, onEngineEvent: engineBridge.onEngineEvent });
+  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here, engineBridge });
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();

@@ -184,7 +184,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await app.page.evaluate(() => {
       const heard: string[] = [];
       Object.assign(window, { heard });
-      window.velmoDesktop.local.onEvent((event: { type: string }) => heard.push(event.type));
+      window.velmoDesktop.local.onEvent(({ type }: { type: string }) => type.startsWith("engine.") && heard.push(type));
     });
   });
   afterEach(async () => {
@@ -221,6 +221,15 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await app.page.evaluate(() => window.velmoDesktop.auth.clear());
     expect(await started).toEqual({ ok: false, reason: "auth" });
     await until(() => expect(enginesOf(app.home)).toEqual([]));
+    expect(await heard()).toEqual([]);
+  });
+
+  test("that ends by itself is told to the studio, and the next one takes its place", async () => {
+    await signIn(app, "ada");
+    expect(await start(app), app.output()).toEqual({ ok: true });
+    for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
+    await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
+    expect(await start(app), app.output()).toEqual({ ok: true });
     expect(await heard()).toEqual(["engine.stopped"]);
   });
 

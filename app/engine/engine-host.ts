@@ -66,13 +66,16 @@ export function createEngineHost(collaborators: Collaborators) {
   let ended: Promise<unknown> = Promise.resolve();
 
   async function ensureCodeAgent(window: BaseWindow | null): Promise<RunningEngine> {
-    const known = current;
-    if (known?.engine && !(await answers(known.engine.origin))) {
-      console.warn("[velmo] the coding engine had ended by itself; it starts again");
-      if (current === known) void end(known);
-    }
+    await checkEngine();
     current ??= begin(window);
     return current.ready;
+  }
+
+  async function checkEngine() {
+    const known = current;
+    if (!known?.engine || (await answers(known.engine.origin)) || current !== known) return;
+    console.warn("[velmo] the coding engine ended by itself");
+    void end(known);
   }
 
   function begin(window: BaseWindow | null): Run {
@@ -209,6 +212,7 @@ export function createEngineHost(collaborators: Collaborators) {
 
   const host: Engine = {
     ensureCodeAgent,
+    checkEngine,
     async startForStudio(window) {
       try {
         await ensureCodeAgent(window);

@@ -64,6 +64,8 @@ export type Engine = {
   ensureCodeAgent: (window: BaseWindow | null) => Promise<RunningEngine>;
   /** The same as an answer for the studio. */
   startForStudio: (window: BaseWindow | null) => Promise<LocalStart>;
+  /** For who notices that the engine fell silent: when its process is gone, everybody hears that it stopped. */
+  checkEngine: () => Promise<void>;
   /** Ends the engine, also one that is still starting. Completes when its processes are gone; never fails. */
   shutdownCodeAgent: () => Promise<void>;
   /** The running engine's origin; null while none runs. */

@@ -64,10 +64,12 @@ type Watch = {
   address: string;
   token: string;
   onError: (error: Error) => void;
+  /** The engine's events ended, though nobody stopped this. */
+  onSilence?: () => void;
 };
 
 /** Reports the runs of all folders until it is stopped. A report that can't be delivered is told to `onError` and dropped. */
-export function watchCodeRuns({ client, address, token, onError }: Watch) {
+export function watchCodeRuns({ client, address, token, onError, onSilence }: Watch) {
   const stopped = new AbortController();
   const tracker = createCodeRunTracker((report) => {
     fetch(address, {
@@ -91,6 +93,7 @@ export function watchCodeRuns({ client, address, token, onError }: Watch) {
     } catch (error) {
       failed(error);
     }
+    if (!stopped.signal.aborted) onSilence?.();
   }
   void follow();
 

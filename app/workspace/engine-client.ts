@@ -9,11 +9,13 @@ export type EngineAccess = {
   getOrigin: (window: BaseWindow | null) => Promise<string | null>;
   /** What every request to the engine must carry. */
   getAuthorization: () => string | null;
+  /** Gives a message to a task the tools and instructions that it needs. */
+  scopeMessage?: (sessionId: string, message: unknown) => unknown;
 };
 
 type CallOptions = { dir?: string | null; body?: unknown; timeout?: number; window?: BaseWindow | null };
 
-export function createEngineClient({ getOrigin, getAuthorization }: EngineAccess) {
+export function createEngineClient({ getOrigin, getAuthorization, scopeMessage = (_id, message) => message }: EngineAccess) {
   const headers = (more: Record<string, string> = {}) => {
     const authorization = getAuthorization();
     return authorization ? { authorization, ...more } : more;
@@ -45,7 +47,7 @@ export function createEngineClient({ getOrigin, getAuthorization }: EngineAccess
     say: (sessionId: string, dir: string | null, text: string, { synthetic = false } = {}) =>
       call("POST", `${sessionRoute(sessionId)}/prompt_async`, {
         dir,
-        body: { parts: [{ type: "text", text, ...(synthetic && { synthetic }) }] },
+        body: scopeMessage(sessionId, { parts: [{ type: "text", text, ...(synthetic && { synthetic }) }] }),
       }),
   };
 }

@@ -48,7 +48,7 @@ const GROUPS: readonly Group[] = [
         apache|deploy|private key`),
       /\broot@\w|\w\.pem\b|velmo_remote_/i,
       // A user at an IPv4 address. Looking back from the "@" passes over each letter once.
-      /(?<=\b[a-z][\w-]*)@\d{1,3}(?:\.\d{1,3}){3}\b/i,
+      /@(?<=\b[a-z][\w-]*@)\d{1,3}(?:\.\d{1,3}){3}\b/i,
     ],
   },
 ];

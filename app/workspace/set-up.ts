@@ -10,6 +10,7 @@ import { openExternal } from "../window/guards.ts";
 import { ChangeTracker } from "./changes/turn-changes.ts";
 import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
+import type { EngineAccess } from "./engine-client.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
 import type { GlobalEvent } from "./task-folder.ts";
@@ -21,8 +22,11 @@ type Collaborators = {
   appUrl: string;
   /** The folder with the shell's modules and the files that ship beside them. */
   folder: string;
-  /** Hears every event of the engine before the workspace acts on it. */
-  onEngineEvent: (event: GlobalEvent) => void;
+  engineBridge: {
+    /** Hears every event of the engine before the workspace acts on it. */
+    onEngineEvent: (event: GlobalEvent) => void;
+    scopeMessage: EngineAccess["scopeMessage"];
+  };
 };
 
 const dialogs: Dialogs = {
@@ -49,7 +53,7 @@ const dialogs: Dialogs = {
 };
 
 /** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
-export function setUpWorkspace({ bridge, engine, appUrl, folder, onEngineEvent }: Collaborators) {
+export function setUpWorkspace({ bridge, engine, appUrl, folder, engineBridge }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envWithoutSshAgent();
   const workspace = createCodeWorkspace({
@@ -67,7 +71,8 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder, onEngineEvent }
     openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
-    onEngineEvent,
+    onEngineEvent: engineBridge.onEngineEvent,
+    scopeMessage: engineBridge.scopeMessage,
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   engine.events.on("started", workspace.serverRestarted);

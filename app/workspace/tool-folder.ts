@@ -54,7 +54,7 @@ export function createToolFolder({ store, tasks, defaultFolder, startFolder }: C
     const allowed = toolFolders({
       current: store.currentFolder,
       start: defaultFolder,
-      recent: store.data.recentFolders.map(({ dir }) => dir),
+      recent: [...store.data.recentFolders.map(({ dir }) => dir), ...store.data.approvedFolders],
       tasks: tasks.folders.known(),
     });
     if (!(await pinFolder(folder, allowed))) {

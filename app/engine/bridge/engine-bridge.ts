@@ -32,12 +32,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   function checkedMessage(sessionId: string, body: unknown): unknown {
     const problem = promptBodyProblem(body);
     if (problem) throw new Error(problem);
-    try {
-      return scopeMessage(sessionId, body);
-    } catch (error) {
-      console.warn("[velmo] prompt scope:", (error as Error).message);
-      return body;
-    }
+    return scopeMessage(sessionId, body);
   }
 
   async function send(origin: string, { method, path, search }: EngineRequest, body: unknown): Promise<LocalAnswer> {

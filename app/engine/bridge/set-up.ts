@@ -4,14 +4,13 @@ import { app } from "electron";
 import type { Bridge } from "../../bridge/bridge.ts";
 import type { EngineBridge } from "../../bridge/handlers/local-tasks.ts";
 import type { EngineEvent } from "../../bridge/records.ts";
-import { scopePrompt } from "../../workspace/prompt-scope.ts";
 import type { LocalWorkspace } from "../../workspace/set-up.ts";
 import type { GlobalEvent } from "../../workspace/task-folder.ts";
-import { UsedGroups } from "../../workspace/used-groups.ts";
 import type { RunningEngine } from "../engine.ts";
 import { watchCodeRuns } from "../run-reports.ts";
 import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge } from "./engine-bridge.ts";
+import { createMessageScope } from "./message-scope.ts";
 import { studioEvent } from "./studio-events.ts";
 
 /** Watches what the engine does, to list it for the person. Its failures change nothing else. */
@@ -35,7 +34,11 @@ type Collaborators = {
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
 export function setUpEngineBridge(collaborators: Collaborators) {
   const { bridge, engine, workspace, appUrl, activity, savedServers = () => [] } = collaborators;
-  const usedGroups = new UsedGroups(join(app.getPath("userData"), "task-tool-groups.json"));
+  const scopeMessage = createMessageScope({
+    file: join(app.getPath("userData"), "task-tool-groups.json"),
+    instructionGroups: () => workspace()?.instructionGroups() ?? { core: "", groups: {} },
+    savedServers,
+  });
   let runs: ReturnType<typeof watchCodeRuns> | null = null;
 
   function tellActivity(tell: (activity: ActivityWatch) => void) {
@@ -58,6 +61,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
       address: `${appUrl}/api/agent-runs`,
       token,
       onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
+      onSilence: () => void engine.checkEngine(),
     });
   }
 
@@ -76,19 +80,6 @@ export function setUpEngineBridge(collaborators: Collaborators) {
     tellActivity((feed) => feed.engineStopped());
   });
 
-  function scopeMessage(sessionId: string, body: unknown): unknown {
-    if (process.env.VELMO_FULL_TOOLS === "1") return body;
-    const servers = savedServers();
-    const { body: scoped, chosen } = scopePrompt(body, {
-      instructions: workspace()?.instructionGroups() ?? { core: "", groups: {} },
-      before: usedGroups.get(sessionId),
-      serverNames: servers.map(({ name }) => name),
-      serverConnected: servers.some(({ connected }) => connected),
-    });
-    usedGroups.set(sessionId, chosen);
-    return scoped;
-  }
-
   const calls: EngineBridge = createEngineBridge({
     ...{ engine, workspace, scopeMessage, currentCodeProject: engine.currentCodeProject },
     stopRequested(sessionId) {
@@ -100,6 +91,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
 
   return {
     ...calls,
+    scopeMessage,
     /** Passes an event of the engine on to those who follow it. */
     onEngineEvent(event: GlobalEvent) {
       const followed = studioEvent(event);

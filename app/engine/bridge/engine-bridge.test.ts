@@ -1,0 +1,138 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { createEngineBridge } from "./engine-bridge.ts";
+import { promptBodyProblem } from "./message-checks.ts";
+
+const home = realpathSync(mkdtempSync(join(homedir(), ".velmo-bridge-")));
+const shop = join(home, "shop");
+const tools = join(home, "tools");
+mkdirSync(shop);
+symlinkSync("/usr/local", tools);
+
+/** What happened, in order: stops that were noted, and requests that reached the engine. */
+const log: string[] = [];
+let answer: (response: ServerResponse) => unknown;
+const server = createServer(async (request, response) => {
+  let body = "";
+  for await (const chunk of request) body += chunk;
+  log.push([request.method, request.url, request.headers["content-type"], body].filter(Boolean).join(" "));
+  answer(response);
+});
+let origin: string | null = null;
+
+const bridge = createEngineBridge({
+  engine: { codeServerOrigin: () => origin, engineHeaders: () => ({ Authorization: "Basic x" }) },
+  workspace: () => ({ isAllowedDirectory: (dir: unknown) => [shop, tools, join(home, "gone")].includes(dir as string) }) as never,
+  currentCodeProject: () => home,
+  scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
+  stopRequested: (id) => log.push(`stop ${id}`),
+});
+const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>
+  bridge.call({} as never, { method, path, query, body } as never);
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+});
+beforeEach(() => {
+  log.length = 0;
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  answer = (response) => response.end();
+});
+afterAll(() => {
+  server.close();
+  rmSync(home, { recursive: true });
+});
+
+const picture = (fields: object) => ({
+  parts: [{ type: "file", mime: "image/png", url: "data:image/png;base64,AA", ...fields }],
+});
+const notInside = "A picture must be sent in the message itself, not as a file or web address.";
+const onlyPictures = "Only pictures (PNG, JPEG, WebP or GIF) can go with a message to a task on this computer.";
+
+describe("the engine hears nothing of", () => {
+  const message = "/session/ses_a/prompt_async";
+  test.runIf(process.platform === "linux").each<[unknown, unknown, unknown?, unknown?, string?]>([
+    ["GET", "/config"],
+    ["PUT", "/session"],
+    ["GET", "/session/"],
+    ["GET", "/session?x=1"],
+    ["GET", "/session/abc"],
+    ["GET", "/session/ses_a/../../config"],
+    ["POST", "/session/ses_a/abort\n"],
+    ["POST", "/session/ses_a/shell"],
+    [undefined, ["/session"]],
+    ["GET", "/session", { directory: home }],
+    ["GET", "/session", { directory: "" }],
+    ["GET", "/file", { path: "" }],
+    ["GET", "/file", { directory: shop }],
+    ["GET", "/file", { directory: shop, path: "../x" }],
+    ["GET", "/file", { directory: shop, path: "a\\..\\..\\b" }],
+    ["GET", "/file/content", { directory: shop, path: "/etc/passwd" }],
+    ["GET", "/file/content", { directory: shop, path: "C:x" }],
+    ["POST", "/session/ses_a/abort", { directory: tools }, undefined, "Not allowed: that folder was not chosen in Velmo."],
+    ["GET", "/session", { directory: join(home, "gone") }, undefined, "Not allowed: that folder was not chosen in Velmo."],
+    ["POST", message, {}, picture({ mime: "application/pdf" }), onlyPictures],
+    ["POST", message, {}, picture({ url: "https://example.com/a.png" }), notInside],
+    ["POST", message, {}, picture({ url: "data:image/jpeg;base64,AA" }), notInside],
+    ["POST", message, {}, picture({ source: null }), notInside],
+  ])("%j %j %j", async (method, path, query, body, sentence = "Not allowed.") => {
+    await expect(call(method, path, query, body)).rejects.toThrow(new Error(sentence));
+    expect(log).toEqual([]);
+  });
+});
+
+test("what may go arrives as the studio sent it, without what is not on the list", async () => {
+  const query = { directory: shop, limit: 50, roots: true, path: {}, workspace: "x", search: "a b&c" };
+  await call("get", "/session", query, { ignored: true });
+  await call("POST", "/session/ses_a/fork", null, { messageID: "msg_1" });
+  await call("DELETE", "/session/ses_a");
+  await call("POST", "/session/ses_a/abort", { directory: shop });
+  await call("POST", "/session/ses_a/prompt_async", {}, picture({}));
+  await call("GET", "/file", { directory: shop, path: "a/..." });
+  const folder = encodeURIComponent(shop);
+  expect(log).toEqual([
+    `GET /session?directory=${folder}&limit=50&roots=true&search=a+b%26c`,
+    'POST /session/ses_a/fork application/json {"messageID":"msg_1"}',
+    "DELETE /session/ses_a",
+    "stop ses_a",
+    `POST /session/ses_a/abort?directory=${folder}`,
+    `POST /session/ses_a/prompt_async application/json ${JSON.stringify({ ...picture({}), scopedFor: "ses_a" })}`,
+    `GET /file?directory=${folder}&path=a%2F...`,
+  ]);
+});
+
+test("the studio learns what the engine said, or why it said nothing", async () => {
+  const answers: [typeof answer, object][] = [
+    [(response) => response.writeHead(404).end('{"name":"NotFound"}'), { ok: false, status: 404, data: { name: "NotFound" } }],
+    [(response) => response.end("<p>Hello"), { ok: true, status: 200, data: "<p>Hello" }],
+    [(response) => response.writeHead(204).end(), { ok: true, status: 204, data: null }],
+    [(response) => response.writeHead(200, { "content-length": 9 }).write("[") && response.destroy(), UNREACHABLE],
+  ];
+  for (const [say, expected] of answers) {
+    answer = say;
+    expect(await call("GET", "/session")).toEqual(expected);
+  }
+  origin = null;
+  log.length = 0;
+  for (const [path, body] of [["abort"], ["prompt_async", picture({ mime: "application/pdf" })]])
+    expect(await call("POST", `/session/ses_a/${path}`, {}, body)).toEqual({ ok: false, status: 0, reason: "stopped" });
+  expect(log).toEqual([]);
+});
+const UNREACHABLE = { ok: false, status: 0, reason: "unreachable" };
+
+test("a message may hold 32 MiB and not one byte more", () => {
+  const message = (text: string) => ({ parts: [{ type: "text", text }] });
+  const room = 32 * 1024 * 1024 - JSON.stringify(message("")).length;
+  const full = `ü${"a".repeat(room - 2)}`;
+  expect(promptBodyProblem(message(full))).toBeNull();
+  expect(promptBodyProblem(message(`${full}a`))).toBe(
+    "The message is too large (32 MB): send fewer or smaller pictures or files.",
+  );
+  const circular: { self?: unknown } = {};
+  circular.self = circular;
+  expect(promptBodyProblem(circular)).toBe("The message could not be read.");
+});

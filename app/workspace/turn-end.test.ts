@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { RunStatus } from "../bridge/runner-records.ts";
+import { TaskFolders } from "./task-folder.ts";
+import { createTurnEnd } from "./turn-end.ts";
+import { folderKey } from "./workspace-state.ts";
+
+const running = { status: "running", url: "http://localhost:5173" } as const;
+type Case = {
+  edited?: number;
+  runner?: { status: RunStatus; url?: string; updatedAt?: number };
+  restarts?: boolean;
+  shown?: boolean;
+};
+test.each<[string, Case, string]>([
+  ["no edit", { runner: running }, "after"],
+  ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, "after"],
+  ["nothing to preview", { edited: 5, shown: false }, "after"],
+  ["an app that never ran", { edited: 5 }, "start offline, reload, after"],
+  ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload, after"],
+  ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload, after"],
+  ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload, after"],
+])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true }, expected) => {
+  const did: string[] = [];
+  const made = {
+    state: runner ?? { status: "stopped" },
+    needsRestartForEdits: () => restarts,
+    start: async ({ offline }: { offline: boolean }) => did.push(offline ? "start offline" : "start"),
+    reverify: async () => did.push("verify"),
+  } as never;
+  const folders = new TaskFolders();
+  folders.remember("ses_a", "/shop");
+  const end = createTurnEnd({
+    folders,
+    lastEditAt: new Map(edited ? [[folderKey("/shop"), edited]] : []),
+    getRunner: () => (runner ? made : undefined),
+    runnerFor: () => made,
+    detectProject: () => ({ previewable: shown }),
+    online: () => false,
+    reload: () => did.push("reload"),
+    afterTurn: () => did.push("after"),
+  });
+  expect(await end("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
+  expect(did.join(", ")).toBe(expected);
+  did.length = 0;
+  expect(await end("ses_unknown", "global")).toEqual({ folder: null });
+  expect(did).toEqual([]);
+});

@@ -2,11 +2,13 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { PhaseId, WorkspaceSnapshot } from "../app/bridge/records.ts";
+import { newAccount } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { type ModelServer, startModelServer, type Turn } from "./model-server.ts";
 import { engineOf, openTask } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -85,6 +87,12 @@ describe("a task in a folder", () => {
   const page = (text: string) =>
     `<!doctype html><html lang="en"><title>Shop</title><meta name="viewport" content="width=device-width"><h1>${text}</h1></html>`;
 
+  /** No model answers at once: a turn has begun for everybody before it changes anything. */
+  const thinks = (turn: Turn) => async () => {
+    await pause(2_000);
+    return turn;
+  };
+
   /** A task of the engine, open in the window. */
   async function open(dir: string) {
     const task = await openTask(engineOf(app), dir);
@@ -96,21 +104,23 @@ describe("a task in a folder", () => {
       ).length;
     return { ...task, reminders };
   }
-  const idle = () => until(async () => expect((await shown(app)).session?.status).toBe("idle"), 20_000);
+  const signIn = async (name: string) => app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, name));
+  const startEngine = () =>
+    until(async () => expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true }), 40_000);
+  const idle = () => until(async () => expect((await shown(app)).session?.status).toBe("idle"), 40_000);
 
   beforeAll(async () => {
     model = await startModelServer();
     app = await launch({ env: { VELMO_CODE_PROXY_URL: model.url } });
-    await app.page.evaluate(async () => {
-      velmoDesktop.auth.set("ada:1");
-      await velmoDesktop.auth.get();
+    await signIn("ada");
+    await app.page.evaluate(() => {
       const seen: unknown[] = [];
       Object.assign(globalThis, { phases: seen });
       velmoDesktop.local.workspace.onState(({ phase }) => {
         if (seen.at(-1) !== phase.current) seen.push(phase.current);
       });
     });
-    expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+    await startEngine();
   });
   afterAll(async () => {
     await app?.stop();
@@ -122,13 +132,13 @@ describe("a task in a folder", () => {
     await openFolder(app, shop);
     const task = await open(shop);
     model.say(
-      { calls: [write(join(shop, "index.html"), page("Hello"))] },
+      thinks({ calls: [write(join(shop, "index.html"), page("Hello"))] }),
       { calls: [plan("in_progress", "pending")] },
       { calls: [plan("completed", "completed")] },
       { text: "The page is there." },
     );
     await task.say("Make me a page.");
-    await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 30_000);
+    await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 50_000);
     const seen = await app.page.evaluate(() => phases);
     const steps = ["plan", "build", "ready"] as const;
     expect(steps.map((step) => seen.indexOf(step))).toEqual([...steps.map((step) => seen.indexOf(step))].sort((a, b) => a - b));
@@ -140,7 +150,7 @@ describe("a task in a folder", () => {
     model.reset();
     model.say({ calls: [plan("in_progress")] }, { calls: [write(join(shop, "about.html"), page("About"))] }, { text: "Done." });
     await second.say("Add a page about us.");
-    await until(() => expect(existsSync(join(shop, "about.html"))).toBe(true), 20_000);
+    await until(() => expect(existsSync(join(shop, "about.html"))).toBe(true), 40_000);
     await idle();
     expect(await second.reminders()).toBe(0);
   });
@@ -150,9 +160,9 @@ describe("a task in a folder", () => {
     await openFolder(app, blog);
     const task = await open(blog);
     model.reset();
-    model.say({ calls: [write(join(blog, "index.html"), page("Blog"))] }, { text: "Now ", until: new Promise(() => {}) });
+    model.say(thinks({ calls: [write(join(blog, "index.html"), page("Blog"))] }), { text: "Now ", until: new Promise(() => {}) });
     await task.say("Make me a blog.");
-    await until(() => expect(model.work()).toHaveLength(2), 20_000);
+    await until(() => expect(model.work()).toHaveLength(2), 40_000);
     await task.stop();
     await idle();
     await until(() => expect(app.output()).toContain(`task ${task.id} was stopped: skipping the end-of-turn run and build`));
@@ -180,23 +190,23 @@ describe("a task in a folder", () => {
     });
     await task.say("Run it.");
     for (let call = 0; call < 2; call++) expect(await task.allow()).toBe("velmo_preview_run");
-    await until(async () => expect((await shown(app)).runner?.status).toBe("installing"), 20_000);
-    await until(() => expect(waiting).not.toEqual([]), 20_000);
+    await until(async () => expect((await shown(app)).runner?.status).toBe("installing"), 40_000);
+    await until(() => expect(waiting).not.toEqual([]), 40_000);
     await task.stop();
-    await until(async () => expect((await shown(app)).runner?.status).toBe("stopped"), 20_000);
+    await until(async () => expect((await shown(app)).runner?.status).toBe("stopped"), 40_000);
     await until(() => expect(waiting.every(({ destroyed }) => destroyed)).toBe(true));
     registry.close();
   });
 
   test("is followed to a new engine when another account signs in", async () => {
-    await app.page.evaluate(() => velmoDesktop.auth.set("bob:2"));
-    await until(async () => expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true }), 20_000);
+    await signIn("bob");
+    await startEngine();
     const shop = folder(app, "shop");
     const task = await open(shop);
     model.reset();
     model.say({ text: "Thinking", until: new Promise((resolve) => setTimeout(resolve, 1_500)) });
     await task.say("What is this?");
-    await until(async () => expect((await shown(app)).session?.status).toBe("busy"), 20_000);
+    await until(async () => expect((await shown(app)).session?.status).toBe("busy"), 40_000);
     await idle();
   });
 });

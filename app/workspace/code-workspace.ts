@@ -141,7 +141,13 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
   const stream = createEngineStream({ engine, onConnected: tasks.resync, onEvent: tasks.take });
   const timers = [
     setInterval(() => void network.check(), NETWORK_CHECK),
-    setInterval(() => tasks.checkQuietStream(stream.quietFor()), FOLDER_CHECK),
+    setInterval(() => {
+      // What the person changes by hand says nothing to anybody: the folders on screen are read again.
+      const dirs = windows.taskFolders();
+      for (const dir of dirs) void refreshGit(dir);
+      if (dirs.length) windows.broadcast();
+      tasks.checkQuietStream(stream.quietFor());
+    }, FOLDER_CHECK),
   ];
   void network.check();
   void liveServers.stopLeftovers(killLeftovers);
@@ -162,7 +168,6 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     mcpEntry: lentTools.mcpEntry,
     seedApprovedFolders: (origin: string | null, authorization: string | null) =>
       seedApprovedFolders(store, origin, authorization),
-    followEvents: stream.follow,
     /** The engine started, or started anew: its events come from another server now. */
     serverRestarted: stream.restart,
     /** What an attached window shows; fails for any other. */

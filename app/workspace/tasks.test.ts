@@ -31,7 +31,9 @@ function follow() {
   const network = { online: true };
   const resume = createResume({ engine: engine as never });
   const lastEditAt = new Map<string, number>();
+  const builds = { noteUserText: note("text"), noteUserTurn: note("turn of"), noteEdit: note("edit"), stop: note("stop") };
   const tasks = createTasks({
+    builds,
     engine: engine as never,
     resume,
     lastEditAt,
@@ -89,6 +91,18 @@ test("a reminder that could not be sent is tried again in the same turn, and the
   expect(at.reminders()).toBe(2);
 });
 
+test("the agent's helper is part of the task's turn: nobody reminds it, and nothing runs when it is done", async () => {
+  at.status("busy");
+  at.toolCall("todowrite");
+  at.event("session.created", { sessionID: "ses_2", info: { id: "ses_2", parentID: "ses_1", directory: DIR } });
+  at.status("busy", "ses_2");
+  at.event("message.part.updated", { sessionID: "ses_2", part: { type: "tool", tool: "read" } });
+  at.status("idle", "ses_2");
+  await settled();
+  expect([at.reminders(), at.ends()]).toEqual([0, 0]);
+  expect(at.tasks.busySessionId()).toBe("ses_1");
+});
+
 test("a turn ends once, however the engine says it", async () => {
   at.status("idle");
   expect(at.ends()).toBe(0);
@@ -111,11 +125,23 @@ test("a stopped task is looked at but nothing runs for it, until the person goes
   at.status("idle");
   await settled();
   expect(at.reminders()).toBe(0);
-  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1", `git ${DIR}`]);
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "stop ses_1", "finish ses_1", `git ${DIR}`]);
   at.status("busy");
   at.status("idle");
   await settled();
   expect(at.ends()).toBe(1);
+});
+
+test("automatic builds hear each message of the person once, and none of the application's own", () => {
+  const message = (id: string, text: string, synthetic = false) =>
+    at.event("message.part.updated", { sessionID: "ses_1", part: { type: "text", messageID: id, text, synthetic } });
+  for (const id of ["msg_1", "msg_2"]) at.event("message.updated", { info: { role: "user", id } });
+  at.event("message.updated", { info: { role: "assistant", id: "msg_3" } });
+  message("msg_1", "An app");
+  message("msg_1", "An app");
+  message("msg_2", "Reminder", true);
+  message("msg_3", "Gladly");
+  expect(at.notes.filter((line) => line.startsWith("turn of"))).toEqual(["turn of ses_1"]);
 });
 
 test("what the stream missed is made up for once, and news that came meanwhile wins", async () => {

@@ -28,7 +28,7 @@ type Properties = {
   todos?: PlanItem[];
   error?: EngineError;
   part?: Part;
-  info?: { role?: string; id?: string };
+  info?: { role?: string; id?: string; parentID?: string };
   file?: string;
 };
 
@@ -75,6 +75,8 @@ export function createTasks(collaborators: Collaborators) {
   const tasks = new Map<string, Task>();
   const folders = new TaskFolders();
   const stops = createStopTracker();
+  /** Sessions of the agent's own helpers: part of their task's turn, with none of their own to remind, run or stop. */
+  const helpers = new Set<string>();
   /** The person's latest messages, and whether each has been counted as a new turn. */
   const userMessages = new Map<string, boolean>();
   let resyncing: Promise<void> | null = null;
@@ -219,6 +221,12 @@ export function createTasks(collaborators: Collaborators) {
     const { type, properties } = (event.payload ?? event) as { type?: string; properties?: Properties };
     const id = properties?.sessionID;
     folders.note(event);
+    const { info } = properties ?? {};
+    if (info?.parentID && info.id && type?.startsWith("session.")) {
+      helpers.add(info.id);
+      tasks.delete(info.id);
+    }
+    if (id && helpers.has(id) && type !== "file.edited") return;
     const stoppedBefore = stops.isStopped(id);
     stops.note(type, properties);
     if (id && !stoppedBefore && stops.isStopped(id)) wasStopped(id);

@@ -27,6 +27,13 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
   const inFolder = (dir: string) =>
     open().filter(([, state]) => state.folder !== null && folderKey(state.folder) === folderKey(dir));
 
+  /** Each folder once, however many windows show it. */
+  function foldersOf(counts: (state: WindowState) => boolean): string[] {
+    const found = new Map<string, string>();
+    for (const [, state] of open()) if (state.folder !== null && counts(state)) found.set(folderKey(state.folder), state.folder);
+    return [...found.values()];
+  }
+
   /** Tells every window how it stands, once for all changes of this turn of the event loop. */
   function broadcast() {
     if (queued) return;
@@ -48,12 +55,10 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
       broadcast();
     },
     stateOf: (window: BaseWindow | null | undefined) => (window ? attached.get(window) : undefined),
-    /** The folders that windows work in now, each once. */
-    folders: () => [...new Map(open().flatMap(([, { folder }]) => (folder ? [[folderKey(folder), folder]] : []))).values()],
-    /** The folders of the windows that have a task open, each once. */
-    taskFolders: () => [
-      ...new Map(open().flatMap(([, { folder, session }]) => (folder && session ? [[folderKey(folder), folder]] : []))).values(),
-    ],
+    /** The folders that windows work in now. */
+    folders: () => foldersOf(() => true),
+    /** The folders of the windows that have a task open. */
+    taskFolders: () => foldersOf(({ session }) => session !== null),
     /** Moves a window to a task, and to the task's folder when one is given. */
     focus(state: WindowState, sessionId: string | null, dir: string | null) {
       if (sessionId && dir) folders.remember(sessionId, dir);

@@ -1,0 +1,194 @@
+/** The chat of one task on this computer, and how each event of the engine changes it. */
+import type { EngineEvent, PlanItem, TaskStatus } from "../../bridge/records.ts";
+import { engineErrorText } from "./engine-errors.ts";
+import {
+  type EngineMessage,
+  type EnginePart,
+  isRecord,
+  isToolPart,
+  type MessageInfo,
+  type PermissionRequest,
+  type QuestionRequest,
+} from "./engine-records.ts";
+
+export type LocalChatState = {
+  messages: readonly EngineMessage[];
+  status: TaskStatus;
+  /** What the engine waits for before it tries again. */
+  retry: string | null;
+  todos: readonly PlanItem[];
+  /** What the engine waits to be allowed. */
+  permissions: readonly PermissionRequest[];
+  /** What the engine waits to be told. */
+  questions: readonly QuestionRequest[];
+  /** The last failure, as a sentence. */
+  error: string | null;
+  title: string;
+  /** When anything of this task last changed, in milliseconds since 1970. */
+  updatedAt?: number;
+};
+
+export const EMPTY_CHAT: LocalChatState = {
+  messages: [],
+  status: "idle",
+  retry: null,
+  todos: [],
+  permissions: [],
+  questions: [],
+  error: null,
+  title: "",
+};
+
+function concerns(taskId: string, { type, properties }: EngineEvent): boolean {
+  const { sessionID, info, part } = properties;
+  const named = [sessionID, isRecord(info) && info.sessionID, isRecord(part) && part.sessionID].find(
+    (id) => typeof id === "string",
+  );
+  return named === taskId || (type === "session.updated" && isRecord(info) && info.id === taskId);
+}
+
+/** The state after an event; the very same state when the event says nothing about this task. */
+export function reduceEngineEvent(state: LocalChatState, taskId: string, event: EngineEvent): LocalChatState {
+  if (!concerns(taskId, event)) return state;
+  const { properties } = event;
+  switch (event.type) {
+    case "message.updated": {
+      const { info } = properties;
+      if (!isRecord(info) || typeof info.id !== "string") return state;
+      return { ...state, messages: withInfo(state.messages, info as MessageInfo) };
+    }
+    case "message.removed":
+      return { ...state, messages: state.messages.filter(({ info }) => info.id !== properties.messageID) };
+    case "message.part.updated": {
+      const part = properties.part as EnginePart | undefined;
+      if (!isRecord(part) || typeof part.id !== "string" || typeof part.messageID !== "string") return state;
+      return { ...state, messages: withParts(state.messages, part.messageID, (parts) => withPart(parts, part)) };
+    }
+    case "message.part.removed": {
+      const { messageID, partID } = properties;
+      const rest = (parts: EnginePart[]) => parts.filter(({ id }) => id !== partID);
+      return { ...state, messages: withParts(state.messages, messageID, rest) };
+    }
+    case "message.part.delta": {
+      const { messageID, partID, field, delta } = properties;
+      if (typeof field !== "string" || typeof delta !== "string") return state;
+      return { ...state, messages: withParts(state.messages, messageID, (parts) => withDelta(parts, partID, field, delta)) };
+    }
+    case "session.status": {
+      const status = isRecord(properties.status) ? properties.status : {};
+      if (status.type === "busy") return { ...state, status: "busy", retry: null, error: null };
+      if (status.type === "idle") return { ...state, status: "idle", retry: null };
+      if (status.type !== "retry") return state;
+      return { ...state, status: "retry", retry: typeof status.message === "string" ? status.message : null };
+    }
+    case "session.idle":
+      return { ...state, status: "idle", retry: null };
+    case "session.error":
+      return { ...state, error: engineErrorText(properties.error) };
+    case "session.updated": {
+      const title = isRecord(properties.info) && properties.info.title;
+      return typeof title === "string" ? { ...state, title } : state;
+    }
+    case "todo.updated":
+      return Array.isArray(properties.todos) ? { ...state, todos: properties.todos } : state;
+    case "permission.asked":
+      return typeof properties.id === "string"
+        ? { ...state, permissions: withRequest(state.permissions, properties as PermissionRequest) }
+        : state;
+    case "permission.replied":
+      return { ...state, permissions: state.permissions.filter(({ id }) => id !== properties.requestID) };
+    case "question.asked":
+      return typeof properties.id === "string"
+        ? { ...state, questions: withRequest(state.questions, properties as QuestionRequest) }
+        : state;
+    case "question.replied":
+    case "question.rejected":
+      return { ...state, questions: state.questions.filter(({ id }) => id !== properties.requestID) };
+    default:
+      return state;
+  }
+}
+
+const withRequest = <Request extends { id: string }>(requests: readonly Request[], request: Request): Request[] => [
+  ...requests.filter(({ id }) => id !== request.id),
+  request,
+];
+
+type Messages = readonly EngineMessage[];
+/** News mostly concern the end of a chat. */
+const positionOf = (messages: Messages, id: unknown) => messages.findLastIndex(({ info }) => info.id === id);
+
+function withInfo(messages: Messages, info: MessageInfo): Messages {
+  const at = positionOf(messages, info.id);
+  const held = messages[at];
+  if (held) return messages.with(at, { ...held, info });
+  const created = (message: EngineMessage) => message.info.time?.created ?? 0;
+  const byTime = (a: EngineMessage, b: EngineMessage) => created(a) - created(b) || (a.info.id < b.info.id ? -1 : 1);
+  return [...messages, { info, parts: [] }].sort(byTime);
+}
+
+/** Changes the parts of one message. A message whose parts are known before itself waits with them for its own record. */
+function withParts(messages: Messages, id: unknown, change: (parts: EnginePart[]) => EnginePart[]): Messages {
+  const at = positionOf(messages, id);
+  const held = messages[at];
+  if (held) {
+    const parts = change(held.parts);
+    return parts === held.parts ? messages : messages.with(at, { ...held, parts });
+  }
+  const parts = change([]);
+  return parts.length ? [...messages, { info: { id: id as string, role: "assistant" }, parts }] : messages;
+}
+
+const isFinished = (part: EnginePart) =>
+  isToolPart(part) && (part.state?.status === "completed" || part.state?.status === "error");
+
+function withPart(parts: EnginePart[], part: EnginePart): EnginePart[] {
+  const at = parts.findLastIndex(({ id }) => id === part.id);
+  const held = parts[at];
+  if (!held) return [...parts, part];
+  // Updates may come late: a finished tool call stays finished.
+  return isFinished(held) && isToolPart(part) && !isFinished(part) ? parts : parts.with(at, part);
+}
+
+function withDelta(parts: EnginePart[], id: unknown, field: string, delta: string): EnginePart[] {
+  const at = parts.findLastIndex((part) => part.id === id);
+  const held = parts[at] as (EnginePart & Record<string, unknown>) | undefined;
+  const text = held && Object.hasOwn(held, field) ? held[field] : null;
+  return held && typeof text === "string" ? parts.with(at, { ...held, [field]: text + delta }) : parts;
+}
+
+/**
+ * The state after the events that came while the chat was being read. What the engine gave may hold some of the words that
+ * these events bring: those are not added again.
+ */
+export function applyHeldEvents(state: LocalChatState, taskId: string, events: readonly EngineEvent[]): LocalChatState {
+  const known = knownDeltas(state.messages, events);
+  return events.reduce((next, event) => (known.has(event) ? next : reduceEngineEvent(next, taskId, event)), state);
+}
+
+function knownDeltas(messages: Messages, events: readonly EngineEvent[]): Set<EngineEvent> {
+  const deltas = new Map<string, EngineEvent[]>();
+  const replaced = new Set<unknown>();
+  for (const event of events) {
+    const { part, partID, field } = event.properties;
+    // From here on the part's text is what the event says, whatever was read.
+    if (event.type === "message.part.updated" && isRecord(part)) replaced.add(part.id);
+    if (event.type !== "message.part.delta" || replaced.has(partID)) continue;
+    const key = JSON.stringify([partID, field]);
+    deltas.set(key, [...(deltas.get(key) ?? []), event]);
+  }
+  const known = new Set<EngineEvent>();
+  for (const list of deltas.values()) {
+    const { messageID, partID, field } = list[0]!.properties;
+    const part = messages[positionOf(messages, messageID)]?.parts.find(({ id }) => id === partID) as
+      | Record<string, unknown>
+      | undefined;
+    const text = part?.[field as string];
+    if (typeof text !== "string") continue;
+    const said = list.map(({ properties }) => String(properties.delta));
+    let count = list.length;
+    while (count && !text.endsWith(said.slice(0, count).join(""))) count--;
+    for (const event of list.slice(0, count)) known.add(event);
+  }
+  return known;
+}

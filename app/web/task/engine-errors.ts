@@ -1,0 +1,49 @@
+/** The engine's failures and silences, in words a person can use. */
+import type { TaskStatus } from "../../bridge/records.ts";
+import { isRecord } from "./engine-records.ts";
+
+const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
+
+/** What the model's provider said in the answer's body. */
+function providerMessage(body: unknown): string {
+  if (typeof body !== "string") return "";
+  try {
+    const answer: unknown = JSON.parse(body);
+    if (!isRecord(answer)) return "";
+    return trimmed(isRecord(answer.error) && answer.error.message) || trimmed(answer.message);
+  } catch {
+    return "";
+  }
+}
+
+/** A sentence for an error of the engine; null when there is nothing to tell, as after the person pressed Stop. */
+export function engineErrorText(error: unknown): string | null {
+  if (!isRecord(error) || error.name === "MessageAbortedError") return null;
+  const data = isRecord(error.data) ? error.data : {};
+  const status = typeof data.statusCode === "number" ? data.statusCode : 0;
+  const message = providerMessage(data.responseBody) || trimmed(data.message);
+  if (status === 401 || status === 403) {
+    const why = message && ` (${message})`;
+    return `Velmo did not accept the sign-in for this request${why}. Sign out and in again, then press Try again.`;
+  }
+  if (status === 402 || /insufficient_quota|out of tokens|out of credits/i.test(message)) {
+    return message || "Your Velmo credits are used up for now.";
+  }
+  if (status === 429) return "The model service is busy right now. Wait a moment, then press Try again.";
+  if (status >= 500) return `The model service had a problem (status ${status}). Press Try again in a moment.`;
+  if (!saysNothing(message)) return message;
+  const name = trimmed(error.name);
+  if (!name || /^unknown(error)?$/i.test(name)) {
+    return "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.";
+  }
+  return `The model stopped with an error (${name}). Press Try again.`;
+}
+
+const MINUTE = 60_000;
+/** A word about a working task that has been quiet for minutes; null when there is no need, or it waits for the person. */
+export function quietTaskNotice(status: TaskStatus, quietFor: number, waitsForPerson: boolean): string | null {
+  const minutes = Math.floor(quietFor / MINUTE);
+  if (status === "idle" || waitsForPerson || minutes < 3) return null;
+  return `No update for ${minutes} minutes. A long step (an install, a build or a test run) can be quiet; you can keep waiting, or press Stop and send the request again.`;
+}

@@ -1,0 +1,26 @@
+/**
+ * Runs the work once at the next frame, however often it is asked for; a page out of sight draws no frames and does it soon
+ * after.
+ */
+export function oncePerFrame(work: () => void): { ask: () => void; cancel: () => void } {
+  let frame = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const cancel = () => {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+    frame = 0;
+    timer = undefined;
+  };
+  const run = () => {
+    cancel();
+    work();
+  };
+  return {
+    ask() {
+      if (timer !== undefined) return;
+      frame = requestAnimationFrame(run);
+      timer = setTimeout(run, 250);
+    },
+    cancel,
+  };
+}

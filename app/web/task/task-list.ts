@@ -1,0 +1,117 @@
+/** The tasks on this computer as the studio remembers them, so that they show before the engine has answered. */
+import { useEffect, useState } from "react";
+import { localStore } from "../foundation/storage.ts";
+import { callLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
+import { type EngineSession, isRecord } from "./engine-records.ts";
+
+/** A session of the engine. It keeps whatever else the engine's record held when it was remembered. */
+export type LocalTask = Pick<EngineSession, "id" | "directory" | "title" | "time">;
+export type ListedTask = LocalTask & { pinned: boolean };
+
+export const MAX_LOCAL_TASKS = 50;
+const TASKS_KEY = "velmo:local-tasks";
+const PINS_KEY = "velmo:local-task-pins";
+/** Fired on the window whenever the list or the pins were written. */
+export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
+/** One listing for a burst of the engine's events. */
+const REFRESH_DELAY = 1_500;
+
+function readList(key: string): unknown[] {
+  try {
+    const stored: unknown = JSON.parse(localStore.get(key) ?? "[]");
+    return Array.isArray(stored) ? stored : [];
+  } catch {
+    return [];
+  }
+}
+function write(key: string, list: unknown[]) {
+  localStore.set(key, JSON.stringify(list));
+  window.dispatchEvent(new Event(LOCAL_TASKS_CHANGED_EVENT));
+}
+
+const isTask = (item: unknown): item is EngineSession =>
+  isRecord(item) && typeof item.id === "string" && typeof item.directory === "string";
+
+/** When the task was last active, in milliseconds since 1970. */
+export const taskTime = ({ time }: Pick<LocalTask, "time">) => time?.updated ?? time?.created ?? 0;
+const newestFirst = (tasks: LocalTask[]) => tasks.toSorted((a, b) => taskTime(b) - taskTime(a));
+
+/** Newest first. */
+export const readLocalTasks = (): LocalTask[] => readList(TASKS_KEY).filter(isTask);
+export const writeLocalTasks = (tasks: readonly LocalTask[]) => write(TASKS_KEY, tasks.slice(0, MAX_LOCAL_TASKS));
+
+export const readLocalTaskPins = (): Set<string> => new Set(readList(PINS_KEY).filter((id) => typeof id === "string"));
+export function setLocalTaskPin(id: string, pinned: boolean) {
+  const pins = readLocalTaskPins();
+  if (pinned) pins.add(id);
+  else pins.delete(id);
+  write(PINS_KEY, [...pins]);
+}
+
+/** Adds a task, or what is new about one. An empty title doesn't take away the one that is known. */
+export function rememberLocalTask(task: LocalTask) {
+  const tasks = readLocalTasks();
+  const known = tasks.find(({ id }) => id === task.id);
+  const merged = { ...known, ...task, title: task.title || known?.title };
+  writeLocalTasks(newestFirst([merged, ...tasks.filter(({ id }) => id !== task.id)]));
+}
+
+/** Rejects with a sentence for the person, and then changes nothing. */
+export async function renameLocalTask(task: LocalTask, title: string) {
+  await callLocalEngine(requireLocalBridge(), "PATCH", `/session/${task.id}`, { directory: task.directory }, { title });
+  rememberLocalTask({ ...task, title });
+}
+
+/** Deletes the task and its chat, never the folder's files. Rejects with a sentence, and then changes nothing. */
+export async function deleteLocalTask({ id, directory }: LocalTask) {
+  await callLocalEngine(requireLocalBridge(), "DELETE", `/session/${id}`, { directory });
+  setLocalTaskPin(id, false);
+  writeLocalTasks(readLocalTasks().filter((task) => task.id !== id));
+}
+
+const readListed = (): ListedTask[] => {
+  const pins = readLocalTaskPins();
+  return readLocalTasks().map((task) => ({ ...task, pinned: pins.has(task.id) }));
+};
+
+/** The person's tasks, newest first, kept as the engine has them while the view is there. In a browser there are none. */
+export function useLocalTaskList(): readonly ListedTask[] {
+  const [tasks, setTasks] = useState(() => (getLocalBridge() ? readListed() : []));
+  useEffect(() => {
+    const bridge = getLocalBridge();
+    return bridge ? followTaskList(bridge, () => setTasks(readListed())) : undefined;
+  }, []);
+  return tasks;
+}
+
+/** Keeps the stored list as the engine has it, and tells of each change, until the returned function is called. */
+export function followTaskList(bridge: Pick<LocalBridge, "call" | "onEvent">, onChange: () => void): () => void {
+  let current = true;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function refresh() {
+    const answer = await bridge.call("GET", "/experimental/session", { roots: true, limit: MAX_LOCAL_TASKS }).catch(() => null);
+    if (!current || !answer?.ok || !Array.isArray(answer.data)) return;
+    // The sessions that the engine made for a task's own subtasks are no tasks of the person.
+    const sessions = answer.data.filter(isTask).filter(({ parentID, time }) => !parentID && !time?.archived);
+    writeLocalTasks(newestFirst(sessions.map(({ id, title, directory, time }) => ({ id, title, directory, time }))));
+  }
+
+  const stopListening = bridge.onEvent(({ type, properties: { info } }) => {
+    if (type !== "session.created" && type !== "session.updated" && type !== "session.deleted") return;
+    if (type === "session.updated" && isRecord(info) && typeof info.title === "string" && info.title) {
+      const task = readLocalTasks().find(({ id }) => id === info.id);
+      if (task && task.title !== info.title) rememberLocalTask({ ...task, title: info.title });
+    }
+    clearTimeout(timer);
+    timer = setTimeout(refresh, REFRESH_DELAY);
+  });
+  window.addEventListener(LOCAL_TASKS_CHANGED_EVENT, onChange);
+  void refresh();
+  return () => {
+    current = false;
+    clearTimeout(timer);
+    stopListening();
+    window.removeEventListener(LOCAL_TASKS_CHANGED_EVENT, onChange);
+  };
+}

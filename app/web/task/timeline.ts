@@ -1,0 +1,186 @@
+/** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
+import type { PlanItem } from "../../bridge/records.ts";
+import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
+import { engineErrorText } from "./engine-errors.ts";
+import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-calls.ts";
+
+/** `at` is in milliseconds since 1970, and missing when unknown. */
+export type UserBlock = {
+  kind: "user";
+  id: string;
+  text: string;
+  pictures?: { url: string; filename?: string }[];
+  files?: { path: string; size: number }[];
+  at?: number;
+};
+export type TextBlock = { kind: "text"; id: string; text: string; at?: number };
+export type ToolsBlock = {
+  kind: "tools";
+  id: string;
+  parts: ToolPart[];
+  summary: string;
+  running: boolean;
+  failed: number;
+  interrupted: number;
+  /** One for each part. */
+  outcomes: ToolOutcome[];
+  additions: number;
+  deletions: number;
+  at?: number;
+};
+export type PlanBlock = { kind: "plan"; id: string; todos: readonly PlanItem[]; at?: number };
+/** Ends a turn: everything that the agent said in it. */
+export type ReplyBlock = {
+  kind: "reply";
+  id: string;
+  text: string;
+  /** The person's next message: a fork made there holds the chat up to this reply. */
+  forkAt: string | null;
+  at?: number;
+};
+export type ErrorBlock = { kind: "error"; id: string; message: string; at?: number };
+export type TimelineBlock = UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock;
+
+/** From one message of the person to the next. */
+export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
+
+/** The blocks of the whole chat. `idle`: the engine isn't working on the task, so calls that are open stay unfinished. */
+export const buildTaskTimeline = (messages: readonly EngineMessage[], idle: boolean): TimelineBlock[] =>
+  buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
+
+type KnownTurn = { messages: readonly EngineMessage[]; idle: boolean; next: string | null; turn: TimelineTurn };
+const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
+const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((item, index) => item === b[index]);
+
+/**
+ * The same blocks, turn by turn. A turn, and in the turn at work each block, stays the same object until something in it
+ * changes: a view that compares them draws only what is new, however long the chat is.
+ */
+export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
+  const starts: number[] = [];
+  messages.forEach((message, index) => {
+    if (message.info.role === "user" ? userBlock(message) : !starts.length) starts.push(index);
+  });
+  return starts.map((start, index) => {
+    const end = starts[index + 1] ?? messages.length;
+    const own = messages.slice(start, end);
+    const next = messages[end]?.info.id ?? null;
+    const known = knownTurns.get(own[0]!);
+    if (known && known.idle === idle && known.next === next && sameItems(known.messages, own)) return known.turn;
+    const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, idle, next) };
+    knownTurns.set(own[0]!, { messages: own, idle, next, turn });
+    return turn;
+  });
+}
+
+const timed = (at: number | undefined) => (at === undefined ? {} : { at });
+
+const userBlocks = new WeakMap<EngineMessage, UserBlock | null>();
+/** What the person sent; null for a message that only the application wrote. */
+function userBlock(message: EngineMessage): UserBlock | null {
+  const known = userBlocks.get(message);
+  if (known !== undefined) return known;
+  const { info, parts } = message;
+  const words = parts.filter(isVisibleText).map((part) => part.text);
+  const text = words.join("\n").trim();
+  const pictures = picturesFromParts(parts);
+  const files = attachedFilesFromParts(parts);
+  const block: UserBlock | null =
+    text || pictures.length || files.length
+      ? {
+          ...{ kind: "user", id: info.id, text },
+          ...(pictures.length && { pictures }),
+          ...(files.length && { files }),
+          ...timed(info.time?.created),
+        }
+      : null;
+  userBlocks.set(message, block);
+  return block;
+}
+
+const textBlocks = new WeakMap<EnginePart, TextBlock>();
+function textBlock(part: EnginePart & { text: string }, at: number | undefined): TextBlock {
+  const known = textBlocks.get(part);
+  if (known && known.at === at) return known;
+  const block: TextBlock = { kind: "text", id: part.id, text: part.text, ...timed(at) };
+  textBlocks.set(part, block);
+  return block;
+}
+
+const toolsBlocks = new WeakMap<ToolPart, { idle: boolean; block: ToolsBlock }>();
+function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): ToolsBlock {
+  const first = parts[0]!;
+  const known = toolsBlocks.get(first);
+  if (known && known.idle === idle && known.block.at === at && sameItems(known.block.parts, parts)) return known.block;
+  const outcomes = parts.map((part) => toolOutcome(part, idle));
+  const count = (outcome: ToolOutcome) => outcomes.filter((item) => item === outcome).length;
+  const edits = parts
+    .filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed")
+    .map((part) => editStats(part));
+  const block: ToolsBlock = {
+    kind: "tools",
+    id: first.id,
+    parts,
+    summary: summarizeToolGroup(parts),
+    running: outcomes.includes("running"),
+    failed: count("failed"),
+    interrupted: count("interrupted"),
+    outcomes,
+    additions: edits.reduce((sum, { additions }) => sum + additions, 0),
+    deletions: edits.reduce((sum, { deletions }) => sum + deletions, 0),
+    ...timed(at),
+  };
+  toolsBlocks.set(first, { idle, block });
+  return block;
+}
+
+/** `next`: the person's message after this turn; null in the last one. */
+function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: string | null): TimelineBlock[] {
+  const [{ info: opening }] = messages as [EngineMessage];
+  const blocks: TimelineBlock[] = [];
+  const said: string[] = [];
+  let plan: readonly PlanItem[] = [];
+  let written: number | undefined;
+  let tools: { parts: ToolPart[]; at: number | undefined } | null = null;
+  const endTools = () => {
+    if (tools?.parts.length) blocks.push(toolsBlock(tools.parts, idle, tools.at));
+    tools = null;
+  };
+
+  for (const message of messages) {
+    const { info, parts } = message;
+    const at = info.time?.created;
+    if (info.role === "user") {
+      endTools();
+      const block = userBlock(message);
+      if (block) blocks.push(block);
+      continue;
+    }
+    written = info.time?.completed ?? at ?? written;
+    for (const part of parts) {
+      if (isToolPart(part)) {
+        tools ??= { parts: [], at };
+        if (toolCategory(part.tool) === "plan") plan = planTodos(part) ?? plan;
+        else tools.parts.push(part);
+      } else if (isVisibleText(part) && part.text.trim()) {
+        endTools();
+        blocks.push(textBlock(part, at));
+        said.push(part.text.trim());
+      }
+    }
+    const error = engineErrorText(info.error);
+    if (error) {
+      endTools();
+      blocks.push({ kind: "error", id: `${info.id}:error`, message: error, ...timed(at) });
+    }
+  }
+  endTools();
+  const key = opening.id;
+  if (next === null && plan.length) {
+    blocks.push({ kind: "plan", id: `plan:${key}`, todos: plan, ...timed(written ?? opening.time?.created) });
+  }
+  if (said.length) blocks.push({ kind: "reply", id: `reply:${key}`, text: said.join("\n\n"), forkAt: next, ...timed(written) });
+  return blocks;
+}

@@ -1,0 +1,214 @@
+/** The agent's tool calls in words: what each one did, is doing, and to what. */
+import type { PlanItem } from "../../bridge/records.ts";
+import { type EngineMessage, isRecord, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+
+export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
+export type ToolOutcome = "completed" | "failed" | "running" | "interrupted";
+
+const CATEGORIES = new Map<string, ToolCategory>(
+  (
+    [
+      ["edit", "edit write patch multiedit apply_patch"],
+      ["read", "read"],
+      ["command", "bash"],
+      ["search", "grep glob list codesearch"],
+      ["web", "webfetch websearch"],
+      ["task", "task"],
+      ["plan", "todowrite todoread"],
+    ] as const
+  ).flatMap(([category, names]) => names.split(" ").map((name) => [name, category] as const)),
+);
+export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORIES.get(tool ?? "") ?? "other";
+
+/** How a call ended. One that is still open when the task is idle never will. */
+export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
+  if (state?.status === "error") return "failed";
+  if (state?.status !== "completed") return idle ? "interrupted" : "running";
+  const exit = state.metadata?.exit;
+  return typeof exit === "number" && exit !== 0 ? "failed" : "completed";
+}
+
+/** The file that a call is about, as the tool was given it. */
+export function toolFilePath({ state }: ToolPart): string | null {
+  const input = state?.input ?? {};
+  const path = input.filePath ?? input.path ?? input.file;
+  return typeof path === "string" && path ? path : null;
+}
+export const baseName = (path: string) => path.split(/[\\/]/).at(-1)!;
+const fileName = (part: ToolPart) => {
+  const path = toolFilePath(part);
+  return path === null ? null : baseName(path);
+};
+export const createsFile = ({ tool, state }: ToolPart) => tool === "write" && state?.metadata?.exists === false;
+
+/** The plan that a call wrote; null when it holds none. */
+export function planTodos({ state }: ToolPart): PlanItem[] | null {
+  const list = [state?.input?.todos, state?.metadata?.todos].find(Array.isArray);
+  if (!list) return null;
+  return list.flatMap((item: unknown) => {
+    if (!isRecord(item) || typeof item.content !== "string") return [];
+    const { content, status, priority } = item;
+    return [
+      {
+        content,
+        status: typeof status === "string" ? status : "pending",
+        ...(typeof priority === "string" && { priority }),
+      },
+    ];
+  });
+}
+
+export type EditStats = { additions: number; deletions: number; patch: string };
+/** How many lines a call added and took out, and its diff when the tool gave one. */
+export function editStats({ state }: ToolPart): EditStats {
+  const { diff, filediff } = state?.metadata ?? {};
+  const patch = typeof diff === "string" ? diff : "";
+  if (isRecord(filediff)) {
+    const count = (value: unknown) => (typeof value === "number" ? value : 0);
+    return { additions: count(filediff.additions), deletions: count(filediff.deletions), patch };
+  }
+  const lines = (text: string, test: (line: string) => boolean) => text.split("\n").filter(test).length;
+  if (patch) {
+    return {
+      additions: lines(patch, (line) => line.startsWith("+") && !line.startsWith("+++")),
+      deletions: lines(patch, (line) => line.startsWith("-") && !line.startsWith("---")),
+      patch,
+    };
+  }
+  const content = state?.input?.content;
+  return { additions: typeof content === "string" ? lines(content, Boolean) : 0, deletions: 0, patch };
+}
+
+const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
+  [/preview_run$/, "ran the preview", "Running the preview"],
+  [/preview_status$/, "checked the preview", "Checking the preview"],
+  [/preview_logs$/, "read the preview's output", "Reading the preview's output"],
+  [/preview_stop$/, "stopped the preview", "Stopping the preview"],
+  [/build_start$/, "built the app", "Building the app"],
+  [/build_(status|logs)$/, "checked the build", "Checking the build"],
+  [/reference_add$/, "added a reference repository", "Fetching a reference repository"],
+  [/reference_read$/, "read the reference", "Reading the reference"],
+  [/reference_search$/, "searched the reference", "Searching the reference"],
+  [/^question$/, "asked you a question", "Waiting for your answer"],
+  [/browser/, "used the browser", "Using the browser"],
+  [/^skill$/, "read a skill", "Reading a skill"],
+];
+/** What a tool without a category of its own did, and what it is doing. */
+export function toolPhrase(tool: string): { done: string; doing: string } {
+  const [, done, doing] = PHRASES.find(([name]) => name.test(tool)) ?? [];
+  if (done && doing) return { done, doing };
+  const name = tool.replace(/^velmo_/, "").replaceAll("_", " ");
+  return { done: `used ${name}`, doing: `Using ${name}` };
+}
+
+/** "a.ts", "a.ts, b.ts and c.ts", or "a.ts, b.ts and 4 more files". */
+export function listNames(names: readonly string[]): string {
+  const [last] = names.slice(-1);
+  if (names.length < 2) return last ?? "";
+  if (names.length <= 3) return `${names.slice(0, -1).join(", ")} and ${last}`;
+  return `${names.slice(0, 2).join(", ")} and ${names.length - 2} more files`;
+}
+
+/** A run of tool calls as one sentence, such as "Edited a.ts, read b.ts, ran 2 commands". */
+export function summarizeToolGroup(parts: readonly ToolPart[]): string {
+  const created = new Set<string>();
+  const edited = new Set<string>();
+  const read = new Set<string>();
+  const others = new Set<string>();
+  const nameless = { edit: 0, read: 0 };
+  const count = { command: 0, search: 0, web: 0, task: 0 };
+  for (const part of parts) {
+    const category = toolCategory(part.tool);
+    const name = fileName(part);
+    if (category === "edit") {
+      if (name === null) nameless.edit++;
+      else if (createsFile(part)) created.add(name);
+      else if (!created.has(name)) edited.add(name);
+    } else if (category === "read") {
+      if (name === null) nameless.read++;
+      else read.add(name);
+    } else if (category === "other") others.add(toolPhrase(part.tool ?? "").done);
+    else if (category !== "plan") count[category]++;
+  }
+  const files = (number: number) => (number === 1 ? "1 file" : `${number} files`);
+  const several = (number: number, one: string, many: string) => (number > 1 ? many : number ? one : "");
+  const edits = nameless.edit ? files(edited.size + nameless.edit) : listNames([...edited]);
+  const reads = nameless.read || read.size > 2 ? files(read.size + nameless.read) : listNames([...read]);
+  const sentence = [
+    created.size && `created ${listNames([...created])}`,
+    edits && `edited ${edits}`,
+    reads && `read ${reads}`,
+    several(count.command, "ran a command", `ran ${count.command} commands`),
+    several(count.search, "searched the code", `searched ${count.search} times`),
+    several(count.web, "looked up a page", `looked up ${count.web} pages`),
+    several(count.task, "ran a subtask", `ran ${count.task} subtasks`),
+    ...others,
+  ]
+    .filter(Boolean)
+    .join(", ");
+  return sentence.charAt(0).toUpperCase() + sentence.slice(1);
+}
+
+/** What a call is doing now, and since when. */
+export function toolProgressLabel(part: ToolPart): { text: string; since?: number } {
+  const start = part.state?.time?.start;
+  return { text: progressText(part), ...(typeof start === "number" && { since: start }) };
+}
+
+function progressText(part: ToolPart): string {
+  const name = fileName(part);
+  switch (toolCategory(part.tool)) {
+    case "edit":
+      return name === null ? "Editing files" : `${part.tool === "write" ? "Writing" : "Editing"} ${name}`;
+    case "read":
+      return `Reading ${name ?? "files"}`;
+    case "command": {
+      const { description, command } = part.state?.input ?? {};
+      const text = (value: unknown) => (typeof value === "string" ? value : "");
+      const what = text(description).trim() || text(command).split("\n", 1)[0]!.trim().slice(0, 80);
+      return what ? `Running ${what.charAt(0).toLowerCase()}${what.slice(1)}` : "Running a command";
+    }
+    case "search":
+      return "Searching the code";
+    case "web":
+      return "Looking up a page";
+    case "task":
+      return "Running a subtask";
+    case "plan":
+      return "Updating the plan";
+    default:
+      return toolPhrase(part.tool ?? "").doing;
+  }
+}
+
+/** The call that the agent is busy with: an open one since the person's latest words. */
+export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | null {
+  for (const { info, parts } of messages.toReversed()) {
+    const open = parts.findLast(
+      (part) => isToolPart(part) && (part.state?.status === "running" || part.state?.status === "pending"),
+    );
+    if (open) return open as ToolPart;
+    if (info.role === "user" && parts.some(isVisibleText)) return null;
+  }
+  return null;
+}
+
+/** What one call is about, short enough for a row. */
+export function toolTargetLabel(part: ToolPart, folder: string | null): string {
+  const path = toolFilePath(part);
+  if (path !== null) return relativeToFolder(path, folder);
+  if (part.state?.title) return part.state.title;
+  const { command, pattern, url, description } = part.state?.input ?? {};
+  const about = command ?? pattern ?? url ?? description;
+  const tool = part.tool ?? "";
+  return typeof about === "string" && about ? `${tool} ${about}` : tool;
+}
+
+const DRIVE = /^[a-z]:[\\/]/i;
+const normalForm = (path: string) => (DRIVE.test(path) ? path.replaceAll("\\", "/").toLowerCase() : path);
+/** A path as seen from the task's folder; one that lies elsewhere stays whole. */
+export function relativeToFolder(path: string, folder: string | null | undefined): string {
+  if (!folder) return path;
+  const inside = `${normalForm(folder).replace(/\/+$/, "")}/`;
+  return normalForm(path).startsWith(inside) ? path.slice(inside.length) : path;
+}

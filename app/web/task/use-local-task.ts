@@ -1,0 +1,13 @@
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { getLocalBridge } from "./engine-client.ts";
+import { createLocalTask, type LocalTask, type LocalTaskView } from "./local-task.ts";
+
+export type LocalTaskHandle = LocalTaskView & LocalTask["deeds"];
+
+/** Follows one task while the view is there. The deeds stay the same functions as long as the task does. */
+export function useLocalTask(id: string): LocalTaskHandle {
+  const task = useMemo(() => createLocalTask(id, getLocalBridge()), [id]);
+  useEffect(() => task.follow(), [task]);
+  const view = useSyncExternalStore(task.subscribe, task.get);
+  return useMemo(() => ({ ...view, ...task.deeds }), [view, task]);
+}

@@ -1,0 +1,53 @@
+import { useEffect, useMemo, useState } from "react";
+import type { WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
+import { getLocalBridge } from "./engine-client.ts";
+import { oncePerFrame } from "./next-frame.ts";
+
+export type RunnerLogEntry = { stream: string; line: string; dir: string };
+export type LocalWorkspace = {
+  /** Null until the shell has answered. */
+  state: WorkspaceSnapshot | null;
+  /** What the folder's project printed last, oldest first. */
+  logs: readonly RunnerLogEntry[];
+  /** Grows each time the static preview should load its page anew. */
+  reloads: number;
+  /** Asks the workspace for something; null outside the desktop application. */
+  act: (action: WorkspaceAction) => Promise<unknown>;
+};
+
+const MAX_LOG_ENTRIES = 300;
+const act = async (action: WorkspaceAction) => (await getLocalBridge()?.workspace.action(action)) ?? null;
+
+/** What this window's folder is doing, while the view is there. */
+export function useLocalWorkspace(): LocalWorkspace {
+  const [state, setState] = useState<WorkspaceSnapshot | null>(null);
+  const [logs, setLogs] = useState<readonly RunnerLogEntry[]>([]);
+  const [reloads, setReloads] = useState(0);
+  useEffect(() => {
+    const workspace = getLocalBridge()?.workspace;
+    if (!workspace) return;
+    let current = true;
+    let kept: RunnerLogEntry[] = [];
+    // A build prints hundreds of lines a second.
+    const showLogs = oncePerFrame(() => setLogs(kept));
+    const ends = [
+      workspace.onState(setState),
+      workspace.onLog((entry) => {
+        kept = [...kept.slice(1 - MAX_LOG_ENTRIES), entry];
+        showLogs.ask();
+      }),
+      workspace.onReload(() => setReloads((count) => count + 1)),
+    ];
+    workspace.get().then(
+      (snapshot) => current && setState(snapshot),
+      // The next change brings the state.
+      () => {},
+    );
+    return () => {
+      current = false;
+      showLogs.cancel();
+      for (const end of ends) end();
+    };
+  }, []);
+  return useMemo(() => ({ state, logs, reloads, act }), [state, logs, reloads]);
+}

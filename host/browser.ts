@@ -246,7 +246,11 @@ export class Browser {
       case "Target.attachedToTarget":
         void this.#attach(event.params);
         break;
+      case "Target.targetCreated":
+        this.#contextOf.set(event.params.targetInfo.targetId, event.params.targetInfo.browserContextId);
+        break;
       case "Target.targetDestroyed": {
+        this.#contextOf.delete(event.params.targetId);
         const owner = this.#targets.get(event.params.targetId);
         this.#refused.delete(event.params.targetId);
         this.#targets.delete(event.params.targetId);
@@ -310,6 +314,16 @@ export class Browser {
     }
   }
 
+  /** For a page that another DevTools client opened, or a worker: never another partition's files or headers. */
+  #sessionBeside(frameId: string) {
+    const sessions = [...this.#sessions.values()];
+    if (sessions.length === 1) return sessions[0];
+    const context = this.#contextOf.get(frameId);
+    const beside = [...this.#targets].find(([targetId]) => context && this.#contextOf.get(targetId) === context);
+    return beside && this.#ownerSession.get(beside[1]);
+  }
+  #contextOf = new Map<string, string>();
+
   #ownerOf(frameId: string) {
     return [...this.#targets.values()].find((item) => item.frames.has(frameId));
   }
@@ -319,7 +333,7 @@ export class Browser {
     const fail = (errorReason: string) => this.send("Fetch.failRequest", { requestId, errorReason });
     if (this.#refused.has(frameId)) return fail("Aborted");
     const owner = this.#ownerOf(frameId);
-    const session = (owner && this.#ownerSession.get(owner)) ?? [...this.#sessions.values()][0];
+    const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
       const answer = await servePage(request.url, request.method, readBody(request));

@@ -4,6 +4,7 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as NodeStream } from "node:stream/web";
+import { schemeOf } from "./addresses.ts";
 import { hookHeaders } from "./net.ts";
 import type { Session } from "./session.ts";
 
@@ -90,6 +91,13 @@ async function withHook(session: Session, { host, port }: { host: string; port: 
   const requestHeaders = Object.fromEntries(
     lines.map((line) => [line.slice(0, line.indexOf(":")), line.slice(line.indexOf(":") + 1).trim()]),
   );
+  // Every partition of this Chromium comes by here. The hook is for the application's own pages and the server's.
+  const origin =
+    lines
+      .find((line) => /^origin:/i.test(line))
+      ?.slice(7)
+      .trim() ?? "";
+  if (origin !== `http://${host}:${port}` && !schemeOf(`${origin}/`)) return head;
   const url = `ws://${host}:${port}${start.split(" ")[1]}`;
   const headers = await hookHeaders(session, { url, method: "GET", requestHeaders, resourceType: "webSocket" });
   const changed = Object.entries(headers ?? requestHeaders).map(([name, value]) => `${name}: ${value}`);

@@ -3,7 +3,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { build } from "vite";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 const root = join(import.meta.dirname, "..");
 
@@ -23,6 +23,9 @@ async function pointsOf(mode: string, program: string, file: string) {
   const code = await new Promise((resolve) => child.once("exit", resolve));
   return { code, text };
 }
+
+// Many windows one after the other: on a busy machine each takes its time, and has a limit of its own.
+vi.setConfig({ testTimeout: 240_000 });
 
 test("host/ keeps every point that the shell relies on", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");

@@ -89,9 +89,18 @@ test("only coworkers pages of the server get the session token, over HTTP and as
       await fetch(server + path, { mode: "no-cors" });
     }
   }, app.server);
+  // A page of somebody else in the same browser is not lent it.
+  const other = await app.page.context().newPage();
+  await other.goto(providerUrl);
+  await other.evaluate(
+    (server) => new Promise((resolve) => (new WebSocket(`${server.replace("http", "ws")}/coworkers/foreign`).onerror = resolve)),
+    app.server,
+  );
+  await other.close();
   const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
   expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
   expect(sockets).toContain("socket /coworkersx without a token");
+  expect(sockets).toContain("socket /coworkers/foreign without a token");
 });
 
 test("a popup that the server sends to a sign-in provider closes, and the provider opens in the browser", async () => {

@@ -29,6 +29,7 @@ const bridge = createEngineBridge({
   workspace: () => ({ isAllowedDirectory: (dir: unknown) => [shop, tools, join(home, "gone")].includes(dir as string) }) as never,
   currentCodeProject: () => home,
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
+  addLiveTexts: () => {},
   stopRequested: (id) => log.push(`stop ${id}`),
 });
 const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>

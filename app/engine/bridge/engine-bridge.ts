@@ -18,6 +18,8 @@ type Collaborators = {
   currentCodeProject: () => string;
   /** Gives a message the instructions and tools that it needs. */
   scopeMessage: (sessionId: string, body: unknown) => unknown;
+  /** Adds to a task's messages what the agent is still writing. */
+  addLiveTexts: (messages: unknown) => void;
   /** The person stops a task; the engine hears of it after this. */
   stopRequested: (sessionId: string) => void;
 };
@@ -26,7 +28,7 @@ const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { engine, workspace, currentCodeProject, scopeMessage, stopRequested } = collaborators;
+  const { engine, workspace, currentCodeProject, scopeMessage, addLiveTexts, stopRequested } = collaborators;
 
   /** The message as it is sent. Fails with the sentence that refuses it. */
   function checkedMessage(sessionId: string, body: unknown): unknown {
@@ -65,7 +67,9 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const stopped = abortedSessionOf(request.method, request.path);
       if (stopped) stopRequested(stopped);
       const prompted = promptedSessionOf(request);
-      return send(origin, request, prompted ? checkedMessage(prompted, body) : body);
+      const answer = await send(origin, request, prompted ? checkedMessage(prompted, body) : body);
+      if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
+      return answer;
     },
     folders: (window: BaseWindow) => ({
       recent: workspace()?.store.recentFolders() ?? [],

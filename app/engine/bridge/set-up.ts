@@ -10,6 +10,7 @@ import type { RunningEngine } from "../engine.ts";
 import { watchCodeRuns } from "../run-reports.ts";
 import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge } from "./engine-bridge.ts";
+import { createLiveTexts } from "./live-texts.ts";
 import { createMessageScope } from "./message-scope.ts";
 import { studioEvent } from "./studio-events.ts";
 
@@ -39,6 +40,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
     instructionGroups: () => workspace()?.instructionGroups() ?? { core: "", groups: {} },
     savedServers,
   });
+  const liveTexts = createLiveTexts();
   let runs: ReturnType<typeof watchCodeRuns> | null = null;
 
   function tellActivity(tell: (activity: ActivityWatch) => void) {
@@ -73,6 +75,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
   engine.events.on("stopped", () => {
     runs?.stop();
     runs = null;
+    liveTexts.clear();
     // A start that was called off had nothing that could stop.
     if (!running) return;
     running = false;
@@ -82,6 +85,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
 
   const calls: EngineBridge = createEngineBridge({
     ...{ engine, workspace, scopeMessage, currentCodeProject: engine.currentCodeProject },
+    addLiveTexts: liveTexts.addTo,
     stopRequested(sessionId) {
       workspace()?.noteStopRequested(sessionId);
       runs?.stopRequested(sessionId);
@@ -96,6 +100,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
     onEngineEvent(event: GlobalEvent) {
       const followed = studioEvent(event);
       if (!followed) return;
+      liveTexts.follow(followed);
       tellStudios(followed);
       tellActivity((feed) => feed.engine(followed));
     },

@@ -1,0 +1,97 @@
+import { describe, expect, test } from "vitest";
+import type { EngineEvent } from "../../bridge/records.ts";
+import turn from "./captured-turn.json" with { type: "json" };
+import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, reduceEngineEvent } from "./chat-state.ts";
+import { engineErrorText, quietTaskNotice } from "./engine-errors.ts";
+
+const { task, events, record } = turn;
+const reduce = (state: LocalChatState, list: EngineEvent[]) =>
+  list.reduce((chat, event) => reduceEngineEvent(chat, task, event), state);
+const event = (type: string, properties: object): EngineEvent => ({
+  type,
+  directory: null,
+  properties: { sessionID: task, ...properties },
+});
+
+test("a real turn's events give the chat that the engine keeps", () => {
+  const chat = reduce(EMPTY_CHAT, events);
+  expect(chat.messages).toEqual(record);
+  expect(chat).toMatchObject({ status: "idle", permissions: [], error: null, title: "A scripted task" });
+  expect(chat.todos).toEqual([{ content: "Write it", status: "in_progress", priority: "high" }]);
+});
+
+test("events that came while the chat was being read neither get lost nor say anything twice", () => {
+  // Each state the engine could have answered with, and each moment at which the page could have begun to listen.
+  let read = EMPTY_CHAT;
+  for (const [answered, next] of events.entries()) {
+    for (let heard = 0; heard <= answered; heard++) {
+      const chat = applyHeldEvents(read, task, events.slice(heard));
+      expect(chat.messages, `answered after ${answered} events, heard from ${heard}`).toEqual(record);
+    }
+    read = reduceEngineEvent(read, task, next);
+  }
+});
+
+describe("late, early and foreign events", () => {
+  const part = { id: "p", messageID: "m", type: "tool", tool: "bash", state: { status: "completed" } };
+  const done = reduce(EMPTY_CHAT, [event("message.part.updated", { part })]);
+
+  test("a message whose part comes first waits for its own record", () => {
+    expect(done.messages).toEqual([{ info: { id: "m", role: "assistant" }, parts: [part] }]);
+    const info = { id: "m", role: "assistant", time: { created: 5 } };
+    expect(reduce(done, [event("message.updated", { info })]).messages).toEqual([{ info, parts: [part] }]);
+  });
+  test("a finished call stays finished, a new message finds its place by time", () => {
+    const late = event("message.part.updated", { part: { ...part, state: { status: "running" } } });
+    expect(reduce(done, [late]).messages).toEqual(done.messages);
+    const said = (id: string, created: number) => event("message.updated", { info: { id, role: "user", time: { created } } });
+    const chat = reduce(EMPTY_CHAT, [said("c", 2), said("b", 2), said("z", 1)]);
+    expect(chat.messages.map(({ info }) => info.id)).toEqual(["z", "b", "c"]);
+  });
+  test("words for something that is not there change no message", () => {
+    const delta = { partID: "other", field: "text", delta: "x" };
+    expect(reduce(done, [event("message.part.delta", { messageID: "m", ...delta })]).messages).toBe(done.messages);
+    expect(reduce(done, [event("message.part.delta", { messageID: "n", ...delta })]).messages).toBe(done.messages);
+  });
+  test("another task's events change nothing, a rename names the task in its own record", () => {
+    expect(reduce(done, [event("session.idle", { sessionID: "ses_other" })])).toBe(done);
+    const renamed = { type: "session.updated", directory: null, properties: { info: { id: task, title: "Shop" } } };
+    expect(reduce(done, [renamed]).title).toBe("Shop");
+  });
+  test("pressing Stop is no error", () => {
+    const failed = reduce(done, [event("session.error", { error: { name: "Bad", data: { message: "No model." } } })]);
+    expect(failed.error).toBe("No model.");
+    expect(reduce(failed, [event("session.error", { error: { name: "MessageAbortedError" } })]).error).toBeNull();
+  });
+});
+
+test.each<[unknown, string | null]>([
+  [undefined, null],
+  [
+    { name: "APIError", data: { statusCode: 401, message: "Unauthorized", responseBody: '{"error":{"message":" Expired. "}}' } },
+    "Velmo did not accept the sign-in for this request (Expired.). Sign out and in again, then press Try again.",
+  ],
+  [
+    { data: { statusCode: 403 } },
+    "Velmo did not accept the sign-in for this request. Sign out and in again, then press Try again.",
+  ],
+  [{ data: { statusCode: 402 } }, "Your Velmo credits are used up for now."],
+  [{ data: { statusCode: 429, message: "You are Out of Credits" } }, "You are Out of Credits"],
+  [{ data: { statusCode: 429 } }, "The model service is busy right now. Wait a moment, then press Try again."],
+  [
+    { data: { statusCode: 503, responseBody: "<html>" } },
+    "The model service had a problem (status 503). Press Try again in a moment.",
+  ],
+  [
+    { name: "UnknownError", data: { message: "Error" } },
+    "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.",
+  ],
+  [{ name: "ContextOverflow" }, "The model stopped with an error (ContextOverflow). Press Try again."],
+])("the failure %j reads as a sentence", (error, sentence) => expect(engineErrorText(error)).toBe(sentence));
+
+test("a word about a quiet task comes after three minutes, unless it waits for the person", () => {
+  const minutes = (quietFor: number) => quietTaskNotice("busy", quietFor, false)?.match(/\d+ minutes/)?.[0];
+  expect([179_999, 180_000, 239_999, 240_000].map(minutes)).toEqual([undefined, "3 minutes", "3 minutes", "4 minutes"]);
+  expect(quietTaskNotice("busy", 900_000, true)).toBeNull();
+  expect(quietTaskNotice("idle", 900_000, false)).toBeNull();
+});

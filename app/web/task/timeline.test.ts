@@ -1,0 +1,123 @@
+import { expect, test } from "vitest";
+import turn from "./captured-turn.json" with { type: "json" };
+import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
+import { changedFileKey, collectEditedFiles, dropNoOpChanges, parseHunks } from "./edited-files.ts";
+import type { EngineMessage, EnginePart, ToolPart } from "./engine-records.ts";
+import { buildTaskTimeline, buildTaskTurns, type TimelineBlock } from "./timeline.ts";
+import { findActiveTool, relativeToFolder, summarizeToolGroup, toolProgressLabel, toolTargetLabel } from "./tool-calls.ts";
+
+const record = turn.record as unknown as EngineMessage[];
+let count = 0;
+const tool = (name: string, input: object, state: object = {}): ToolPart => ({
+  ...{ id: `p${++count}`, messageID: "m", type: "tool", tool: name },
+  state: { status: "completed", input: input as Record<string, unknown>, ...state },
+});
+const text = (value: string, more: object = {}): EnginePart => ({
+  ...{ id: `p${++count}`, messageID: "m", type: "text", text: value },
+  ...more,
+});
+const message = (role: "user" | "assistant", parts: EnginePart[], info: object = {}): EngineMessage => ({
+  info: { id: `m${++count}`, role, ...info },
+  parts,
+});
+const brief = (block: TimelineBlock) => {
+  if (block.kind === "tools") return `${block.summary}; ${block.outcomes} +${block.additions} -${block.deletions}`;
+  return block.kind === "plan" ? "plan" : `${block.kind}: ${"text" in block ? block.text : block.message}`;
+};
+
+test("a real turn reads as a story", () => {
+  expect(buildTaskTimeline(record, true).map(brief)).toEqual([
+    "user: Make a page.",
+    "Created a.ts, read a.ts; completed,completed +1 -0",
+    "text: Now I change it.",
+    "Edited a.ts, ran a command; completed,failed +1 -1",
+    "text: Half of it is here.",
+    "plan",
+    "reply: Now I change it.\n\nHalf of it is here.",
+  ]);
+});
+
+test("turns, errors, and calls that Stop left open", () => {
+  const open = tool("bash", { command: "sleep 9" }, { status: "running" });
+  const reminder = message("user", [text("Plan first.", { synthetic: true })]);
+  const failed = { error: { name: "APIError", data: { message: "No such model." } } };
+  const messages = [
+    message("user", [text("One")]),
+    message("assistant", [tool("edit", { filePath: "/a/b.ts" }), text(" First. ")]),
+    message("user", [text("Two")]),
+    message("assistant", [open]),
+    reminder,
+    message("assistant", [], failed),
+  ];
+  const blocks = buildTaskTimeline(messages, true);
+  expect(blocks.map(brief)).toEqual([
+    "user: One",
+    "Edited b.ts; completed +0 -0",
+    "text:  First. ",
+    "reply: First.",
+    "user: Two",
+    "Ran a command; interrupted +0 -0",
+    "error: No such model.",
+  ]);
+  expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });
+  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 0 });
+  expect(findActiveTool(messages)).toBe(open);
+  expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
+});
+
+test("a streamed word leaves every other block the same object", () => {
+  const chat = { ...EMPTY_CHAT, messages: [...record, message("assistant", [text("Hel")], { id: "live" })] };
+  const before = buildTaskTurns(chat.messages, false)[0]!.blocks;
+  const { id } = chat.messages.at(-1)!.parts[0]!;
+  const properties = { sessionID: turn.task, messageID: "live", partID: id, field: "text", delta: "lo" };
+  const next = reduceEngineEvent(chat, turn.task, { type: "message.part.delta", directory: null, properties });
+  const after = buildTaskTurns(next.messages, false)[0]!.blocks;
+  const changed = after.filter((block) => !before.includes(block));
+  expect(changed.map(({ kind }) => kind)).toEqual(["text", "plan", "reply"]);
+  expect(changed[0]).toMatchObject({ text: "Hello" });
+  expect(buildTaskTurns([...next.messages], false)[0]!.blocks).toBe(after);
+});
+
+test.each<[ToolPart[], string]>([
+  [["a", "b", "c", "d", "e"].map((name) => tool("edit", { filePath: `/x/${name}.ts` })), "Edited a.ts, b.ts and 3 more files"],
+  [[tool("edit", { filePath: "C:\\x\\a.ts" }), tool("read", { filePath: "/x/a.ts" })], "Edited a.ts, read a.ts"],
+  [[tool("apply_patch", {}), tool("edit", { filePath: "/x/a.ts" }), tool("read", {})], "Edited 2 files, read 1 file"],
+  [
+    [
+      tool("bash", {}),
+      tool("bash", {}),
+      tool("grep", {}),
+      tool("webfetch", {}),
+      tool("task", {}),
+      tool("velmo_browser_open", {}),
+    ],
+    "Ran 2 commands, searched the code, looked up a page, ran a subtask, used the browser",
+  ],
+  [[tool("velmo_send_mail", {}), tool("velmo_send_mail", {})], "Used send mail"],
+])("a run of calls in one sentence, %#", (parts, sentence) => expect(summarizeToolGroup(parts)).toBe(sentence));
+
+test("one call in words, its file as seen from the task's folder", () => {
+  expect(toolProgressLabel(tool("bash", { command: "\n" })).text).toBe("Running a command");
+  expect(toolProgressLabel(tool("bash", { description: "Installs packages" })).text).toBe("Running installs packages");
+  expect(toolTargetLabel(tool("edit", { filePath: "/shop/src/a.ts" }), "/shop/")).toBe("src/a.ts");
+  expect(toolTargetLabel(tool("grep", { pattern: "TODO" }), "/shop")).toBe("grep TODO");
+  expect(relativeToFolder("/shopping/a.ts", "/shop")).toBe("/shopping/a.ts");
+  expect(changedFileKey("c:\\Shop\\Src\\A.ts", "C:/shop")).toBe("src/a.ts");
+});
+
+test("a change that the agent took back is none", () => {
+  const patch = (from: string, to: string) => `--- a\n+++ a\n@@ -3 +3 @@\n-${from}\n+${to}\n`;
+  const edit = (file: string, diff: string) => tool("edit", { filePath: file }, { metadata: { diff } });
+  const files = collectEditedFiles([
+    message("assistant", [
+      edit("undone.ts", patch("1", "2")),
+      edit("kept.ts", patch("1", "2")),
+      edit("kept.ts", patch("2", "3")),
+      edit("undone.ts", patch("2", "1")),
+    ]),
+  ]);
+  expect(files.map(({ file }) => file)).toEqual(["undone.ts", "kept.ts"]);
+  expect(dropNoOpChanges(files)).toMatchObject([{ file: "kept.ts", additions: 2, deletions: 2, status: "modified" }]);
+  expect(parseHunks(`${patch("1", "2")}\\ No newline at end of file`)).toBeNull();
+  expect(parseHunks("@@ -1,2 +1,2 @@\n same\n-old")).toBeNull();
+});

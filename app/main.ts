@@ -5,16 +5,19 @@ import { app, Menu, protocol, safeStorage, session } from "electron";
 import { createBridge } from "./bridge/bridge.ts";
 import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
 import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
+import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, endInOrder, giveUpStart, registerReturnLinks } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
+import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
+import { setUpQuestions } from "./workspace/questions.ts";
 import { setUpWorkspace } from "./workspace/set-up.ts";
 
 const here = import.meta.dirname;
@@ -75,10 +78,17 @@ const engine = setUpEngine({
   devEnv,
   workspace: () => services.workspace ?? null,
 });
-const engineBridge = setUpEngineBridge({ bridge, engine, appUrl, workspace: () => services.workspace ?? null });
+const activity = setUpActivity(windows, () => services.workspace?.busySessionId() ?? null);
+const engineBridge = setUpEngineBridge({
+  ...{ bridge, engine, appUrl, activity: activity.normalizer },
+  workspace: () => services.workspace ?? null,
+});
+const questions = setUpQuestions(windows);
+const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
 // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
 const services: ShellServices = {
-  ...{ session: sessionStore, engine, engineBridge },
+  ...{ session: sessionStore, engine, engineBridge, terminals },
+  ...{ activity: activity.store, questions: questions.relay },
   bringForward: () => bringForward(windows.mainAppWindow()),
 };
 const testFlavor = flavor.localServerPort
@@ -122,7 +132,7 @@ if (!app.requestSingleInstanceLock()) {
   // Whoever starts something that outlives a call adds its stop here.
   endInOrder({
     first: [engine.shutdownCodeAgent, () => services.workspace?.shutdown()],
-    last: [engine.shutdownCodeAgent, () => testFlavor?.stop()],
+    last: [engine.shutdownCodeAgent, () => terminals.closeAll(), () => testFlavor?.stop()],
   });
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();

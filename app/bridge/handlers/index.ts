@@ -1,5 +1,6 @@
 import type { LocalEngine } from "../../engine/set-up.ts";
 import type { SessionStore } from "../../session-token/session-store.ts";
+import type { LocalTerminals } from "../../terminals/local-terminals.ts";
 import type { LocalWorkspace } from "../../workspace/set-up.ts";
 import type { Bridge } from "../bridge.ts";
 import { type ActivityStore, registerActivityIpc } from "./activity.ts";
@@ -12,7 +13,7 @@ import { type EngineBridge, registerLocalTaskIpc } from "./local-tasks.ts";
 import { type LocalPreview, registerPreviewIpc } from "./preview.ts";
 import { type QuestionRelay, registerQuestionIpc } from "./questions.ts";
 import { registerAuthIpc } from "./session.ts";
-import { type LocalTerminals, registerTerminalIpc } from "./terminals.ts";
+import { registerTerminalIpc } from "./terminals.ts";
 import { registerWindowIpc } from "./window.ts";
 
 /**

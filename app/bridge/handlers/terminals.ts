@@ -1,23 +1,5 @@
 import type { Bridge } from "../bridge.ts";
-import type { LocalTerminal, Result, TerminalExit } from "../records.ts";
 import type { ShellServices } from "./index.ts";
-
-/** The person's own shells. A terminal belongs to the page that opened it, named by `owner`; nobody else reaches it. */
-export type LocalTerminals = {
-  start: (request: {
-    dir: unknown;
-    cols: unknown;
-    rows: unknown;
-    owner: number;
-    onData: (id: string, data: string, end: number) => void;
-    onExit: (id: string, exit: TerminalExit) => void;
-  }) => Result<{ id: string; title: string }> | Promise<Result<{ id: string; title: string }>>;
-  list: (dir: string, owner: number) => LocalTerminal[];
-  write: (id: unknown, owner: number, data: unknown) => boolean;
-  resize: (id: unknown, owner: number, cols: unknown, rows: unknown) => boolean;
-  close: (id: unknown, owner: number) => boolean;
-  closeOwnedBy: (owner: number) => void;
-};
 
 export function registerTerminalIpc({ remoteHandle, onFromStudio, sendToStudio }: Bridge, services: ShellServices) {
   const terminalWatched = new WeakSet<object>();

@@ -1,0 +1,32 @@
+/** A long-running command's output is its latest part alone, behind this mark. */
+const CUT = "...\n\n";
+/** Two outputs that share less may do so by chance. */
+const LEAST_SHARED = 32;
+
+/**
+ * What a command printed since its output read `before`; with `reset` the text replaces everything shown so far. Null when
+ * there is nothing new.
+ */
+export function newOutput(before: string, now: string): { text: string; reset?: true } | null {
+  if (now.startsWith(before)) return now === before ? null : { text: now.slice(before.length) };
+  if (now.length >= before.length) {
+    const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
+    const shared = sharedLength(before, latest);
+    if (shared >= LEAST_SHARED) return shared === latest.length ? null : { text: latest.slice(shared) };
+  }
+  return { text: now, reset: true };
+}
+
+/** The length of the longest end of one text that the other begins with, found in linear time whatever they repeat. */
+function sharedLength(ending: string, beginning: string): number {
+  const fallbacks = new Uint32Array(beginning.length);
+  const next = (matched: number, char: string | undefined) => {
+    let length = matched;
+    while (length > 0 && beginning[length] !== char) length = fallbacks[length - 1] ?? 0;
+    return beginning[length] === char ? length + 1 : length;
+  };
+  for (let at = 1; at < beginning.length; at++) fallbacks[at] = next(fallbacks[at - 1] ?? 0, beginning[at]);
+  let matched = 0;
+  for (let at = Math.max(0, ending.length - beginning.length); at < ending.length; at++) matched = next(matched, ending[at]);
+  return matched;
+}

@@ -1,0 +1,91 @@
+/** What the agent does on the person's servers, as the server tools report it. */
+
+import { isTestCommand } from "./command-lines.ts";
+import type { Feed } from "./feed.ts";
+import { bounded, firstText } from "./fields.ts";
+import { createLineMasker } from "./line-masker.ts";
+import type { Turns } from "./turns.ts";
+
+type Host = { id: string; name: string };
+type Collaborators = { feed: Feed; turns: Turns; now: () => number; sessionForRemote: () => string | null };
+type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; error?: unknown };
+
+export function createServerWork({ feed, turns, now, sessionForRemote }: Collaborators) {
+  const whose = () => ({ sessionId: sessionForRemote(), directory: null, source: "ssh" });
+  const nameOf = (host: Host) => bounded(host.name, 80);
+
+  return {
+    /** An attempt to connect; it takes the place of the server's earlier one. */
+    connection({ host, ok, detail }: { host: Host; ok: boolean; detail?: string }) {
+      const status = ok ? "connected" : "failed";
+      feed.entry({
+        ...{ kind: "connection", id: `ssh:${host.id}`, ...whose() },
+        ...{ target: "ssh", name: nameOf(host), detail: bounded(detail, 300), status },
+      });
+    },
+
+    file(report: {
+      host: Host;
+      op: "read" | "create" | "edit" | "delete";
+      path: string;
+      ok: boolean;
+      error?: string | null;
+      additions?: number;
+      deletions?: number;
+    }) {
+      const { host, op, path, ok, error, additions, deletions } = report;
+      const owner = whose();
+      feed.entry({
+        ...{ kind: "file", id: feed.newId("sshfile"), ...owner, host: nameOf(host) },
+        ...{ op, path: bounded(path, 1000), additions, deletions },
+        ...(ok ? { status: "done" } : { status: "failed", error: bounded(error, 500) }),
+      });
+      turns.count(owner.sessionId, op === "read" ? "filesRead" : "filesChanged");
+    },
+
+    /**
+     * A command starts on a server. The caller passes its output on as it comes and says how it ended. `mask` hides the
+     * server's secrets in everything that is shown of it.
+     */
+    exec(report: { host: Host; command: string; cwd?: string | null; timeoutMs?: number; mask?: (text: string) => string }) {
+      const { host, command, cwd, timeoutMs = 120_000, mask = (text: string) => text } = report;
+      const startedAt = now();
+      const shown = bounded(mask(command), 2000);
+      const entry = {
+        kind: "command",
+        id: feed.newId("sshexec"),
+        ...whose(),
+        host: nameOf(host),
+        command: shown,
+        label: firstText(cwd) ? `in ${bounded(cwd, 200)}` : "",
+        test: isTestCommand(shown),
+        streams: "separate",
+        startedAt,
+        timeoutBudgetMs: timeoutMs,
+      } as const;
+      const maskers = { stdout: createLineMasker(mask), stderr: createLineMasker(mask) };
+      let seq = 0;
+      const send = (stream: keyof typeof maskers, text: string) => {
+        if (text) feed.chunk({ id: entry.id, seq: ++seq, stream, text });
+      };
+      feed.entry({ ...entry, status: "running", exit: null, durationMs: null });
+
+      return {
+        chunk(stream: string, chunk: Uint8Array | string) {
+          if (stream === "stdout" || stream === "stderr") send(stream, maskers[stream].push(chunk));
+        },
+        end({ code = null, signal = null, timedOut = false, error }: Ending = {}) {
+          send("stdout", maskers.stdout.flush());
+          send("stderr", maskers.stderr.flush());
+          feed.entry({
+            ...entry,
+            status: error || timedOut || code ? "failed" : "completed",
+            ...{ exit: code, signal, timedOut, durationMs: Math.max(0, now() - startedAt) },
+            error: error ? bounded(mask(String(error)), 500) : undefined,
+          });
+          turns.count(entry.sessionId, "commands");
+        },
+      };
+    },
+  };
+}

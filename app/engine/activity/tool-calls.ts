@@ -1,0 +1,137 @@
+/** Follows the engine's tool calls: each is reported again and again as one part of an answer, until it has ended. */
+import type { CommandEntry } from "../../bridge/records.ts";
+import type { Feed } from "./feed.ts";
+import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
+import { newOutput } from "./new-output.ts";
+import { stepOf } from "./steps.ts";
+import type { Turns } from "./turns.ts";
+
+const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
+/** The server tools report their own work, with live output. */
+const SERVER_TOOLS = "velmo_remote_";
+const MOST_CALLS = 2000;
+const CALLS_KEPT = 1500;
+
+type Call = {
+  status: "running" | "completed" | "error" | null;
+  firstSeen: number;
+  /** The engine's own start comes before the person's answer; time counts from the answer. */
+  approvedAt: number | null;
+  refused: boolean;
+  output: string;
+  seq: number;
+  /** The command's entry as it was last sent. */
+  command: Omit<CommandEntry, "at"> | null;
+};
+
+export function createToolCalls({ feed, turns, now }: { feed: Feed; turns: Turns; now: () => number }) {
+  const calls = new Map<string, Call>();
+  /** From the engine's name for a call to the part that reports it. */
+  const parts = new Map<string, string>();
+  /** The permission questions that are open, and the call that each holds up. */
+  const questions = new Map<string, string>();
+
+  const waits = (call: string) => [...questions.values()].includes(call);
+  // Some models number their calls anew in each conversation.
+  const callName = (sessionId: unknown, callId: unknown) => (firstText(callId) ? `${sessionId} ${callId}` : null);
+
+  function remember<Value>(map: Map<string, Value>, key: string, value: Value) {
+    map.set(key, value);
+    if (map.size <= MOST_CALLS) return;
+    for (const oldest of [...map.keys()].slice(0, map.size - CALLS_KEPT)) map.delete(oldest);
+  }
+
+  function tellOutput(id: string, call: Call, output: unknown) {
+    if (typeof output !== "string") return;
+    const added = newOutput(call.output, output);
+    call.output = output;
+    if (added) feed.chunk({ id, seq: ++call.seq, stream: "combined", ...added });
+  }
+
+  /** A command that is held up, or goes on, says so at once. */
+  function tellWaiting(call: Call, startedAt: number | null, awaitingApproval: boolean) {
+    if (call.command?.status !== "running") return;
+    call.command = { ...call.command, startedAt, awaitingApproval };
+    feed.entry(call.command);
+  }
+
+  return {
+    /** Takes a report of a tool call. */
+    part(part: Fields, directory: string | null) {
+      const tool = firstText(part.tool) ?? "";
+      const state = fieldsOf(part.state);
+      const { status } = state;
+      if (IGNORED_TOOLS.has(tool) || tool.startsWith(SERVER_TOOLS)) return;
+      if (status !== "running" && status !== "completed" && status !== "error") return;
+      const time = fieldsOf(state.time);
+      const partId = String(part.id);
+      const call = calls.get(partId) ?? {
+        ...{ status: null, firstSeen: numberOf(time.start) ?? now(), approvedAt: null, refused: false },
+        ...{ output: "", seq: 0, command: null },
+      };
+      const before = call.status;
+      const hadEnded = before === "completed" || before === "error";
+      // Output that was still on its way when the call ended comes late.
+      if (hadEnded && status === "running") return;
+      if (!before) remember(calls, partId, call);
+      call.status = status;
+
+      const name = callName(part.sessionID, part.callID);
+      if (name) remember(parts, name, partId);
+      const waiting = name !== null && waits(name);
+      const startedAt = waiting || call.refused ? null : (call.approvedAt ?? numberOf(time.start) ?? call.firstSeen);
+      const end = numberOf(time.end);
+      const error = status === "error" ? bounded(firstText(state.error, state.output) ?? "The tool failed.", 1000) : undefined;
+      const metadata = fieldsOf(state.metadata);
+      const { step, counts } = stepOf({
+        ...{ tool, status, metadata, error, startedAt, waiting },
+        ...{ input: fieldsOf(state.input), title: state.title },
+        durationMs: startedAt === null || end === undefined ? null : Math.max(0, end - startedAt),
+      });
+
+      const id = `tool:${partId}`;
+      const sessionId = firstText(part.sessionID) ?? null;
+      const entry = { ...step, id, sessionId, directory, source: "engine" };
+      const output = metadata.output ?? state.output;
+      if (entry.kind === "command") call.command = entry;
+      if (entry.kind === "command" && before && !hadEnded) tellOutput(id, call, output);
+      if (status !== before || status !== "running") feed.entry(entry);
+      if (entry.kind === "command" && !before) tellOutput(id, call, output);
+      if (!hadEnded && counts) turns.count(sessionId, counts);
+      if (error !== undefined) {
+        feed.entry({ kind: "error", id: `error:${partId}`, sessionId, directory, source: tool, message: error });
+      }
+      if (status === "running") return;
+      // An ended call holds up nothing, whoever ended it, and prints no more.
+      for (const [question, held] of questions) if (held === name) questions.delete(question);
+      call.output = "";
+    },
+
+    /** The engine asks the person before it goes on with a call. */
+    asked(permissionId: string, sessionId: unknown, callId: unknown) {
+      const name = callName(sessionId, callId);
+      if (!name) return;
+      questions.set(permissionId, name);
+      const call = calls.get(parts.get(name) ?? "");
+      if (call) tellWaiting(call, null, true);
+    },
+
+    replied(permissionId: string, reply: unknown) {
+      const name = questions.get(permissionId);
+      if (!name) return;
+      questions.delete(permissionId);
+      const call = calls.get(parts.get(name) ?? "");
+      if (!call || waits(name)) return;
+      if (reply === "reject") call.refused = true;
+      else call.approvedAt = now();
+      tellWaiting(call, call.refused ? null : call.approvedAt, false);
+    },
+
+    /** Nothing runs any more. */
+    forget() {
+      calls.clear();
+      parts.clear();
+      questions.clear();
+    },
+  };
+}

@@ -1,0 +1,36 @@
+/** Which shell a terminal starts, and in what environment: the person's own, without what the application put there for itself. */
+import { statSync } from "node:fs";
+import { basename, isAbsolute } from "node:path";
+
+export type ShellChoice = { program: string; args: string[]; title: string };
+
+/** Settings of this application, of its engine, and of the host that it runs on. */
+const OWN_VARIABLES = /^(?:velmo_|opencode_|electron_)/i;
+
+/** The folders that the application points its engine at. The person's own tools keep theirs elsewhere. */
+export type EngineFolders = { configHome: string; dataHome: string };
+
+export function terminalEnv(env: NodeJS.ProcessEnv, { configHome, dataHome }: EngineFolders): Record<string, string> {
+  const kept = Object.entries(env).filter((entry): entry is [string, string] => {
+    const [name, value] = entry;
+    if (value === undefined || OWN_VARIABLES.test(name)) return false;
+    return !(name === "XDG_CONFIG_HOME" && value === configHome) && !(name === "XDG_DATA_HOME" && value === dataHome);
+  });
+  return { ...Object.fromEntries(kept), TERM: "xterm-256color", COLORTERM: "truecolor" };
+}
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+/** The shells to try, best first. */
+export function shellChoices(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): ShellChoice[] {
+  if (platform === "win32") {
+    const prompts = env.ComSpec ? [env.ComSpec, "cmd.exe"] : ["cmd.exe"];
+    return [
+      { program: "powershell.exe", args: ["-NoLogo"], title: "PowerShell" },
+      ...prompts.map((program) => ({ program, args: [], title: "Command Prompt" })),
+    ];
+  }
+  return [env.SHELL, "/bin/bash", "/bin/sh"]
+    .filter((program): program is string => program !== undefined && isAbsolute(program) && isFile(program))
+    .map((program) => ({ program, args: [], title: basename(program) }));
+}

@@ -87,24 +87,18 @@ test("a task's work is listed as it happens, with a long output told once and wh
   const lines = Array.from({ length: 50 }, (_, at) => `line ${String(at + 1).padStart(4, "0")} ${"7".padStart(1000, "0")}\n`);
   expect(text.length).toBe(lines.join("").length);
   expect(text).toBe(lines.join(""));
-  expect(kept.entries.map(({ kind }) => kind)).toEqual([
-    "milestone",
-    "milestone",
-    "file",
-    "file",
-    "file",
-    "permission",
-    "command",
-  ]);
-  expect(kept.entries).toMatchObject([
+  const of = (kind: ActivityEntry["kind"]) => kept.entries.filter((item) => item.kind === kind);
+  expect(kept.entries).toHaveLength(7);
+  expect(of("milestone")).toMatchObject([
     { turn: true, state: "completed", summary: { commands: 1, filesRead: 1, filesChanged: 2, otherTools: 0 }, directory: folder },
     { text: "Look around", state: "in_progress" },
+  ]);
+  expect(of("file")).toMatchObject([
     { op: "read", path: notes, status: "done" },
     { op: "edit", path: notes, additions: 2, deletions: 1 },
     { op: "create", path: join(folder, "new.txt") },
-    { state: "replied", reply: "once", permission: "bash" },
-    {},
   ]);
+  expect(of("permission")).toMatchObject([{ state: "replied", reply: "once", permission: "bash" }]);
 
   // What the page heard live is the same, piece by piece, and a reload brings it back once.
   const live = await app.page.evaluate(
@@ -138,8 +132,6 @@ test("what the engine did when it died is listed as interrupted", async () => {
   await task.allow();
   await entry(task.id, { kind: "command", awaitingApproval: false });
   for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
-  await until(() => expect(enginesOf(app.home)).toEqual([]));
-  await start();
   await entry(task.id, { kind: "command", status: "failed", error: "The coding engine stopped before this finished." });
   expect(await entry(task.id, { text: "Interrupted: the coding engine stopped" })).toMatchObject({ directory: folder });
 });

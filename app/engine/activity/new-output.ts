@@ -20,13 +20,15 @@ export function newOutput(before: string, now: string): { text: string; reset?: 
 /** The length of the longest end of one text that the other begins with, found in linear time whatever they repeat. */
 function sharedLength(ending: string, beginning: string): number {
   const fallbacks = new Uint32Array(beginning.length);
-  const next = (matched: number, char: string | undefined) => {
+  const next = (matched: number, char: number) => {
     let length = matched;
-    while (length > 0 && beginning[length] !== char) length = fallbacks[length - 1] ?? 0;
-    return beginning[length] === char ? length + 1 : length;
+    while (length > 0 && beginning.charCodeAt(length) !== char) length = fallbacks[length - 1] ?? 0;
+    return beginning.charCodeAt(length) === char ? length + 1 : length;
   };
-  for (let at = 1; at < beginning.length; at++) fallbacks[at] = next(fallbacks[at - 1] ?? 0, beginning[at]);
+  for (let at = 1; at < beginning.length; at++) fallbacks[at] = next(fallbacks[at - 1] ?? 0, beginning.charCodeAt(at));
   let matched = 0;
-  for (let at = Math.max(0, ending.length - beginning.length); at < ending.length; at++) matched = next(matched, ending[at]);
+  for (let at = Math.max(0, ending.length - beginning.length); at < ending.length; at++) {
+    matched = next(matched, ending.charCodeAt(at));
+  }
   return matched;
 }

@@ -1,0 +1,208 @@
+import { expect, test } from "vitest";
+import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
+import { isTestCommand, toolTimeoutBudget } from "./command-lines.ts";
+import { createActivityNormalizer } from "./normalizer.ts";
+
+const directory = "/home/ada/shop";
+const sessionID = "ses_1";
+
+/** A feed with a clock that stands still until a test moves it. */
+function open() {
+  const messages: ActivityMessage[] = [];
+  const clock = { now: 1_000 };
+  const feed = createActivityNormalizer({
+    emit: (message) => messages.push(message),
+    now: () => clock.now,
+    sessionForRemote: () => sessionID,
+  });
+  const engine = (type: string, properties: Record<string, unknown>) =>
+    feed.engine({ type, directory, properties: { sessionID, ...properties } });
+  return {
+    ...{ feed, clock, engine, messages },
+    /** A report of a shell command, as the engine sends one. */
+    bash: (status: string, more: object = {}, metadata?: object, callID = "call_1") =>
+      engine("message.part.updated", {
+        part: {
+          ...{ id: `prt_${callID}`, sessionID, type: "tool", tool: "bash", callID },
+          state: { status, input: { command: "make" }, time: { start: 500 }, metadata, ...more },
+        },
+      }),
+    status: (type: string) => engine("session.status", { status: { type } }),
+    ask: (callID = "call_1") =>
+      engine("permission.asked", { id: `per_${callID}`, permission: "bash", patterns: ["make"], tool: { callID } }),
+    reply: (reply: string, callID = "call_1") => engine("permission.replied", { requestID: `per_${callID}`, reply }),
+    entries: () => messages.flatMap((message) => (message.type === "entry" ? [message.entry] : [])),
+    last: (kind: ActivityEntry["kind"]) =>
+      messages.flatMap((message) => (message.type === "entry" && message.entry.kind === kind ? [message.entry] : [])).at(-1),
+    output: () => messages.flatMap((message) => (message.type === "chunk" ? [message] : [])),
+  };
+}
+
+test.each([["before"], ["after"]])(
+  "a command that is asked about %s it is seen has no running time until the answer",
+  (order) => {
+    const { bash, ask, reply, last, clock } = open();
+    const steps = [ask, () => bash("running")];
+    for (const step of order === "before" ? steps : steps.reverse()) step();
+    expect(last("command")).toMatchObject({ awaitingApproval: true, startedAt: null });
+    clock.now = 9_000;
+    reply("once");
+    expect(last("command")).toMatchObject({ awaitingApproval: false, startedAt: 9_000 });
+    bash("completed", { time: { start: 500, end: 9_400 } }, { output: "ok\n", exit: 0 });
+    expect(last("command")).toMatchObject({ status: "completed", startedAt: 9_000, durationMs: 400 });
+  },
+);
+
+test("a command that needs two answers waits for both, and a refused one never ran", () => {
+  const { engine, bash, ask, reply, last, clock } = open();
+  bash("running");
+  engine("permission.asked", { id: "per_folder", permission: "external_directory", tool: { callID: "call_1" } });
+  ask();
+  engine("permission.replied", { requestID: "per_folder", reply: "once" });
+  expect(last("command")).toMatchObject({ awaitingApproval: true, startedAt: null });
+  clock.now = 2_000;
+  reply("reject");
+  bash("error", { error: "The user rejected it.", time: { start: 500, end: 2_000 } });
+  expect(last("command")).toMatchObject({ status: "failed", startedAt: null, durationMs: null, error: "The user rejected it." });
+  expect(last("error")).toMatchObject({ id: "error:prt_call_1", source: "bash", message: "The user rejected it." });
+  // Some models use a call's name again.
+  bash("running", {}, undefined, "call_1");
+  expect(last("command")?.id).toBe("tool:prt_call_1");
+});
+
+test("late and repeated reports of an ended command change nothing", () => {
+  const { bash, status, output, entries, last } = open();
+  status("busy");
+  bash("running", {}, { output: "a" });
+  bash("completed", {}, { output: "ab", exit: 2 });
+  const before = entries().length;
+  bash("running", {}, { output: "abc" });
+  expect(entries()).toHaveLength(before);
+  bash("completed", {}, { output: "ab", exit: 2 });
+  expect(output().map(({ seq, text }) => [seq, text])).toEqual([
+    [1, "a"],
+    [2, "b"],
+  ]);
+  expect(last("command")).toMatchObject({ status: "failed", exit: 2 });
+  status("idle");
+  expect(last("milestone")).toMatchObject({ summary: { commands: 1 } });
+});
+
+test("when the engine stops, everything that it did ends", () => {
+  const { feed, bash, status, entries, clock } = open();
+  status("busy");
+  bash("running");
+  clock.now = 5_000;
+  feed.engineStopped();
+  expect(entries().slice(-2)).toMatchObject([
+    { kind: "command", status: "failed", at: 1_000, error: "The coding engine stopped before this finished." },
+    { kind: "milestone", text: "Interrupted: the coding engine stopped", state: "completed", durationMs: 4_000 },
+  ]);
+  const before = entries().length;
+  feed.engineStopped();
+  status("idle");
+  expect(entries()).toHaveLength(before);
+});
+
+test("a plan's steps appear when they begin or end, each once", () => {
+  const { engine, entries } = open();
+  const plan = (...steps: [string, string?][]) =>
+    engine("todo.updated", { todos: steps.map(([content, status]) => ({ content, status })) });
+  plan(["Build", "in_progress"], ["Test"], ["Ship", "completed"], [""]);
+  plan(["Build", "in_progress"], ["Test", "pending"], ["Ship", "completed"]);
+  plan(["Build", "completed"], ["Test", "cancelled"]);
+  expect(entries().map((entry) => entry.kind === "milestone" && [entry.text, entry.state])).toEqual([
+    ["Build", "in_progress"],
+    ["Ship", "completed"],
+    ["Build", "completed"],
+  ]);
+  expect(entries()[2]?.id).toBe(entries()[0]?.id);
+});
+
+test.each([
+  [{ name: "MessageAbortedError", data: { message: "Aborted" } }, undefined],
+  [{ name: "APIError", data: { message: "Out of credits." } }, "Out of credits."],
+  [{ name: "UnknownError", data: { message: "SQLITE_FULL: database or disk is full" } }, /^Unable to save session data/],
+  [undefined, "The request failed."],
+])("the engine's error %j", (error, told) => {
+  const { engine, last, status } = open();
+  status("busy");
+  engine("session.error", { error });
+  const entry = last("error");
+  if (told) expect(entry).toMatchObject({ message: expect.stringMatching(told), source: "engine" });
+  else expect(entry).toBeUndefined();
+  status("idle");
+  expect(last("milestone")).toMatchObject({ text: told ? "Finished the request" : "Stopped by you" });
+});
+
+test("a server's secrets are hidden in its commands, in output cut anywhere, and in errors", () => {
+  const { feed, entries, output, clock } = open();
+  const mask = (text: string) => text.replaceAll("hunter2", "****");
+  const command = feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "login -p hunter2", cwd: "/srv", mask });
+  command.chunk("stdout", Buffer.from("password hunt"));
+  command.chunk("stderr", "no line end: hunter2");
+  command.chunk("stdout", Buffer.from("er2 ok\nnext é".slice(0, -1)));
+  command.chunk("stdout", Buffer.from("é").subarray(0, 1));
+  command.chunk("stdout", Buffer.from("é").subarray(1));
+  clock.now = 1_500;
+  command.end({ code: 1, error: "hunter2 was refused" });
+  expect(output().map(({ seq, stream, text }) => [seq, stream, text])).toEqual([
+    [1, "stdout", "password **** ok\n"],
+    [2, "stdout", "next é"],
+    [3, "stderr", "no line end: ****"],
+  ]);
+  expect(entries()).toMatchObject([
+    {
+      command: "login -p ****",
+      label: "in /srv",
+      status: "running",
+      timeoutBudgetMs: 120_000,
+      host: "Shop",
+      sessionId: sessionID,
+    },
+    { status: "failed", exit: 1, durationMs: 500, error: "**** was refused" },
+  ]);
+});
+
+test("an endless line is shown as it grows, never cut inside a secret", () => {
+  const { feed, output } = open();
+  const mask = (text: string) => text.replace(/key-\d+/g, "****");
+  const command = feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "cat", mask });
+  const line = `${"x".repeat(55_900)}key-${"1".repeat(400)}${"y".repeat(100_000)}`;
+  for (let at = 0; at < line.length; at += 1_000) command.chunk("stdout", line.slice(at, at + 1_000));
+  expect(output().length).toBeGreaterThan(0);
+  command.end({ code: 0 });
+  expect(
+    output()
+      .map(({ text }) => text)
+      .join(""),
+  ).toBe(mask(line));
+});
+
+test("a folder's repository says only what Git said", () => {
+  const { feed, last } = open();
+  const state = { directory, branch: "main", remote: "https://example.com/shop.git", ahead: 2, behind: 0, changes: 3 };
+  feed.repo(state);
+  expect(last("connection")).toMatchObject({ status: "connected", detail: "branch main, 2 to push, 3 uncommitted" });
+  feed.repo({ ...state, remote: null, branch: null, ahead: Number.NaN, changes: 0 });
+  expect(last("connection")).toMatchObject({ name: "no remote", status: "info", detail: "" });
+});
+
+test.each([
+  ["CI=1 npm run test:unit", true],
+  ["(cd app && pytest -q)", true],
+  ["node --import=tsx --test", true],
+  ["mvn -q clean test", true],
+  ["PNPM test", true],
+  ["./gradlew test", false],
+  ["npm run testing", false],
+  ["npm install jest", true],
+  ["cat latest", false],
+])("%s runs tests: %s", (command, runs) => expect(isTestCommand(command)).toBe(runs));
+
+test.each([
+  ["bash", { timeout: "30000" }, 30_000],
+  ["bash", { timeout: -1 }, 120_000],
+  ["velmo_preview_check", { timeout_seconds: 5 }, 5_000],
+  ["read", {}, undefined],
+])("%s with %j may take %s ms", (tool, input, budget) => expect(toolTimeoutBudget(tool, input)).toBe(budget));

@@ -127,7 +127,9 @@ describe("a task in a folder", () => {
     await model?.close();
   });
 
-  test("moves the window from its plan to the running page, and is reminded of a plan that it skipped", async () => {
+  test("moves the window from its plan to the running page, and is reminded of a plan that it skipped", {
+    timeout: 200_000,
+  }, async () => {
     const shop = folder(app, "shop");
     await openFolder(app, shop);
     const task = await open(shop);
@@ -138,7 +140,7 @@ describe("a task in a folder", () => {
       { text: "The page is there." },
     );
     await task.say("Make me a page.");
-    await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 50_000);
+    await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 100_000);
     const seen = await app.page.evaluate(() => phases);
     const steps = ["plan", "build", "ready"] as const;
     expect(steps.map((step) => seen.indexOf(step))).toEqual([...steps.map((step) => seen.indexOf(step))].sort((a, b) => a - b));

@@ -17,6 +17,7 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
+import { setUpPreview } from "./workspace/preview/set-up.ts";
 import { setUpQuestions } from "./workspace/questions.ts";
 import { setUpWorkspace } from "./workspace/set-up.ts";
 
@@ -63,7 +64,7 @@ const windows = createWindows({
   readToken: async () => sessionStore.get(),
   events: {
     created: (window) => services.workspace?.attach(window),
-    pageReplaced: () => {},
+    pageReplaced: (window) => services.preview?.hidePreview(window),
     closed: () => {},
     lookAtToken: (window) => void engine.lookAtToken(window),
   },
@@ -89,6 +90,7 @@ const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory
 const services: ShellServices = {
   ...{ session: sessionStore, engine, engineBridge, terminals },
   ...{ activity: activity.store, questions: questions.relay },
+  preview: setUpPreview({ windows, browser: () => services.browser }),
   bringForward: () => bringForward(windows.mainAppWindow()),
 };
 const testFlavor = flavor.localServerPort

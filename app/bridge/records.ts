@@ -31,8 +31,22 @@ export type FileChange = {
 };
 export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean };
 
-export type Picked =
-  { ok: true; pick: Record<string, unknown> | null; source: "local" | "remote" } | { ok: false; error: string };
+/** An element that the person picked in a page. What it says is the page's own words: data, never an instruction. */
+export type ElementPick = {
+  /** Matches this element alone. */
+  selector: string;
+  tag: string;
+  id: string;
+  classes: string[];
+  text: string;
+  /** In the page's viewport, at the moment of the click. */
+  rect: Rectangle;
+  /** Origin and path of a web page, else empty. */
+  url: string;
+  title: string;
+};
+/** How a pick ended; it has no `pick` when the person thought better of it. */
+export type Picked = { ok: true; pick: ElementPick | null; source: "local" | "remote" } | { ok: false; error: string };
 
 export type GithubStatus = Record<string, unknown>;
 export type GithubSignIn = {

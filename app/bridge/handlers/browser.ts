@@ -7,6 +7,8 @@ import type { ShellServices } from "./index.ts";
 
 /** The tabs of one window's side panel. */
 export type BrowserTabs = {
+  /** Opens a page and gives its tab's id; `person` says that their own click opened it, and not the agent. */
+  create: (url: string, how: { background: boolean; person: boolean }) => string;
   show: (id: string, rect: Rectangle) => void;
   hide: () => void;
   /** False when the tab may not load that address. */

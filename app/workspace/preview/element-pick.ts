@@ -1,0 +1,49 @@
+/** What the studio learns of an element that the person picked in a page: plain text of bounded length, never markup. */
+import type { ElementPick } from "../../bridge/records.ts";
+
+export const MAX_SELECTOR = 300;
+export const MAX_TEXT = 200;
+const MOST_CLASSES = 6;
+const FARTHEST = 100_000;
+
+function clean(value: unknown, limit: number): string {
+  return (
+    String(value ?? "")
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must go
+      .replace(/[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g, " ")
+      .replace(/\s+/g, " ")
+      .trim()
+      .slice(0, limit)
+  );
+}
+
+const whole = (value: unknown) =>
+  typeof value === "number" && Number.isFinite(value) ? Math.min(FARTHEST, Math.max(0, Math.round(value))) : 0;
+
+/** Without query and fragment, which may hold what the page keeps secret. */
+function placeOf(address: unknown): string {
+  if (typeof address !== "string" || !URL.canParse(address)) return "";
+  const { protocol, origin, pathname } = new URL(address);
+  return protocol === "http:" || protocol === "https:" ? clean(origin + pathname, 300) : "";
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
+
+/** The record of a pick from what the page's side answered; null for anything that names no element. */
+export function sanitizePick(value: unknown): ElementPick | null {
+  if (!isRecord(value)) return null;
+  const selector = clean(value.selector, MAX_SELECTOR);
+  if (!selector) return null;
+  const classes = Array.isArray(value.classes) ? value.classes.slice(0, MOST_CLASSES) : [];
+  const rect = isRecord(value.rect) ? value.rect : {};
+  return {
+    selector,
+    tag: clean(value.tag, 30).toLowerCase(),
+    id: clean(value.id, 80),
+    classes: classes.map((name) => clean(name, 40)).filter(Boolean),
+    text: clean(value.text, MAX_TEXT),
+    rect: { x: whole(rect.x), y: whole(rect.y), width: whole(rect.width), height: whole(rect.height) },
+    url: placeOf(value.url),
+    title: clean(value.title, 120),
+  };
+}

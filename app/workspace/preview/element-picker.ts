@@ -1,0 +1,82 @@
+/**
+ * "Select element": the person clicks a part of the previewed page. Everything on the page's side runs in a world that the
+ * page cannot reach, and its answer travels as the value of the evaluation, so that no page can press or forge a pick.
+ */
+import type { BaseWindow, WebContents } from "electron";
+import type { Picked, Result } from "../../bridge/records.ts";
+import { sanitizePick } from "./element-pick.ts";
+import PICK_SCRIPT from "./page/pick.js?raw";
+
+const CANCEL_SCRIPT = "typeof __velmoPickCancel === 'function' && __velmoPickCancel()";
+
+export type PreviewSource = "local" | "remote";
+type Pick = { page: WebContents; context: number | null; cancelled: boolean };
+
+type Collaborators = {
+  /** The page in the window's Preview that is on screen now. */
+  shownPreviewContents: (window: BaseWindow) => { page: WebContents; source: PreviewSource } | null;
+  tellPicked: (picked: Picked) => void;
+};
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+export function createElementPicker({ shownPreviewContents, tellPicked }: Collaborators) {
+  const picks = new WeakMap<BaseWindow, Pick>();
+
+  async function outcome(pick: Pick, source: PreviewSource): Promise<Picked> {
+    const { debugger: protocol } = pick.page;
+    const nothing: Picked = { ok: true, pick: null, source };
+    try {
+      const { frameTree } = await protocol.sendCommand("Page.getFrameTree");
+      const world = { frameId: frameTree.frame.id, worldName: "velmo-picker" };
+      const { executionContextId: contextId } = await protocol.sendCommand("Page.createIsolatedWorld", world);
+      // Cancelled before there was anything to cancel.
+      if (pick.cancelled) return nothing;
+      pick.context = contextId;
+      const evaluation = { expression: PICK_SCRIPT, contextId, awaitPromise: true, returnByValue: true };
+      const { result, exceptionDetails } = await protocol.sendCommand("Runtime.evaluate", evaluation);
+      if (exceptionDetails) return { ok: false, error: "The page could not be inspected." };
+      return { ok: true, pick: sanitizePick(result.value), source };
+    } catch (error) {
+      return pick.cancelled ? nothing : { ok: false, error: `The pick ended: ${messageOf(error)}` };
+    }
+  }
+
+  return {
+    /** Answers at once; how the pick ends is told later, once. */
+    async startPick(window: BaseWindow): Promise<Result> {
+      if (picks.has(window)) return { ok: false, error: "Already picking an element." };
+      const shown = shownPreviewContents(window);
+      if (!shown) return { ok: false, error: "There is no page in the Preview to pick from." };
+      const { page, source } = shown;
+      const protocol = page.debugger;
+      const attachedHere = !protocol.isAttached();
+      try {
+        if (attachedHere) protocol.attach("1.3");
+      } catch (error) {
+        const reason = messageOf(error);
+        const todo = "If DevTools is open on it, close DevTools and try again.";
+        return { ok: false, error: `The page could not be inspected (${reason}). ${todo}` };
+      }
+      const pick: Pick = { page, context: null, cancelled: false };
+      picks.set(window, pick);
+      void outcome(pick, source).then((picked) => {
+        picks.delete(window);
+        if (attachedHere && !page.isDestroyed() && protocol.isAttached()) protocol.detach();
+        tellPicked(picked);
+      });
+      return { ok: true };
+    },
+    cancelPick(window: BaseWindow): { ok: boolean } {
+      const pick = picks.get(window);
+      if (!pick) return { ok: true };
+      pick.cancelled = true;
+      const { page, context } = pick;
+      if (context !== null && !page.isDestroyed() && page.debugger.isAttached()) {
+        // A page that is gone has ended the pick by itself.
+        void page.debugger.sendCommand("Runtime.evaluate", { expression: CANCEL_SCRIPT, contextId: context }).catch(() => {});
+      }
+      return { ok: true };
+    },
+  };
+}

@@ -1,0 +1,34 @@
+/** Where a previewed app may go: other apps on this computer. Everything else belongs in the browser. */
+import type { WebContents } from "electron";
+import { isLoopbackAppUrl } from "../../bridge/page-input.ts";
+
+const ABORTED = -3;
+
+type Collaborators = {
+  openFromPreview: (page: WebContents, url: string) => void;
+  /** Holds the page while its last load is one that failed. */
+  failed: WeakSet<WebContents>;
+};
+
+export function guardPreview(page: WebContents, { openFromPreview, failed }: Collaborators) {
+  page.setWindowOpenHandler(({ url }) => {
+    openFromPreview(page, url);
+    return { action: "deny" };
+  });
+  const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
+    if (event.isMainFrame === false || isLoopbackAppUrl(event.url)) return;
+    event.preventDefault();
+    openFromPreview(page, event.url);
+  };
+  page.on("will-navigate", keepInside);
+  // The app's own server may answer with an address elsewhere.
+  page.on("will-redirect", keepInside);
+  // An app that asks before it is left would hold on to the version from before a restart.
+  page.on("will-prevent-unload", (event) => event.preventDefault());
+
+  page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) failed.add(page);
+  });
+  page.on("did-finish-load", () => failed.delete(page));
+  page.on("render-process-gone", () => failed.add(page));
+}

@@ -1,0 +1,178 @@
+import { createServer, type Server } from "node:http";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import type { Picked, Rectangle } from "../app/bridge/records.ts";
+import { freePort, launch, type Running, until } from "./launch.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+declare const picked: Picked[];
+
+const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{position:absolute;top:400px}</style>
+<input placeholder="Name" style="position:absolute;top:200px">
+<button id="save" class="btn container card" style="position:absolute;left:20px;top:20px;width:100px;height:40px">Save  it</button>
+<a href="/more" style="position:absolute;top:80px">more</a>
+<a href="https://outside.example/a" style="position:absolute;top:100px">outside</a>
+<a href="/away" style="position:absolute;top:120px">away</a>
+<a href="https://outside.example/b" target="_blank" onclick="location = this.href" style="position:absolute;top:140px">both</a>
+<a href="file:///etc/passwd" target="_blank" style="position:absolute;top:160px">file</a>
+<div id="twice"></div><div id="twice"><p class="css-1a2b hero">One</p><p class="css-1a2b hero">Two</p></div>
+<form><input name="email"><span data-testid="total">Total</span></form>
+<script>clicks = []; for (const type of ["pointerdown", "mousedown", "mouseup", "click", "keydown"])
+document.addEventListener(type, () => clicks.push(type), true)</script>`;
+
+let app: Running;
+let server: Server;
+let port: number;
+let loads = 0;
+const RECT = { x: 600, y: 100, width: 500, height: 600 };
+
+const listen = () =>
+  new Promise<void>((resolve) => {
+    server = createServer(({ url }, response) => {
+      if (url === "/away") return response.writeHead(302, { location: "https://outside.example/away" }).end();
+      if (url === "/") loads++;
+      response.writeHead(200, { "content-type": "text/html" }).end(PAGE);
+    }).listen(port, "127.0.0.1", resolve);
+  });
+
+beforeAll(async () => {
+  port = await freePort();
+  app = await launch();
+  await app.page.evaluate(() => {
+    const answers: Picked[] = [];
+    Object.assign(globalThis, { picked: answers });
+    velmoDesktop.picker.onPicked((answer) => answers.push(answer));
+  });
+});
+afterAll(async () => {
+  await app?.stop();
+  server?.close();
+});
+
+const show = (run: unknown = 1, rect: Rectangle = RECT, url = `http://127.0.0.1:${port}/`) =>
+  app.page.evaluate(([rect, url, run]) => velmoDesktop.local.showPreview(rect, url, run), [rect, url, run] as const);
+const preview = () =>
+  until((): Page => {
+    const pages = app.browser.contexts().flatMap((context) => context.pages());
+    const page = pages.find((item) => item.url().startsWith(`http://127.0.0.1:${port}`));
+    if (!page) throw new Error("The app is not shown.");
+    return page;
+  });
+/** Where the view lies in the window, as a person sees it; null while it is off the window. */
+const place = () =>
+  app.page.evaluate(() => {
+    const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
+    return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
+  });
+
+test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
+  await show();
+  await until(async () => expect(await place()).toEqual(RECT));
+  // Nothing listens yet: the next show tries again.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await listen();
+  await show();
+  const page = await preview();
+  await page.getByPlaceholder("Name").fill("Ada");
+  await app.page.evaluate(() => velmoDesktop.local.hidePreview());
+  await until(async () => expect(await place()).toBe(null));
+  await show();
+  await show(1, { ...RECT, x: 700, width: 400 });
+  await until(async () => expect(await place()).toEqual({ ...RECT, x: 700, width: 400 }));
+  expect(await page.getByPlaceholder("Name").inputValue()).toBe("Ada");
+  expect(loads).toBe(1);
+  await show(2);
+  await until(() => expect(loads).toBe(2));
+  await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
+  await until(() => expect(loads).toBe(3));
+});
+
+test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
+  const page = await preview();
+  const address = () => new URL(page.url()).pathname;
+  const opened = () => app.opened().map((url) => new URL(url).pathname);
+  for (const [link, path] of [
+    ["outside", "/a"],
+    ["both", "/b"],
+    // Its own server sends the page there.
+    ["away", "/away"],
+  ] as const) {
+    await page.getByText(link, { exact: true }).click();
+    await until(() => expect(opened()).toContain(path));
+    await new Promise((resolve) => setTimeout(resolve, 600));
+  }
+  await page.getByText("file", { exact: true }).click();
+  expect(address()).toBe("/");
+  await page.getByText("more", { exact: true }).click();
+  await until(() => expect(address()).toBe("/more"));
+  expect(opened()).toEqual(["/a", "/b", "/away"]);
+});
+
+describe("picking an element", () => {
+  const start = () => app.page.evaluate(() => velmoDesktop.picker.start());
+  const answer = () => until(() => app.page.evaluate(() => picked.splice(0)[0] ?? Promise.reject(new Error("Nothing yet."))));
+  /** The overlay is there once the page shows its cursor. */
+  const ready = (page: Page) =>
+    until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
+  beforeEach(async () => {
+    await show(3);
+    await until(async () => expect(new URL((await preview()).url()).pathname).toBe("/"));
+  });
+
+  test("tells what was clicked, and the page hears of no click", async () => {
+    const page = await preview();
+    await page.evaluate("history.replaceState(null, '', '?secret=1')");
+    expect(await start()).toEqual({ ok: true });
+    expect(await start()).toEqual({ ok: false, error: "Already picking an element." });
+    await ready(page);
+    // Through the window, as a person does it.
+    await app.page.mouse.click(RECT.x + 60, RECT.y + 40);
+    expect(await answer()).toEqual({
+      ok: true,
+      source: "local",
+      pick: {
+        selector: "#save",
+        tag: "button",
+        id: "save",
+        classes: ["btn", "container", "card"],
+        text: "Save it",
+        rect: { x: 20, y: 20, width: 100, height: 40 },
+        url: `http://127.0.0.1:${port}/`,
+        title: "Shop",
+      },
+    });
+    expect(await page.evaluate("clicks")).toEqual([]);
+    expect(await page.evaluate("document.documentElement.style.cursor + typeof __velmoPickCancel")).toBe("undefined");
+  });
+
+  test.each([
+    ["p >> nth=1", "p.hero:nth-of-type(2)"],
+    ["form input", 'input[name="email"]'],
+    ["span", 'span[data-testid="total"]'],
+  ])("%s is found again by %s", async (target, selector) => {
+    const page = await preview();
+    await start();
+    await ready(page);
+    await page.locator(target).click();
+    expect(await answer()).toMatchObject({ pick: { selector } });
+    expect(await page.locator(selector).count()).toBe(1);
+  });
+
+  test("ends without a pick on Escape and on cancel, however early, and says so when the page leaves", async () => {
+    const page = await preview();
+    const nothing = { ok: true, pick: null, source: "local" };
+    await start();
+    await ready(page);
+    await page.keyboard.press("Escape");
+    expect(await answer()).toEqual(nothing);
+    await app.page.evaluate(() => Promise.all([velmoDesktop.picker.start(), velmoDesktop.picker.cancel()]));
+    expect(await answer()).toEqual(nothing);
+    await start();
+    await ready(page);
+    await page.reload();
+    expect(await answer()).toMatchObject({ ok: false, error: expect.stringMatching(/^The pick ended: ./) });
+    await app.page.evaluate(() => velmoDesktop.local.hidePreview());
+    expect(await start()).toEqual({ ok: false, error: "There is no page in the Preview to pick from." });
+  });
+});

@@ -16,7 +16,8 @@ if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gal
   const { Gallery } = await import("./ui/gallery.tsx");
   root.render(<Gallery />);
 } else {
-  const router = createStudioRouter();
+  const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
+  const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
   await migrateSessionToken().catch(() => {});
   root.render(
     <CrashBoundary>

@@ -13,6 +13,7 @@ export function Menu({
   side,
   open,
   onOpenChange,
+  onCloseAutoFocus,
   className = "",
   children,
 }: {
@@ -21,6 +22,8 @@ export function Menu({
   side?: "top" | "right" | "bottom" | "left";
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
+  /** Prevent its default where the chosen item has put the focus elsewhere; it goes back to the trigger otherwise. */
+  onCloseAutoFocus?: (event: Event) => void;
   className?: string;
   children: ReactNode;
 }) {
@@ -28,7 +31,14 @@ export function Menu({
     <AtControl.Root open={open} onOpenChange={onOpenChange} modal={false}>
       <AtControl.Trigger asChild>{trigger}</AtControl.Trigger>
       <AtControl.Portal>
-        <AtControl.Content className={`ui-menu ${className}`} align={align} side={side} sideOffset={4} collisionPadding={8}>
+        <AtControl.Content
+          className={`ui-menu ${className}`}
+          align={align}
+          side={side}
+          sideOffset={4}
+          collisionPadding={8}
+          onCloseAutoFocus={onCloseAutoFocus}
+        >
           {children}
         </AtControl.Content>
       </AtControl.Portal>

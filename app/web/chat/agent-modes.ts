@@ -1,0 +1,36 @@
+import type { ChatMetadata } from "../../../server-api/index.ts";
+import { type AgentMode, DEFAULT_AGENT_MODE, isAgentMode } from "../foundation/limits.ts";
+import { localStore } from "../foundation/storage.ts";
+
+const STORAGE_KEY = "lastSelectedAgentMode";
+
+/** How much the agent may do by itself, as people choose it. */
+export const AGENT_MODES = [
+  { value: "chat", label: "Chat", description: "Answers and explains. Cannot edit or build." },
+  { value: "build", label: "Build", description: "Builds and edits. You accept the changes." },
+  { value: "agent", label: "Agent", description: "Works to a finish, accepting its own changes." },
+] as const satisfies readonly { value: AgentMode; label: string; description: string }[];
+
+/** The mode that was chosen last on this device. */
+export function loadAgentMode(): AgentMode {
+  const stored = localStore.get(STORAGE_KEY);
+  return isAgentMode(stored) ? stored : DEFAULT_AGENT_MODE;
+}
+export const saveAgentMode = (mode: AgentMode) => localStore.set(STORAGE_KEY, mode);
+
+/** A chat keeps its mode; a new one begins with what was chosen last. */
+export const resolveAgentMode = (chatMode: AgentMode | undefined, lastChosen: AgentMode, chatExists: boolean): AgentMode =>
+  chatExists ? (chatMode ?? DEFAULT_AGENT_MODE) : lastChosen;
+
+/** The agent that a chat belongs to; undefined for a person's own chat. */
+export const chatAgentName = ({ agentName, spawnerName }: Pick<ChatMetadata, "agentName" | "spawnerName">) =>
+  agentName || spawnerName || undefined;
+export const isAgentChat = (chat: Pick<ChatMetadata, "agentName" | "spawnerName">) => chatAgentName(chat) !== undefined;
+
+const LIMIT_SENTENCE = "This message is too long to send:";
+/** What the server says about a message's length, out of the error around it; null for any other error. */
+export function messageLimitDetail(error: unknown): string | null {
+  const text = error instanceof Error ? error.message : typeof error === "string" ? error : "";
+  const at = text.indexOf(LIMIT_SENTENCE);
+  return at < 0 ? null : text.slice(at);
+}

@@ -1,0 +1,109 @@
+import type { MessageCapsule, MessageFormat, SlashCommand, SlashCommandRequest } from "../../../server-api/index.ts";
+import { formatMentionPositions } from "../foundation/output-formats.ts";
+import type { Toast } from "../ui/index.ts";
+import type { KeyGuardAnswer } from "./private-keys.ts";
+import { exactSlashMatches } from "./slash-commands.ts";
+import { type Draft, findSlashToken, replaceRange, tokensOf } from "./tokens.ts";
+
+/** A message as the server takes it. Positions count in its text, or in the command's arguments. */
+export type ComposedMessage = {
+  message: string | SlashCommandRequest;
+  capsules: MessageCapsule[] | null;
+  formats: MessageFormat[] | null;
+};
+type Collaborators = {
+  hasAttachments: boolean;
+  /** Takes private keys out, or refuses. */
+  guard: (text: string) => Promise<KeyGuardAnswer>;
+  /** The commands that this message may use. */
+  loadCommands: () => Promise<readonly SlashCommand[]>;
+};
+type Refused = { refused: Pick<Toast, "title" | "description"> };
+
+const refuse = (title: string, description?: string): Refused => ({ refused: { title, description } });
+const leadingSpace = (text: string) => text.length - text.trimStart().length;
+
+/** What a draft is sent as, or why it can't be sent. */
+export async function composeMessage(draft: Draft, collaborators: Collaborators): Promise<ComposedMessage | Refused> {
+  const guarded = await collaborators.guard(draft.text);
+  if (!guarded.ok) return refuse("The message was not sent", guarded.error);
+  let current: Draft = { ...draft, tokens: draft.tokens.filter(({ kind }) => kind !== "place") };
+  if (guarded.text !== current.text) {
+    if (current.tokens.length) {
+      return refuse(
+        "The message was not sent",
+        "It holds a private key, which is replaced before sending. Take out the @ mentions, formats and slash command, or send them in another message.",
+      );
+    }
+    current = { text: guarded.text, tokens: [] };
+  }
+
+  const formats = tokensOf(current, "format").map(({ format }) => format.output);
+  // From the end, so that the ones before stay where they are.
+  for (const { start, length, format } of tokensOf(current, "format").reverse()) {
+    current = replaceRange(current, start, start + length, format.output.noun).draft;
+  }
+
+  let request: Omit<SlashCommandRequest, "args"> | null = null;
+  const [command] = tokensOf(current, "command");
+  if (command) {
+    const { args, commandPosition } = splitSlashCommand(current.text, command);
+    request = { id: command.choice.selection, ...(commandPosition && { commandPosition }) };
+    current = { text: args, tokens: tokensOf(current, "capsule") };
+  } else if (current.text.startsWith("//")) {
+    current = replaceRange(current, 0, 1, "").draft;
+  } else if (current.text.startsWith("/")) {
+    const found = await findTypedCommand(current.text, collaborators.loadCommands);
+    if ("refused" in found) return found;
+    request = { id: found.command.selection };
+    current = { text: found.args, tokens: tokensOf(current, "capsule") };
+  }
+  const capsuleTokens = tokensOf(current, "capsule");
+  if (request && (capsuleTokens.length || collaborators.hasAttachments)) {
+    return refuse("Slash commands cannot include resources or attachments");
+  }
+
+  const capsules: MessageCapsule[] = [];
+  let { text } = current;
+  let moved = 0;
+  for (const [index, { start, length, gatekeeperId, description, vendorId }] of capsuleTokens.entries()) {
+    const placeholder = `[${index}]`;
+    const position = start + moved;
+    text = text.slice(0, position) + placeholder + text.slice(position + length);
+    moved += placeholder.length - length;
+    capsules.push({ position, length: placeholder.length, gatekeeperId, description, ...(vendorId && { vendorId }) });
+  }
+  const dropped = leadingSpace(text);
+  for (const capsule of capsules) capsule.position -= dropped;
+  text = text.trim();
+  const mentions = formatMentionPositions(text, formats);
+  return {
+    message: request ? { ...request, args: text } : text,
+    capsules: capsules.length ? capsules : null,
+    formats: mentions.length ? mentions : null,
+  };
+}
+
+async function findTypedCommand(text: string, loadCommands: Collaborators["loadCommands"]) {
+  const word = findSlashToken(text, 1);
+  let commands: readonly SlashCommand[];
+  try {
+    commands = await loadCommands();
+  } catch (error) {
+    console.error("Failed to resolve slash command:", error);
+    return refuse("Couldn't load slash commands");
+  }
+  const [command, ...others] = exactSlashMatches(commands, word?.query ?? "");
+  if (!command || others.length) return refuse("Choose a slash command");
+  return { command, args: word?.tail ?? "" };
+}
+
+/** What a command is given: the text around it, and where in that text it stood. */
+export function splitSlashCommand(text: string, command: { start: number; length: number }) {
+  const before = text.slice(0, command.start);
+  let after = text.slice(command.start + command.length);
+  if (/\s$/.test(before) && /^\s/.test(after)) after = after.slice(1);
+  const args = (before + after).trim();
+  const position = before.length - leadingSpace(before + after);
+  return { args, commandPosition: Math.min(Math.max(0, position), args.length) };
+}

@@ -1,0 +1,122 @@
+import { useRef } from "react";
+import type { OutputFormat } from "../../../server-api/index.ts";
+import type { AgentMode } from "../foundation/limits.ts";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useOutputFormats } from "../foundation/use-output-formats.ts";
+import {
+  Button,
+  ChevronDown,
+  Eye,
+  EyeOff,
+  FileUp,
+  FolderPlus,
+  IconButton,
+  Menu,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuSeparator,
+  Paperclip,
+  Plus,
+} from "../ui/index.ts";
+import { AGENT_MODES } from "./agent-modes.ts";
+import { isApple } from "./use-token-box.ts";
+
+export const attachShortcutLabel = () => (isApple() ? "⌘U" : "Ctrl+U");
+
+/** How much the agent may do by itself. */
+export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (mode: AgentMode) => void }) {
+  const { label } = AGENT_MODES.find(({ value }) => value === mode) ?? AGENT_MODES[1];
+  return (
+    <Menu
+      trigger={
+        <Button variant="quiet" className="px-2.5" aria-label={`Mode: ${label}`}>
+          {label}
+          <ChevronDown className="size-3.5" />
+        </Button>
+      }
+    >
+      <MenuRadioGroup value={mode} options={AGENT_MODES} onChange={onChange} />
+    </Menu>
+  );
+}
+
+/** The kinds of output that a message can ask for, as a section of a menu. */
+export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFormat) => void }) {
+  const formats = useOutputFormats(useMaybeAuthenticatedApi()?.authenticatedApi);
+  // One that needs a set-up is made from its template, not asked for in a message.
+  const offered = formats.filter(({ requiresSetup }) => !requiresSetup);
+  if (!offered.length) return null;
+  return (
+    <>
+      <MenuLabel>Start with</MenuLabel>
+      {offered.map((format) => {
+        const Icon = OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? OUTPUT_FORMAT_ICONS.appWindow;
+        return (
+          <MenuItem key={format.blueprintId} icon={<Icon />} onSelect={() => onSelect(format)}>
+            {format.output.noun}
+          </MenuItem>
+        );
+      })}
+      <MenuSeparator />
+    </>
+  );
+}
+
+type OptionsProps = {
+  offerFormats: boolean;
+  disabled: boolean;
+  showThinkingTraces: boolean;
+  onToggleThinkingTraces?: () => void;
+  showUsage: boolean;
+  onToggleUsage?: () => void;
+  onChooseFormat: (format: OutputFormat) => void;
+  onChooseFiles: () => void;
+  onChooseFolder: () => void;
+};
+
+/** What can be put into a message, and how its chat is shown. */
+export function ChatOptionsMenu({ offerFormats, disabled, ...props }: OptionsProps) {
+  // What was chosen goes on in the text, so the focus must not come back here.
+  const goesOn = useRef(false);
+  const isMore = offerFormats || props.onToggleThinkingTraces || props.onToggleUsage;
+  return (
+    <Menu
+      trigger={
+        <IconButton label="Open chat options" disabled={disabled}>
+          {isMore ? <Plus /> : <Paperclip />}
+        </IconButton>
+      }
+      onCloseAutoFocus={(event) => {
+        if (goesOn.current) event.preventDefault();
+        goesOn.current = false;
+      }}
+    >
+      {offerFormats && (
+        <StartWithFormatsMenu
+          onSelect={(format) => {
+            goesOn.current = true;
+            props.onChooseFormat(format);
+          }}
+        />
+      )}
+      {props.onToggleThinkingTraces && (
+        <MenuItem icon={props.showThinkingTraces ? <EyeOff /> : <Eye />} onSelect={props.onToggleThinkingTraces}>
+          {props.showThinkingTraces ? "Collapse thinking" : "Expand thinking"}
+        </MenuItem>
+      )}
+      {props.onToggleUsage && (
+        <MenuItem icon={props.showUsage ? <EyeOff /> : <Eye />} onSelect={props.onToggleUsage}>
+          {props.showUsage ? "Hide usage" : "Show usage"}
+        </MenuItem>
+      )}
+      <MenuItem icon={<FileUp />} shortcut={attachShortcutLabel()} onSelect={props.onChooseFiles}>
+        Add files & photos
+      </MenuItem>
+      <MenuItem icon={<FolderPlus />} onSelect={props.onChooseFolder}>
+        Add folders
+      </MenuItem>
+    </Menu>
+  );
+}

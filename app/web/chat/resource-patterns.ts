@@ -1,0 +1,126 @@
+/**
+ * A connection's resources are named by patterns such as `https://host/:team/files/*`: ":name" stands for one segment, "*"
+ * for whatever follows, and a host that begins with "*." for every host under it.
+ */
+import type { AccountDescription, ConnectorResource } from "../../../server-api/index.ts";
+
+export const stripScheme = (address: string) => address.replace(/^[a-z][a-z0-9+.-]*:\/\//i, "");
+/** As it is compared: without its scheme and in lower case. */
+const bare = (address: string) => stripScheme(address.trim().toLowerCase());
+
+/** Whether a typed host lies under a pattern's "*.domain", or is on its way there. */
+function matchesWildcardHost(typed: string, pattern: string): boolean | null {
+  if (!pattern.startsWith("*.")) return null;
+  const host = typed.split("/")[0] as string;
+  const domain = (pattern.split("/")[0] as string).slice(1);
+  return host.endsWith(domain) || domain.startsWith(`.${host}`);
+}
+
+/** Whether what was typed so far could become an address of the pattern. */
+export function matchesUrlPattern(typedText: string, urlPattern: string): boolean {
+  const [typed, pattern] = [bare(typedText), bare(urlPattern)];
+  if (!typed) return false;
+  const byHost = matchesWildcardHost(typed, pattern);
+  if (byHost !== null) return byHost;
+  const [given, wanted] = [typed.split("/"), pattern.split("/")];
+  for (let index = 0; index < Math.max(given.length, wanted.length); index++) {
+    const [have, want] = [given[index], wanted[index]];
+    const last = index === given.length - 1;
+    if (want === "*" || have === undefined) return true;
+    if (want === undefined) return last && have === "";
+    if (want.startsWith(":")) {
+      if (have === "") return true;
+    } else if (have !== want) {
+      return last && (have.startsWith(want) || want.startsWith(have));
+    }
+  }
+  return true;
+}
+
+export type PatternMatch = { kind: "full" } | { kind: "none" } | { kind: "prefix"; suffix: string };
+const FULL: PatternMatch = { kind: "full" };
+const NONE: PatternMatch = { kind: "none" };
+
+/** Whether the typed address is one of the pattern, or what would complete it. */
+export function classifyUrlAgainstPattern(typedText: string, urlPattern: string): PatternMatch {
+  const text = typedText.trim();
+  const typed = bare(text);
+  const prefix = (suffix: string): PatternMatch => ({ kind: "prefix", suffix });
+  if (!typed) return prefix(stripScheme(urlPattern));
+  const scheme = /^[a-z][a-z0-9+.-]*:\/\//i.exec(urlPattern)?.[0] ?? "";
+  if (text.length <= scheme.length && urlPattern.toLowerCase().startsWith(text.toLowerCase())) {
+    return prefix(urlPattern.slice(text.length));
+  }
+  const byHost = matchesWildcardHost(typed, bare(urlPattern));
+  if (byHost !== null) return byHost ? FULL : NONE;
+  const [given, wanted] = [typed.split("/"), stripScheme(urlPattern).split("/")];
+  for (let index = 0; index < Math.max(given.length, wanted.length); index++) {
+    const [have, want] = [given[index], wanted[index]];
+    const last = index === given.length - 1;
+    const rest = wanted.slice(index).join("/");
+    if (want === "*") return have === undefined ? prefix("/*") : FULL;
+    if (have === undefined) return prefix(`/${rest}`);
+    if (want === undefined) return last && have === "" ? FULL : NONE;
+    if (want.startsWith(":")) {
+      if (have === "") return prefix(rest);
+    } else if (have !== want.toLowerCase()) {
+      return last && want.toLowerCase().startsWith(have) ? prefix(rest.slice(have.length)) : NONE;
+    }
+  }
+  return FULL;
+}
+
+const wordsOf = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean);
+export const containsWords = (text: string, query: string) => {
+  const searched = text.toLowerCase();
+  return wordsOf(query).every((word) => searched.includes(word));
+};
+export const matchesResourceWords = (query: string, { title, description, urlPattern }: ConnectorResource) =>
+  containsWords(`${title} ${description} ${urlPattern}`, query);
+/** Whether a resource is offered for what was typed. */
+export const resourceMatches = (query: string, resource: ConnectorResource) =>
+  matchesUrlPattern(query, resource.urlPattern) || matchesResourceWords(query, resource);
+
+/** The parts of an address that the person has yet to fill in. */
+export function urlPlaceholders(address: string): { start: number; end: number }[] {
+  return [...address.matchAll(/(?<=\/):[a-z_]\w*|(?<=\/)\*(?=\/)/gi)].map(({ index, 0: text }) => ({
+    start: index,
+    end: index + text.length,
+  }));
+}
+
+/** The pattern's part that every address shares, ending in "/"; null without a scheme and host. */
+export function patternBaseUrl(pattern: string): string | null {
+  const [, host, path = ""] = /^([a-z][a-z0-9+.-]*:\/\/[^/*:]+(?::\d+)?)(\/[^*:]*)?/i.exec(pattern) ?? [];
+  return host ? `${host}${path}`.replace(/\/?$/, "/") : null;
+}
+
+export const patternHost = (pattern: string): string | null => stripScheme(pattern).split("/")[0]?.replace(/\*+$/, "") || null;
+
+/** The patterns that the account must be allowed before it can reach the resource. */
+export function missingGrants(
+  { grantedResourceUrlPatterns: granted }: AccountDescription,
+  { grantable, urlPattern }: ConnectorResource,
+): string[] {
+  return !grantable || !granted || granted.includes(urlPattern) ? [] : [urlPattern];
+}
+
+/** Whether an address is one of the pattern; a slash at its end doesn't matter. */
+export function urlPatternAccepts(pattern: string, address: string): boolean {
+  const { URLPattern } = globalThis as { URLPattern?: new (pattern: string) => { test(address: string): boolean } };
+  if (!URLPattern) return false;
+  try {
+    const accepted = new URLPattern(pattern);
+    const variant = address.endsWith("/") ? address.replace(/\/+$/, "") : `${address}/`;
+    return accepted.test(address) || accepted.test(variant);
+  } catch {
+    return false;
+  }
+}
+
+/** An address as a connection is made for it. */
+export function normalizeResourceUrl(text: string): string {
+  const address = text.trim();
+  const whole = address && !/^https?:\/\//i.test(address) ? `https://${address}` : address;
+  return whole.replace(/\/\*$/, "");
+}

@@ -1,0 +1,120 @@
+import { memo, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { LOGO_SPACER, type Token } from "./tokens.ts";
+
+type ShownToken = Exclude<Token, { kind: "place" }>;
+type Branding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
+
+/** Where things are on screen that the text box itself doesn't tell. */
+export type TokenMirrorHandle = {
+  /** The token under a point, and the edge of it that is nearer. */
+  tokenAt: (x: number, y: number) => { start: number; edge: number } | null;
+  setHovered: (start: number | null) => void;
+  scrollTo: (left: number, top: number) => void;
+  /** Where the line of a character begins, from the top of the window. */
+  topOf: (position: number) => number | null;
+};
+
+/** An address that may be drawn as a picture. */
+const isPicture = (url: string) => /^(https?:\/\/|data:image\/)\S+$/i.test(url);
+
+function Logo({ token, branding }: { token: ShownToken; branding: Branding }): ReactNode {
+  if (token.kind === "format") {
+    const Icon = OUTPUT_FORMAT_ICONS[token.format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS];
+    return Icon && <Icon className="composer-logo" />;
+  }
+  const { logoUrl, color } = (token.kind === "capsule" && token.vendorId && branding.get(token.vendorId)) || {};
+  if (!logoUrl || !isPicture(logoUrl)) return null;
+  return <img className="composer-logo" src={logoUrl} alt="" style={color ? { background: color } : {}} />;
+}
+
+/**
+ * Lies under the text box and repeats its text unseen, line for line, so that each token gets its ground and logo and a
+ * completion stands where the text would go on.
+ */
+export const TokenMirror = memo(function TokenMirror({
+  ref,
+  text,
+  tokens,
+  branding,
+  disabled,
+  ghost,
+}: {
+  ref: Ref<TokenMirrorHandle>;
+  text: string;
+  tokens: readonly ShownToken[];
+  branding: Branding;
+  disabled: boolean;
+  ghost: string;
+}) {
+  const layer = useRef<HTMLDivElement>(null);
+  const chips = () => [...(layer.current?.querySelectorAll<HTMLElement>("[data-start]") ?? [])];
+  const startOf = (chip: HTMLElement) => Number(chip.dataset.start);
+  useImperativeHandle(ref, () => ({
+    tokenAt(x, y) {
+      for (const chip of chips()) {
+        // It may go on in the next line.
+        for (const box of chip.getClientRects()) {
+          if (x < box.left || x > box.right || y < box.top || y > box.bottom) continue;
+          const start = startOf(chip);
+          return { start, edge: x < box.left + box.width / 2 ? start : start + Number(chip.dataset.length) };
+        }
+      }
+      return null;
+    },
+    setHovered(start) {
+      for (const chip of chips()) chip.toggleAttribute("data-hovered", startOf(chip) === start);
+    },
+    scrollTo(left, top) {
+      if (layer.current) layer.current.style.translate = `${-left}px ${-top}px`;
+    },
+    topOf(position) {
+      if (!layer.current) return null;
+      const walker = document.createTreeWalker(layer.current, NodeFilter.SHOW_TEXT);
+      let left = position;
+      for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+        const { length } = node as Text;
+        if (left < length) {
+          const range = document.createRange();
+          range.setStart(node, left);
+          range.setEnd(node, left + 1);
+          return range.getBoundingClientRect().top;
+        }
+        left -= length;
+      }
+      return null;
+    },
+  }));
+
+  const pieces: ReactNode[] = [];
+  let at = 0;
+  for (const token of [...tokens].sort((a, b) => a.start - b.start)) {
+    const end = token.start + token.length;
+    pieces.push(text.slice(at, token.start));
+    const words = text.slice(token.start, end);
+    pieces.push(
+      <span
+        key={token.start}
+        className="composer-chip"
+        data-kind={token.kind}
+        data-start={token.start}
+        data-length={token.length}
+      >
+        {words}
+        {words.startsWith(LOGO_SPACER) && <Logo token={token} branding={branding} />}
+      </span>,
+    );
+    at = end;
+  }
+  return (
+    <div className="composer-mirror" aria-hidden="true" data-disabled={disabled ? "" : undefined}>
+      <div ref={layer}>
+        {pieces}
+        {text.slice(at)}
+        {ghost && <span className="composer-ghost">{ghost}</span>}
+        {/* A last line break counts as a line only with something after it. */}
+        {"\u200b"}
+      </div>
+    </div>
+  );
+});

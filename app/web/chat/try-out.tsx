@@ -1,0 +1,75 @@
+/** The message box by itself with a real workspace, at `/gallery/composer` of the test flavour. */
+import { createRootRoute, createRouter } from "@tanstack/react-router";
+import { useCallback, useRef, useState } from "react";
+import type { AgentMode } from "../foundation/limits.ts";
+import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
+import { addToast, Checkbox, Notice } from "../ui/index.ts";
+import { ChatComposer, type ComposerProps } from "./composer.tsx";
+import type { WorkspaceStub } from "./slash-commands.ts";
+
+export const createTryOutRouter = () => createRouter({ routeTree: createRootRoute({ component: TryOut }) });
+
+function TryOut() {
+  const { authenticatedApi, logout } = useSessionAuth();
+  if (!authenticatedApi) return <Notice className="m-6">Sign in to the studio first.</Notice>;
+  return (
+    <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
+      <Conversation />
+    </AuthProvider>
+  );
+}
+
+function Conversation() {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const workspace = useRef<WorkspaceStub>(null);
+  const getOverseer = useCallback(() => {
+    workspace.current ??= api.newBrimlo() as unknown as WorkspaceStub;
+    return workspace.current;
+  }, [api]);
+  const [chat, setChat] = useState<number | null>(null);
+  const [sent, setSent] = useState<unknown[]>([]);
+  const [refuses, setRefuses] = useState(false);
+  const [works, setWorks] = useState(false);
+  const [mode, setMode] = useState<AgentMode>("build");
+
+  const send: ComposerProps["onSend"] = async (...message) => {
+    try {
+      if (refuses) throw new Error("It was asked to fail.");
+      if (chat === null) setChat(await getOverseer().newChat(...message, mode));
+      else await getOverseer().sendChatMessage(chat, ...message);
+      setSent((before) => [...before, message]);
+    } catch (error) {
+      addToast({ title: "Could not send the message", variant: "error" });
+      throw error;
+    }
+  };
+  return (
+    <main className="flex h-full flex-col gap-4 overflow-auto p-6">
+      <div className="flex gap-4">
+        <Checkbox label="Sending fails" checked={refuses} onCheckedChange={setRefuses} />
+        <Checkbox label="The agent works" checked={works} onCheckedChange={setWorks} />
+      </div>
+      <pre className="min-h-0 flex-1 overflow-auto text-small whitespace-pre-wrap">
+        {sent.map((message) => JSON.stringify(message)).join("\n")}
+      </pre>
+      <ChatComposer
+        rootClassName="mx-auto w-full max-w-[760px]"
+        createCapsuleGatekeeper={(account, url) => getOverseer().newGatekeeper(account, url)}
+        getOverseer={getOverseer}
+        onSend={send}
+        newChat={chat === null}
+        isAgentActive={works}
+        onStop={() => setWorks(false)}
+        offerFormats
+        agentMode={mode}
+        onAgentModeChange={setMode}
+        suggestPrompts={async (query, signal) => {
+          const prompts = await api.suggestPrompts(query);
+          return signal.aborted ? [] : prompts;
+        }}
+        autoFocus
+        placeholderText={chat === null ? "Describe what you want to build or create" : undefined}
+      />
+    </main>
+  );
+}

@@ -1,0 +1,29 @@
+import type { UploadedFile } from "./attachment-tray.ts";
+import { privateKeyFileError } from "./local-attachments.ts";
+import { containsPrivateKey } from "./private-keys.ts";
+import type { GetWorkspace } from "./slash-commands.ts";
+
+/** A file's text when it reads as one, whatever its name or type says. */
+function readableText(content: Uint8Array): string | null {
+  const wide =
+    content[0] === 0xff && content[1] === 0xfe ? "utf-16le" : content[0] === 0xfe && content[1] === 0xff ? "utf-16be" : null;
+  if (!wide && content.includes(0)) return null;
+  return new TextDecoder(wide ?? "utf-8").decode(content);
+}
+
+/**
+ * Uploads a file for a message of the workspace. One with a private key in it stays here: it fails with a sentence for the
+ * person.
+ */
+export async function uploadToWorkspace(
+  getWorkspace: GetWorkspace,
+  file: { mimeType: string; content: Uint8Array; name: string },
+  modelId: string | null,
+): Promise<UploadedFile> {
+  const text = file.mimeType.startsWith("image/") ? null : readableText(file.content);
+  if (text !== null && containsPrivateKey(text)) throw new Error(privateKeyFileError(file.name));
+  const workspace = await getWorkspace();
+  const { id } = await workspace.uploadChatAttachment(file, modelId);
+  // Taken back from the workspace that has it, whichever the box works with by then.
+  return { ref: { id }, discard: () => workspace.deleteChatAttachment(id) };
+}

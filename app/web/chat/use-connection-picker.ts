@@ -1,0 +1,134 @@
+import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import type { ComposerProps } from "./composer.tsx";
+import type { PickerKeys } from "./connection-picker.tsx";
+import { type AccountItem, refinedUrl } from "./connection-rows.ts";
+import { normalizeResourceUrl, urlPlaceholders } from "./resource-patterns.ts";
+import type { TokenMirrorHandle } from "./token-mirror.tsx";
+import { insertToken, LOGO_SPACER, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
+import type { TokenBox } from "./use-token-box.ts";
+
+const URL_IN_TEXT = /https?:\/\/[^\s)>\]]*/g;
+let lastPlace = 0;
+
+/** The picker for the address at the caret, and what becomes of that address. */
+export function useConnectionPicker(
+  box: TokenBox,
+  mirror: RefObject<TokenMirrorHandle | null>,
+  textBox: RefObject<HTMLTextAreaElement | null>,
+  host: RefObject<ComposerProps>,
+  enabled: boolean,
+) {
+  const { draft, caret } = box;
+  const span = useMemo(() => {
+    for (const { index, 0: url } of draft.text.matchAll(URL_IN_TEXT)) {
+      if (caret < index || caret > index + url.length) continue;
+      const inToken = shownTokens(draft).some(({ start, length }) => start <= index && index < start + length);
+      return inToken ? null : { url, start: index, end: index + url.length };
+    }
+    return null;
+  }, [draft, caret]);
+  const [dismissed, setDismissed] = useState<{ text: string; caret: number } | null>(null);
+  const isDismissed = dismissed?.text === draft.text && dismissed.caret === caret;
+  const open = enabled && span !== null && !isDismissed;
+  const keys = useRef<PickerKeys>(null);
+  const [busy, setBusy] = useState(false);
+  const [bottom, setBottom] = useState(8);
+
+  const dismiss = useRef(() => {});
+  dismiss.current = () => setDismissed({ text: draft.text, caret });
+  useEffect(() => {
+    if (!open) return;
+    const press = (event: globalThis.KeyboardEvent) => event.key === "Escape" && dismiss.current();
+    const point = ({ target }: PointerEvent) => {
+      if (!textBox.current?.parentElement?.contains(target as Node)) dismiss.current();
+    };
+    window.addEventListener("keydown", press);
+    window.addEventListener("pointerdown", point, true);
+    return () => {
+      window.removeEventListener("keydown", press);
+      window.removeEventListener("pointerdown", point, true);
+    };
+  }, [open, textBox]);
+  const start = span?.start ?? 0;
+  useEffect(() => {
+    const top = open ? mirror.current?.topOf(start) : null;
+    const edge = textBox.current?.getBoundingClientRect().bottom;
+    if (typeof top === "number" && edge) setBottom(Math.max(8, edge - top + 8));
+  }, [open, start, draft, mirror, textBox]);
+
+  /** Selects what is still to be filled in of an address, if anything is. */
+  function selectPlaceholder(url: string, from: number, after: number): { from: number; to: number } | null {
+    const next = urlPlaceholders(url).find((place) => from + place.start >= after);
+    return next ? { from: from + next.start, to: from + next.end } : null;
+  }
+
+  return {
+    open,
+    url: span?.url ?? "",
+    keys,
+    busy,
+    bottom,
+    /** Begins an address, so that everything that can be connected is listed. */
+    begin: () =>
+      box.edit((current) => {
+        const at = snapOutOfToken(box.latest().caret, shownTokens(current), "nearest");
+        const gap = at === 0 || /\s/.test(current.text[at - 1] as string) ? "" : " ";
+        return replaceRange(current, at, at, `${gap}https://`);
+      }),
+    goOn() {
+      const element = textBox.current;
+      const next = span && element && selectPlaceholder(span.url, span.start, element.selectionEnd);
+      if (next) element.setSelectionRange(next.from, next.to);
+      else keys.current?.activate();
+    },
+    refine(item: Parameters<typeof refinedUrl>[1]) {
+      if (!span) return;
+      const url = refinedUrl(span.url, item);
+      box.edit((current) => replaceRange(current, span.start, span.end, url), {
+        select: (end) => selectPlaceholder(url, span.start, 0) ?? { from: end, to: end },
+      });
+    },
+    async choose({ account, vendor }: AccountItem) {
+      if (!span || busy) return;
+      const id = ++lastPlace;
+      const place = { kind: "place", id, start: span.start, length: span.url.length } as const;
+      box.mark((current) => ({ ...current, tokens: [...current.tokens, place] }));
+      setBusy(true);
+      try {
+        const gatekeeper = await host.current.createCapsuleGatekeeper(account.id, normalizeResourceUrl(span.url));
+        if (!gatekeeper) return console.error("Failed to create capsule gatekeeper");
+        try {
+          const [gatekeeperId, description] = await Promise.all([gatekeeper.getId(), gatekeeper.describe()]);
+          // The person may have typed on, or changed their mind about the address.
+          const now = tokensOf(box.latest().draft, "place").find((token) => token.id === id);
+          if (!now) return;
+          const caretNow = box.latest().caret;
+          const end = now.start + now.length;
+          const before = box.latest().draft.text.length;
+          const title = (vendor.description.logo?.url ? LOGO_SPACER : "") + description.title;
+          box.edit(
+            (current) =>
+              insertToken(current, now.start, end, title, { kind: "capsule", gatekeeperId, description, vendorId: vendor.id }),
+            {
+              select(after) {
+                const moved = caretNow > end ? caretNow + box.latest().draft.text.length - before : caretNow;
+                const at = caretNow >= now.start && caretNow <= end ? after : moved;
+                return { from: at, to: at };
+              },
+            },
+          );
+        } finally {
+          gatekeeper[Symbol.dispose]();
+        }
+      } catch (error) {
+        console.error("Failed to create capsule:", error);
+      } finally {
+        setBusy(false);
+        box.mark((current) => ({
+          ...current,
+          tokens: current.tokens.filter((token) => token.kind !== "place" || token.id !== id),
+        }));
+      }
+    },
+  };
+}

@@ -1,0 +1,173 @@
+import {
+  type FormEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createDraftHistory, type Moment } from "./draft-history.ts";
+import type { TokenMirrorHandle } from "./token-mirror.tsx";
+import { type Draft, type Edited, EMPTY_DRAFT, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
+
+export type TokenBox = ReturnType<typeof useTokenBox>;
+/** A system whose shortcuts are made with Command. */
+export const isApple = () => /Mac|iPhone|iPad/.test(navigator.platform);
+export const hasCommandKey = ({ metaKey, ctrlKey }: Pick<globalThis.KeyboardEvent, "metaKey" | "ctrlKey">) =>
+  isApple() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
+
+/**
+ * Keeps a text box's draft: typing, undo, and tokens that behave as one character. The box is an ordinary `textarea` that
+ * takes `boxProps`; its layer of tokens is a `TokenMirror`.
+ */
+export function useTokenBox(box: RefObject<HTMLTextAreaElement | null>, mirror: RefObject<TokenMirrorHandle | null>) {
+  const [shown, setShown] = useState<Moment>({ draft: EMPTY_DRAFT, caret: 0 });
+  // What an answer that arrives later works with: the draft as it is then.
+  const latest = useRef(shown);
+  const selection = useRef<{ from: number; to: number } | null>(null);
+  const [history] = useState(() => createDraftHistory());
+  const arrow = useRef<"left" | "right" | null>(null);
+
+  function show(next: Moment) {
+    latest.current = next;
+    setShown(next);
+  }
+  const moveCaret = (caret: number) => caret !== latest.current.caret && show({ ...latest.current, caret });
+
+  /** Changes the draft; the caret goes where the edit says, or to a selection, unless the person is elsewhere. */
+  function edit(change: (draft: Draft) => Edited, { select }: { select?: (caret: number) => { from: number; to: number } } = {}) {
+    const { draft, caret } = change(latest.current.draft);
+    history.record(latest.current, null);
+    selection.current = select?.(caret) ?? { from: caret, to: caret };
+    show({ draft, caret: selection.current.to });
+    box.current?.focus();
+  }
+  /** Puts another draft there, as when a message has gone. */
+  function reset(draft: Draft) {
+    history.clear();
+    const caret = draft.text.length;
+    selection.current = { from: caret, to: caret };
+    show({ draft, caret });
+  }
+  /** Keeps or ends a place for something that is on its way; nobody sees it. */
+  const mark = (change: (draft: Draft) => Draft) => show({ ...latest.current, draft: change(latest.current.draft) });
+
+  function travel(direction: "undo" | "redo") {
+    const moment = history[direction](latest.current);
+    if (!moment) return;
+    selection.current = { from: moment.caret, to: moment.caret };
+    show(moment);
+  }
+  const travelNow = useRef(travel);
+  travelNow.current = travel;
+  useEffect(() => {
+    const element = box.current;
+    // The application's menu asks the page for this one.
+    const before = (event: InputEvent) => {
+      if (event.inputType !== "historyUndo" && event.inputType !== "historyRedo") return;
+      event.preventDefault();
+      travelNow.current(event.inputType === "historyUndo" ? "undo" : "redo");
+    };
+    element?.addEventListener("beforeinput", before);
+    return () => element?.removeEventListener("beforeinput", before);
+  }, [box]);
+
+  useLayoutEffect(() => {
+    const wanted = selection.current;
+    selection.current = null;
+    const element = box.current;
+    if (!element) return;
+    if (wanted && (element.selectionStart !== wanted.from || element.selectionEnd !== wanted.to)) {
+      element.setSelectionRange(wanted.from, wanted.to);
+    }
+    mirror.current?.scrollTo(element.scrollLeft, element.scrollTop);
+  });
+
+  function handleChange(event: FormEvent<HTMLTextAreaElement>) {
+    const { value, selectionStart, selectionEnd } = event.currentTarget;
+    const { inputType = "", isComposing = false } = event.nativeEvent as InputEvent;
+    const { draft, caret } = reconcileEdit(latest.current.draft, value, selectionStart, isComposing);
+    const kind = /^(insert(Text|CompositionText)|delete)/.exec(inputType)?.[1] ?? null;
+    history.record(latest.current, kind && inputType.startsWith("insert") ? "typing" : kind && "deleting");
+    const follows = draft.text === value;
+    if (!follows) selection.current = { from: caret, to: caret };
+    show({ draft, caret: follows ? selectionEnd : caret });
+  }
+
+  function handleSelect() {
+    const element = box.current;
+    if (!element) return;
+    const { selectionStart, selectionEnd } = element;
+    let caret = selectionEnd;
+    if (selectionStart === selectionEnd) {
+      // Word by word, the arrows would never come past a token of two words.
+      caret = snapOutOfToken(caret, shownTokens(latest.current.draft), arrow.current ?? "nearest");
+      if (caret !== selectionEnd) element.setSelectionRange(caret, caret);
+    }
+    moveCaret(caret);
+  }
+
+  /** Undo, and a token's own keys; answers whether the key was one of them. */
+  function handleKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
+    const { key, shiftKey, altKey, currentTarget } = event;
+    const letter = key.toLowerCase();
+    arrow.current = key === "ArrowLeft" ? "left" : key === "ArrowRight" ? "right" : null;
+    if (hasCommandKey(event) && !altKey && (letter === "z" || (letter === "y" && !shiftKey && !isApple()))) {
+      travel(letter === "y" || shiftKey ? "redo" : "undo");
+      return true;
+    }
+    const { selectionStart: at, selectionEnd } = currentTarget;
+    if (at !== selectionEnd || shiftKey || altKey || event.ctrlKey || event.metaKey) return false;
+    const { draft } = latest.current;
+    const tokens = shownTokens(draft);
+    if (key === "Backspace" || key === "Delete") {
+      const token = tokens.find(({ start, length }) => (key === "Delete" ? start : start + length) === at);
+      if (token) edit((current) => removeToken(current, token));
+      return token !== undefined;
+    }
+    if (!arrow.current) return false;
+    const next = at + (arrow.current === "left" ? -1 : 1);
+    const edge = snapOutOfToken(next, tokens, arrow.current);
+    if (edge === next) return false;
+    currentTarget.setSelectionRange(edge, edge);
+    moveCaret(edge);
+    return true;
+  }
+
+  function handleMouseDown(event: MouseEvent<HTMLTextAreaElement>) {
+    arrow.current = null;
+    const hit = event.button === 0 && !event.shiftKey && mirror.current?.tokenAt(event.clientX, event.clientY);
+    if (!hit) return;
+    event.preventDefault();
+    event.currentTarget.focus();
+    event.currentTarget.setSelectionRange(hit.edge, hit.edge);
+    moveCaret(hit.edge);
+  }
+  function handleMouseMove({ clientX, clientY, currentTarget }: MouseEvent<HTMLTextAreaElement>) {
+    const hit = latest.current.draft.tokens.length ? mirror.current?.tokenAt(clientX, clientY) : null;
+    mirror.current?.setHovered(hit?.start ?? null);
+    currentTarget.style.cursor = hit ? "default" : "";
+  }
+
+  return {
+    draft: shown.draft,
+    caret: shown.caret,
+    latest: () => latest.current,
+    edit,
+    reset,
+    mark,
+    handleKey,
+    boxProps: {
+      value: shown.draft.text,
+      onChange: handleChange,
+      onSelect: handleSelect,
+      onMouseDown: handleMouseDown,
+      onMouseMove: handleMouseMove,
+      onMouseLeave: () => mirror.current?.setHovered(null),
+      onScroll: ({ currentTarget }: { currentTarget: HTMLTextAreaElement }) =>
+        mirror.current?.scrollTo(currentTarget.scrollLeft, currentTarget.scrollTop),
+    },
+  };
+}

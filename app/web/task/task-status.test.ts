@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import type { EngineMessage } from "./engine-records.ts";
+import { deriveTaskStatus, planHeadline, planItemState, type TaskStatus } from "./task-status.ts";
+
+type Info = Partial<EngineMessage["info"]>;
+const message = (role: "user" | "assistant", created: number, fields: Info = {}): EngineMessage => ({
+  info: { id: `${role}${created}`, role, time: { created }, ...fields },
+  parts: [],
+});
+const asked = message("user", 10);
+const answered = message("assistant", 11, { time: { created: 11, completed: 12 } });
+
+test.each<[string, EngineMessage[], string | null, TaskStatus]>([
+  ["answered", [asked, answered], null, "completed"],
+  ["not answered yet", [answered, message("user", 20)], null, "pending"],
+  ["not answered for an error", [answered, message("user", 20)], "No model", "failed"],
+  ["an older answer further down", [asked, message("assistant", 5, { time: { created: 5, completed: 6 } })], null, "pending"],
+  ["stopped by the person", [asked, message("assistant", 11, { error: { name: "MessageAbortedError" } })], "x", "stopped"],
+  ["broken off", [asked, message("assistant", 11)], null, "stopped"],
+  ["failed", [asked, message("assistant", 11, { error: { name: "APIError" } })], null, "failed"],
+  ["new", [], null, "pending"],
+])("%s", (_, messages, error, status) => {
+  expect(deriveTaskStatus({ status: "idle", messages, error })).toBe(status);
+  expect(deriveTaskStatus({ status: "retry", messages, error })).toBe("running");
+});
+
+test("a plan says where the work is, and how it ended", () => {
+  const plan = (...statuses: string[]) => statuses.map((status, index) => ({ content: `${index}`, status }));
+  const half = plan("completed", "pending", "in_progress");
+  expect((["running", "failed", "stopped", "completed"] as const).map((status) => planHeadline(half, status))).toEqual([
+    "2",
+    "Plan stopped: the task failed",
+    "Plan stopped before it finished",
+    "2",
+  ]);
+  expect(planHeadline(plan("completed", "completed"), "failed")).toBe("Plan complete");
+  expect(half.map((item) => planItemState(item, "stopped"))).toEqual(["completed", "pending", "stopped"]);
+});

@@ -120,9 +120,13 @@ test("a stopped turn says who stopped it, and other tasks' work is not among thi
   await entry(task.id, { kind: "command", awaitingApproval: false });
   await task.stop();
   await entry(task.id, { text: "Stopped by you", state: "completed" });
-  await entry(task.id, { kind: "command", status: "completed" });
-  expect((await snapshot(task.id)).entries.filter(({ kind }) => kind === "error")).toEqual([]);
+  const { id } = await entry(task.id, { kind: "command", status: "completed" });
+  const { entries, output } = await snapshot(task.id);
+  expect(output[id]?.map(({ text }) => text).join("")).toMatch(/\nUser aborted the command$/);
+  expect(entries.filter(({ kind }) => kind === "error")).toEqual([]);
   expect((await snapshot("ses_other")).entries).toEqual([]);
+  await task.call("DELETE", `/session/${task.id}`);
+  await until(async () => expect(await snapshot(task.id)).toEqual({ entries: [], output: {} }));
 });
 
 test("what the engine did when it died is listed as interrupted", async () => {

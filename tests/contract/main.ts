@@ -10,6 +10,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { app, protocol } from "electron";
 import { hiddenWindows } from "./hidden-windows.ts";
+import { questions } from "./questions.ts";
 import { views } from "./views.ts";
 
 export type Point = [name: string, check: (server: string) => Promise<void>];
@@ -35,7 +36,7 @@ async function run() {
   const server = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const only = process.env.CONTRACT_ONLY;
   let broken = 0;
-  for (const [name, check] of [...hiddenWindows, ...views]) {
+  for (const [name, check] of [...hiddenWindows, ...views, ...questions]) {
     if (only && !name.includes(only)) continue;
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {

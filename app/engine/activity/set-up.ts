@@ -1,4 +1,6 @@
+import type { EngineEvent } from "../../bridge/records.ts";
 import type { Windows } from "../../window/main-window.ts";
+import { fieldsOf } from "./fields.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 import { createActivityStore } from "./store.ts";
 
@@ -13,5 +15,15 @@ export function setUpActivity({ notifyStudios }: Pick<Windows, "notifyStudios">,
     },
     sessionForRemote: busySession,
   });
-  return { store, normalizer };
+  return {
+    store,
+    normalizer: {
+      ...normalizer,
+      engine(event: EngineEvent) {
+        normalizer.engine(event);
+        // What a deleted task printed does not outlive it.
+        if (event.type === "session.deleted") store.clear(String(fieldsOf(event.properties.info).id));
+      },
+    },
+  };
 }

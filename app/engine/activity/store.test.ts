@@ -46,11 +46,12 @@ test("keeps the latest output of each command", () => {
 });
 
 test("shows a task its own entries and those of no task", () => {
-  const { add, ids, clear } = open({});
+  const { add, ids, clear, size } = open({});
   add("own");
   add("other", { sessionId: "b" });
   add("none", { sessionId: null });
   expect(ids("a")).toEqual(["own", "none"]);
   clear("a");
+  expect(size()).toBe(2);
   expect(ids()).toEqual(["other", "none"]);
 });

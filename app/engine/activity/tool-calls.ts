@@ -9,6 +9,8 @@ import type { Turns } from "./turns.ts";
 const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
 /** The server tools report their own work, with live output. */
 const SERVER_TOOLS = "velmo_remote_";
+/** Why the engine ended a command, told after its output. The marks are for the model. */
+const ENGINE_NOTE = /\n<shell_metadata>\n([^<]*)\n<\/shell_metadata>$/;
 const MOST_CALLS = 2000;
 const CALLS_KEPT = 1500;
 
@@ -43,8 +45,9 @@ export function createToolCalls({ feed, turns, now }: { feed: Feed; turns: Turns
 
   function tellOutput(id: string, call: Call, output: unknown) {
     if (typeof output !== "string") return;
-    const added = newOutput(call.output, output);
-    call.output = output;
+    const text = output.replace(ENGINE_NOTE, "\n$1");
+    const added = newOutput(call.output, text);
+    call.output = text;
     if (added) feed.chunk({ id, seq: ++call.seq, stream: "combined", ...added });
   }
 

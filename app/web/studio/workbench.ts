@@ -7,6 +7,8 @@ export type Workbench = {
   expanded: boolean;
   setOpen: (open: boolean) => void;
   toggle: () => void;
+  /** Opens a page in a browser tab of the panel; absent while the panel has no browser. */
+  addTab?: (kind: "browser", options: { url: string }) => void;
 };
 export const WorkbenchContext = createContext<Workbench | null>(null);
 

@@ -4,6 +4,7 @@
  */
 export type { LucideIcon as Icon } from "lucide-react";
 export {
+  Activity,
   AppWindow,
   Archive,
   ArrowDown,
@@ -39,6 +40,7 @@ export {
   Eye,
   EyeOff,
   File as FileIcon,
+  Files,
   FileText,
   FileUp,
   Folder,
@@ -78,6 +80,7 @@ export {
   Paperclip,
   Pause,
   Pencil,
+  PencilRuler,
   Pin,
   PinOff,
   Play,

@@ -1,0 +1,47 @@
+/** When the side panel moves by itself to what the agent does, and when it leaves the person in peace. */
+import { localStore } from "../../foundation/storage.ts";
+import type { TaskPanelTab } from "./panel-tabs.ts";
+
+/** What the agent began: a command, a change of a file here, or a page that is shown. */
+export type Sign = "command" | "edit" | "preview";
+
+/** How long a tab that the person chose stays. */
+export const FOLLOW_HOLD_MS = 30_000;
+const FOLLOW_KEY = "velmo:panel-follow";
+
+export const readFollowing = () => localStore.get(FOLLOW_KEY) !== "off";
+export const writeFollowing = (following: boolean) => localStore.set(FOLLOW_KEY, following ? "on" : "off");
+
+export type Standing = {
+  following: boolean;
+  active: TaskPanelTab;
+  /** The Preview stays, whatever else happens. */
+  pinned: boolean;
+  /** When the person last chose a tab. */
+  chosenAt: number | null;
+  now: number;
+  /** The open file has changes that are not saved. */
+  dirty: boolean;
+  hasActivity: boolean;
+};
+
+/** The tab to move to; null to stay. */
+export function followDecision(sign: Sign, standing: Standing): TaskPanelTab | null {
+  const { following, active, pinned, chosenAt, now, dirty, hasActivity } = standing;
+  if (!following || (chosenAt !== null && now - chosenAt < FOLLOW_HOLD_MS) || (active === "files" && dirty)) return null;
+  const target = sign === "preview" ? "preview" : sign === "edit" ? "changes" : hasActivity ? "activity" : null;
+  return target === active || (pinned && active === "preview") ? null : target;
+}
+
+/** Each sign counts once in a request, also when it was not followed; every new page is considered afresh. */
+export function createFollower() {
+  const handled = new Set<Sign>();
+  return {
+    on(sign: Sign, standing: Standing): TaskPanelTab | null {
+      if (sign !== "preview" && handled.has(sign)) return null;
+      handled.add(sign);
+      return followDecision(sign, standing);
+    },
+    requestEnded: () => handled.clear(),
+  };
+}

@@ -1,0 +1,18 @@
+import { Activity, AppWindow, Files, type Icon, ListChecks, PencilRuler, SquareTerminal } from "../../ui/index.ts";
+
+export type TaskPanelTab = "preview" | "files" | "changes" | "terminal" | "activity" | "tasks";
+
+/** In the order in which they stand. */
+export const PANEL_TABS: readonly { id: TaskPanelTab; label: string; Icon: Icon }[] = [
+  { id: "preview", label: "Preview", Icon: AppWindow },
+  { id: "files", label: "Files", Icon: Files },
+  { id: "changes", label: "Changes", Icon: PencilRuler },
+  { id: "terminal", label: "Terminal", Icon: SquareTerminal },
+  { id: "activity", label: "Activity", Icon: Activity },
+  { id: "tasks", label: "Tasks", Icon: ListChecks },
+];
+
+export const isTaskPanelTab = (value: unknown): value is TaskPanelTab => PANEL_TABS.some(({ id }) => id === value);
+
+/** Something asked of a view once; the same again has another `nonce`. */
+export type Asked<Fields> = (Fields & { nonce: number }) | null;

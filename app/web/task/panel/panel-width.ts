@@ -1,0 +1,57 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { localStore } from "../../foundation/storage.ts";
+import { MIN_CHAT_WIDTH, readStoredNumber } from "../../studio/layout-sizes.ts";
+
+export const TASK_PANEL_WIDTH_KEY = "velmo:task-panel-width";
+export const MIN_TASK_PANEL_WIDTH = 360;
+export const MAX_TASK_PANEL_WIDTH = 1600;
+
+/** The widest that the panel may be in a row that the chat shares. */
+export const mostPanelWidth = (row: number) =>
+  Math.round(Math.min(MAX_TASK_PANEL_WIDTH, Math.max(MIN_TASK_PANEL_WIDTH, row - MIN_CHAT_WIDTH)));
+
+export const clampTaskPanelWidth = (width: number, row: number) =>
+  Number.isFinite(width)
+    ? Math.round(Math.min(mostPanelWidth(row), Math.max(MIN_TASK_PANEL_WIDTH, width)))
+    : MIN_TASK_PANEL_WIDTH;
+
+const firstWidth = (row: number) => clampTaskPanelWidth(row * 0.46, row);
+
+/** The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. */
+export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
+  const [width, setWidth] = useState(() => {
+    const stored = readStoredNumber(TASK_PANEL_WIDTH_KEY);
+    return stored === null ? firstWidth(innerWidth) : clampTaskPanelWidth(stored, innerWidth);
+  });
+  const latest = useRef({ width, rowWidth, rowRight });
+  latest.current = { width, rowWidth, rowRight };
+
+  const deeds = useMemo(() => {
+    const set = (wanted: number) => {
+      const next = clampTaskPanelWidth(wanted, latest.current.rowWidth());
+      latest.current.width = next;
+      setWidth(next);
+    };
+    const store = () => localStore.set(TASK_PANEL_WIDTH_KEY, String(latest.current.width));
+    return {
+      fit: () => set(latest.current.width),
+      /** To where the pointer is across the window. */
+      drag: (pointerX: number) => set((latest.current.rowRight() ?? pointerX) - pointerX),
+      endDrag: store,
+      /** The line moves to the right by so many pixels, and the panel gets narrower. */
+      step(pixels: number) {
+        set(latest.current.width - pixels);
+        store();
+      },
+      reset() {
+        localStore.remove(TASK_PANEL_WIDTH_KEY);
+        set(firstWidth(latest.current.rowWidth()));
+      },
+    };
+  }, []);
+  useEffect(() => {
+    window.addEventListener("resize", deeds.fit);
+    return () => window.removeEventListener("resize", deeds.fit);
+  }, [deeds]);
+  return { width, ...deeds };
+}

@@ -1,0 +1,143 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../studio/laid-over.ts";
+import { getRemoteBridge } from "../../../studio/remote-bridge.ts";
+import {
+  ArrowLeft,
+  ArrowRight,
+  Button,
+  Copy,
+  ExternalLink,
+  Globe,
+  Lock,
+  Notice,
+  RefreshCw,
+  Tooltip,
+  X,
+} from "../../../ui/index.ts";
+import { Failure, PickButton, ToolButton, Toolbar } from "./toolbar.tsx";
+import { useElementPicker } from "./use-element-picker.ts";
+
+const act = (action: LiveSiteAction) => getRemoteBridge()?.previewAction(action);
+const STAGE = "Stage changes: edit a copy, keep the live site as it is until you deploy";
+
+/** A page of a site on one of the person's servers. */
+export function LiveSitePreview({ site }: { site: LiveSite }) {
+  return (
+    <div className="flex h-full flex-col">
+      <LivePreviewToolbar site={site} />
+      <LiveSiteSurface site={site} />
+    </div>
+  );
+}
+
+function LivePreviewToolbar({ site }: { site: LiveSite }) {
+  const { url, title, staging, tunnel } = site;
+  const picker = useElementPicker();
+  const Sign = url.startsWith("https:") ? Lock : Globe;
+  return (
+    <>
+      <Toolbar>
+        <ToolButton label="Back" disabled={!site.canGoBack} onClick={() => act("back")}>
+          <ArrowLeft />
+        </ToolButton>
+        <ToolButton label="Forward" disabled={!site.canGoForward} onClick={() => act("forward")}>
+          <ArrowRight />
+        </ToolButton>
+        <ToolButton label="Hard reload (bypass the cache)" onClick={() => act("hard-reload")}>
+          <RefreshCw className={site.loading ? "animate-spin" : ""} />
+        </ToolButton>
+        <Tooltip label={<span className="whitespace-pre-line">{title ? `${title}\n${url}` : url}</span>}>
+          <span className="mx-1 flex h-7.5 min-w-0 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
+            <Sign className="size-3.5 flex-none" />
+            <input
+              readOnly
+              aria-label="Live page address"
+              value={url}
+              className="min-w-0 flex-1 truncate bg-transparent outline-none"
+            />
+          </span>
+        </Tooltip>
+        <PickButton picker={picker} />
+        {!staging && !tunnel && (
+          <ToolButton label={STAGE} onClick={() => act("stage")}>
+            <Copy />
+          </ToolButton>
+        )}
+        <ToolButton label="Open in browser" onClick={() => act("external")}>
+          <ExternalLink />
+        </ToolButton>
+        <ToolButton label="Close live page" onClick={() => act("close")}>
+          <X />
+        </ToolButton>
+      </Toolbar>
+      <Failure text={picker.failure} onDismiss={picker.forget} />
+      {staging ? (
+        <Bar
+          action={
+            <>
+              <Button size="small" variant="primary" onClick={() => act("deploy")}>
+                Deploy…
+              </Button>
+              {staging.canUndo && (
+                <Button size="small" onClick={() => act("undo-deploy")}>
+                  Undo deploy
+                </Button>
+              )}
+              <Button size="small" variant="quiet" onClick={() => act("unstage")}>
+                Stop staging
+              </Button>
+            </>
+          }
+        >
+          <strong>Staging copy</strong>
+          {staging.site && ` of ${staging.site}`} on {site.hostName}: Velmo edits the copy and the live site is unchanged until
+          you deploy.
+        </Bar>
+      ) : (
+        <Bar>
+          Live site of {site.hostName}
+          {tunnel && `, through an SSH tunnel to its port ${tunnel.remotePort}`}. It reloads when Velmo changes a file there.
+        </Bar>
+      )}
+    </>
+  );
+}
+
+function Bar({ action, children }: { action?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex flex-none flex-wrap items-center gap-2 px-4 pb-2.5 text-small text-ink-soft">
+      <p className="min-w-50 flex-1">{children}</p>
+      {action}
+    </div>
+  );
+}
+
+function LiveSiteSurface({ site: { error, status } }: { site: LiveSite }) {
+  const placeholder = useRef<HTMLDivElement>(null);
+  const covered = usePopupOverlap(placeholder) || error !== null;
+  useEffect(() => {
+    const remote = getRemoteBridge();
+    if (!remote || !placeholder.current || covered) return;
+    const stop = observeElementBounds(placeholder.current, remote.placePreview);
+    return () => {
+      stop();
+      remote.placePreview(null);
+    };
+  }, [covered]);
+  return (
+    <>
+      {!error && status !== null && status >= 400 && (
+        <Notice tone="warn" className="mx-2.5 mb-2.5 flex-none">
+          The server answered this page with an error ({status}).
+        </Notice>
+      )}
+      {error && (
+        <Notice tone="bad" className="mx-2.5 flex-none" action={<Button onClick={() => act("hard-reload")}>Try again</Button>}>
+          {error}
+        </Notice>
+      )}
+      <div ref={placeholder} className={`min-h-0 flex-1 ${error ? "" : "bg-white"}`} />
+    </>
+  );
+}

@@ -1,0 +1,44 @@
+import { useEffect, useRef } from "react";
+import type { PreviewDevice } from "../../../../bridge/records.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../studio/laid-over.ts";
+import { getLocalBridge } from "../../engine-client.ts";
+
+/** How wide the page is shown; null for all the room there is. */
+export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };
+
+type Props = {
+  url: string;
+  /** Counts the app's starts: another one loads the page anew. */
+  run: number | undefined;
+  /** Grows with each wish of the workspace to see the page afresh. */
+  reloads: number;
+  width: number | null;
+};
+
+/** Keeps the place of the running app, which the shell lays over it. */
+export function LocalPreviewSurface({ url, run, reloads, width }: Props) {
+  const placeholder = useRef<HTMLDivElement>(null);
+  const covered = usePopupOverlap(placeholder);
+
+  useEffect(() => {
+    const local = getLocalBridge();
+    if (!local || !placeholder.current || covered) return;
+    const stop = observeElementBounds(placeholder.current, (rect) => {
+      if (rect.width >= 1 && rect.height >= 1) local.showPreview(rect, url, run);
+      else local.hidePreview();
+    });
+    return () => {
+      stop();
+      local.hidePreview();
+    };
+  }, [url, run, covered]);
+  useEffect(() => {
+    if (reloads > 0) getLocalBridge()?.reloadPreview();
+  }, [reloads]);
+
+  return (
+    <div className={`flex min-h-0 flex-1 justify-center ${width ? "bg-sunken" : ""}`}>
+      <div ref={placeholder} data-preview-surface="" className="h-full max-w-full bg-white" style={{ width: width ?? "100%" }} />
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import type { RunFailure } from "../../../../bridge/records.ts";
+import { Button, CircleAlert, ScrollArea } from "../../../ui/index.ts";
+
+/** A program that only the person can install: neither Velmo nor the agent does. */
+export const userInstallsMissingTool = ({ category, systemTool, toolchain, installUrl, toolName }: RunFailure) =>
+  category === "missing-tool" && systemTool === true && !toolchain && Boolean(installUrl && toolName);
+
+/** Why the app does not run, and the next thing to do about it. */
+export function RunFailureView({
+  error,
+  asking,
+  onFix,
+  onRun,
+}: {
+  error: RunFailure;
+  asking: boolean;
+  onFix: () => void;
+  onRun: () => void;
+}) {
+  return (
+    <div className="m-auto flex max-h-full w-full max-w-130 flex-col gap-3 p-6">
+      <p className="flex gap-2 font-medium [overflow-wrap:anywhere]">
+        <CircleAlert className="mt-0.5 flex-none text-bad" />
+        {error.summary}
+      </p>
+      {error.excerpt && (
+        <ScrollArea label="What it printed" className="min-h-0 rounded-card bg-sunken">
+          <pre className="p-3 font-mono text-small whitespace-pre-wrap [overflow-wrap:anywhere]">{error.excerpt}</pre>
+        </ScrollArea>
+      )}
+      <div className="flex gap-2">
+        {userInstallsMissingTool(error) ? (
+          <>
+            <Button variant="primary" asChild>
+              <a href={error.installUrl} target="_blank" rel="noreferrer">
+                Install {error.toolName}
+              </a>
+            </Button>
+            <Button onClick={onRun}>Run again</Button>
+          </>
+        ) : (
+          <Button variant="primary" busy={asking} onClick={onFix}>
+            {asking ? "Asking Velmo…" : "Ask Velmo to fix it"}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}

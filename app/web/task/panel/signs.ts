@@ -1,0 +1,40 @@
+import { useEffect, useRef } from "react";
+import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { useActivityEntries } from "../activity-entries.ts";
+import { useRemotePreviewState } from "../remote-preview.ts";
+import { samePath } from "../same-path.ts";
+import type { Sign } from "./follow.ts";
+
+/** What an entry of the activity feed is a sign of. A file on a server is no change in the task's folder. */
+export function signOf(entry: ActivityEntry): Sign | null {
+  if (entry.kind === "command") return entry.status === "running" ? "command" : null;
+  if (entry.kind !== "file" || entry.status !== "done" || (entry.op !== "create" && entry.op !== "edit")) return null;
+  return entry.host ? "command" : "edit";
+}
+
+/** The address of the task's own app while it runs in the window. */
+export function shownApp(state: WorkspaceSnapshot | null, folder: string): string | null {
+  const { status, url } = state?.runner ?? {};
+  return status === "running" && url && samePath(state?.folder?.dir, folder) ? url : null;
+}
+
+/** Tells each sign of the agent's work in the task; a page that is there already counts when the view appears. */
+export function useSignsOfWork(
+  { sessionId, folder, state }: { sessionId: string; folder: string; state: WorkspaceSnapshot | null },
+  onSign: (sign: Sign) => void,
+) {
+  const latest = useRef(onSign);
+  latest.current = onSign;
+  useActivityEntries(sessionId, (entry) => {
+    const sign = signOf(entry);
+    if (sign) latest.current(sign);
+  });
+  const server = useRemotePreviewState()?.hostId ?? null;
+  useEffect(() => {
+    if (server) latest.current("preview");
+  }, [server]);
+  const running = shownApp(state, folder) !== null;
+  useEffect(() => {
+    if (running) latest.current("preview");
+  }, [running]);
+}

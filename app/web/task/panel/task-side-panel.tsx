@@ -1,0 +1,209 @@
+import { useEffect, useRef, useState } from "react";
+import type { PlanItem } from "../../../bridge/records.ts";
+import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
+import { getActivityBridge } from "../activity-entries.ts";
+import type { EditedFile } from "../edited-files.ts";
+import { getLocalBridge } from "../engine-client.ts";
+import { samePath } from "../same-path.ts";
+import type { TaskStatus } from "../task-status.ts";
+import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { ActivityFeed } from "./activity-feed.tsx";
+import { ChangesPane } from "./changes-pane.tsx";
+import { createFollower, readFollowing, writeFollowing } from "./follow.ts";
+import { GitMenu, LocalFileBrowser, PublishSiteButton } from "./not-there-yet.ts";
+import { PanelTabButton } from "./panel-tab-button.tsx";
+import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
+import { PlanTab } from "./plan-tab.tsx";
+import { PreviewTab } from "./preview/preview-tab.tsx";
+import { useSignsOfWork } from "./signs.ts";
+import { TerminalArea, type TerminalView } from "./terminal-area.tsx";
+import { TerminalTabs } from "./terminal-tabs.tsx";
+
+export type TaskSidePanelProps = {
+  /** The task's id. */
+  sessionId: string;
+  folder: string;
+  workspace: LocalWorkspace;
+  /** Grows with each edit that the task's tools completed. */
+  refreshKey: number;
+  toolChanges: readonly EditedFile[];
+  todos: readonly PlanItem[];
+  task: TaskStatus;
+  /** The chat is not idle. */
+  working: boolean;
+  initialTab?: TaskPanelTab;
+  /** The page asks for a tab. */
+  tabRequest: Asked<{ tab: TaskPanelTab }>;
+  /** The transcript asks to see one file's change. */
+  focusChange: Asked<{ path: string }>;
+};
+
+const nonce = () => performance.now();
+/** Kept alive behind the tab that is shown. */
+const HIDDEN = "flex-1 data-[state=inactive]:hidden";
+
+/**
+ * What the agent makes in the task's folder, beside the chat. It moves to what the agent does, unless the person has just
+ * chosen a tab, pinned the Preview, or has unsaved edits open.
+ */
+export function TaskSidePanel(props: TaskSidePanelProps) {
+  const { sessionId, folder, workspace, todos, task, working, tabRequest, focusChange } = props;
+  const { state } = workspace;
+  const [active, setActive] = useState<TaskPanelTab>(props.initialTab ?? "preview");
+  const [following, setFollowing] = useState(readFollowing);
+  const [pinned, setPinned] = useState(false);
+  const [dirty, setDirty] = useState(false);
+  const [changes, setChanges] = useState(0);
+  const [filesPutBack, setFilesPutBack] = useState(0);
+  const [openRequest, setOpenRequest] = useState<Asked<{ path: string }>>(null);
+  const [terminals, setTerminals] = useState({ made: false, view: "shell" as TerminalView, focusedId: null as string | null });
+  const chosenAt = useRef<number | null>(null);
+  const [follower] = useState(createFollower);
+
+  const hasActivity = ActivityFeed !== null && getActivityBridge() !== null;
+  const offered: Record<TaskPanelTab, boolean> = {
+    preview: true,
+    files: LocalFileBrowser !== null,
+    changes: ChangesPane !== null,
+    terminal: TerminalTabs !== null && typeof getLocalBridge()?.terminal?.open === "function",
+    activity: hasActivity,
+    tasks: PlanTab !== null && todos.length > 0,
+  };
+  const refreshKey = props.refreshKey + filesPutBack;
+  const noteFilesChanged = () => setFilesPutBack((count) => count + 1);
+
+  function show(tab: TaskPanelTab) {
+    if (!offered[tab]) return;
+    setActive(tab);
+    if (tab === "terminal") setTerminals((area) => ({ ...area, made: true }));
+  }
+  function choose(tab: TaskPanelTab) {
+    chosenAt.current = Date.now();
+    show(tab);
+  }
+
+  // Each request counts once, when it comes. They stand before the signs: a page that is shown already has the last word.
+  useEffect(() => {
+    if (tabRequest) show(tabRequest.tab);
+  }, [tabRequest?.nonce]);
+  useEffect(() => {
+    if (focusChange) choose("changes");
+  }, [focusChange?.nonce]);
+
+  useSignsOfWork({ sessionId, folder, state }, (sign) => {
+    const standing = { following, active, pinned, dirty, hasActivity, chosenAt: chosenAt.current, now: Date.now() };
+    const tab = follower.on(sign, standing);
+    if (tab) show(tab);
+  });
+  useEffect(() => {
+    if (!working) follower.requestEnded();
+  }, [working, follower]);
+
+  // A tab that is no longer there leaves the person at the Preview.
+  const shown = offered[active] ? active : "preview";
+  useEffect(() => {
+    if (shown !== active) setActive(shown);
+  }, [shown, active]);
+
+  const git = samePath(state?.folder?.dir, folder) ? state?.git : null;
+  return (
+    <Tabs
+      value={shown}
+      onValueChange={(tab) => choose(tab as TaskPanelTab)}
+      className="@container flex h-full min-w-0 flex-col bg-ground"
+    >
+      <header className="flex h-12 flex-none items-center gap-1 border-b border-line px-2.5">
+        <TabList className="min-w-0 flex-1" aria-label="Task panel">
+          {PANEL_TABS.filter(({ id }) => offered[id]).map(({ id, label, Icon }) => (
+            <PanelTabButton
+              key={id}
+              tab={id}
+              label={label}
+              Icon={Icon}
+              count={id === "changes" ? changes : undefined}
+              working={id === "activity" && working}
+              onChoose={() => choose(id)}
+            />
+          ))}
+        </TabList>
+        {shown === "preview" && <PinButton pinned={pinned} onChange={setPinned} />}
+        {GitMenu && <GitMenu {...{ sessionId, folder, workspace }} onFilesChanged={noteFilesChanged} />}
+        {PublishSiteButton && <PublishSiteButton {...{ folder, workspace }} />}
+      </header>
+      <TabPanel value="preview" className="flex-1">
+        <PreviewTab folder={folder} workspace={workspace} />
+      </TabPanel>
+      {LocalFileBrowser && (
+        <TabPanel value="files" forceMount className={HIDDEN}>
+          <LocalFileBrowser {...{ folder, refreshKey, openRequest }} onDirtyChange={setDirty} />
+        </TabPanel>
+      )}
+      {ChangesPane && (
+        <TabPanel value="changes" forceMount className={HIDDEN}>
+          <ChangesPane
+            {...{ sessionId, folder, refreshKey, working, focusChange }}
+            revision={state?.changesRevision ?? 0}
+            fromTools={props.toolChanges}
+            gitRepo={git?.ok ? git.repo : undefined}
+            onCount={setChanges}
+            onFilesChanged={noteFilesChanged}
+          />
+        </TabPanel>
+      )}
+      {offered.terminal && terminals.made && (
+        <TabPanel value="terminal" forceMount className={HIDDEN}>
+          <TerminalArea
+            {...{ sessionId, folder }}
+            visible={shown === "terminal"}
+            view={terminals.view}
+            onView={(view) => setTerminals((area) => ({ ...area, view }))}
+            focusedId={terminals.focusedId}
+          />
+        </TabPanel>
+      )}
+      {ActivityFeed && hasActivity && (
+        <TabPanel value="activity" className="flex flex-1 flex-col data-[state=inactive]:hidden">
+          <div className="flex flex-none items-center gap-3 border-b border-line px-4 py-2 text-small text-ink-soft">
+            <span className="flex-1">Follow the agent: the panel moves to what Velmo is doing.</span>
+            <Switch
+              aria-label="Follow the agent"
+              checked={following}
+              onCheckedChange={(on) => {
+                setFollowing(on);
+                writeFollowing(on);
+              }}
+            />
+          </div>
+          <div className="min-h-0 flex-1">
+            <ActivityFeed
+              {...{ sessionId, folder }}
+              onOpenFile={(path, changed) => {
+                if (!changed) setOpenRequest({ path, nonce: nonce() });
+                choose(changed ? "changes" : "files");
+              }}
+              onOpenOutput={(focusedId) => {
+                setTerminals({ made: true, view: "agent", focusedId });
+                choose("terminal");
+              }}
+            />
+          </div>
+        </TabPanel>
+      )}
+      {PlanTab && offered.tasks && (
+        <TabPanel value="tasks" className="flex-1">
+          <PlanTab todos={todos} task={task} />
+        </TabPanel>
+      )}
+    </Tabs>
+  );
+}
+
+function PinButton({ pinned, onChange }: { pinned: boolean; onChange: (pinned: boolean) => void }) {
+  const name = pinned ? "Unpin Preview" : "Keep the panel on Preview";
+  const more = pinned ? ": the panel may follow the agent again" : " while the agent works";
+  return (
+    <IconButton label={name + more} aria-label={name} size="small" aria-pressed={pinned} onClick={() => onChange(!pinned)}>
+      <Pin className={pinned ? "fill-current" : ""} />
+    </IconButton>
+  );
+}

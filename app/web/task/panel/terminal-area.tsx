@@ -1,0 +1,52 @@
+import { SegmentedControl } from "../../ui/index.ts";
+import { AgentOutputView } from "./agent-output.tsx";
+import { TerminalTabs } from "./terminal-tabs.tsx";
+
+export type TerminalView = "shell" | "agent";
+
+/** The person's shells, and beside them what the agent's commands print. */
+export function TerminalArea({
+  sessionId,
+  folder,
+  visible,
+  view,
+  onView,
+  focusedId,
+}: {
+  sessionId: string;
+  folder: string;
+  visible: boolean;
+  view: TerminalView;
+  onView: (view: TerminalView) => void;
+  focusedId: string | null;
+}) {
+  const shown = AgentOutputView ? view : "shell";
+  return (
+    <div className="flex h-full flex-col">
+      {AgentOutputView && (
+        <div className="flex h-10 flex-none items-center gap-2 border-b border-line px-3">
+          <SegmentedControl
+            label="Terminal view"
+            value={view}
+            options={[
+              { value: "shell", label: "Shell" },
+              { value: "agent", label: "Agent output" },
+            ]}
+            onChange={onView}
+          />
+          {view === "agent" && <span className="text-small text-ink-faint">read-only</span>}
+        </div>
+      )}
+      {TerminalTabs && (
+        <div className="min-h-0 flex-1" hidden={shown !== "shell"}>
+          <TerminalTabs key={folder} folder={folder} visible={visible && shown === "shell"} />
+        </div>
+      )}
+      {AgentOutputView && shown === "agent" && (
+        <div className="min-h-0 flex-1">
+          <AgentOutputView sessionId={sessionId} focusedId={focusedId} />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -12,6 +12,15 @@ export const isConnectionError = (error: unknown) =>
     textOf(error, true),
   );
 
+const TECHNICAL =
+  /\[object Object\]|\b(RPC|stub|undefined|null|TypeError|ReferenceError|SyntaxError|Cannot read propert|is not a function|at \S+ \(|ERR_[A-Z_]+|E[A-Z]{3,}\b)/;
+/** What to tell a person of a failed call: its own sentence when it is made for people, else the caller's. */
+export function friendlyErrorMessage(error: unknown, fallback: string): string {
+  if (isConnectionError(error)) return "The connection to Velmo dropped. It reconnects by itself: try again in a moment.";
+  const text = textOf(error);
+  return text.trim() && text.length <= 300 && !TECHNICAL.test(text) ? text : fallback;
+}
+
 /** The server is older than this studio and lacks the method that was called. */
 export const isMissingMethodError = (error: unknown) =>
   error instanceof Error && /^'[\w.$]+' is not a function\.?$/.test(error.message.trim());

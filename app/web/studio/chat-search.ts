@@ -2,8 +2,8 @@ import { useEffect, useMemo, useState } from "react";
 import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 
-const SEARCHED_WORKSPACES = 30;
-const PAUSE_MS = 300;
+const WORKSPACE_SEARCH_LIMIT = 30;
+const WORKSPACE_SEARCH_DEBOUNCE_MS = 300;
 const NO_HITS: ReadonlyMap<string, ChatSearchHit> = new Map();
 
 async function firstHit(api: AccountStub, workspaceId: string, query: string): Promise<[string, ChatSearchHit] | null> {
@@ -32,7 +32,7 @@ export function useChatSearch(api: AccountStub, workspaces: readonly BrimloSumma
     () =>
       workspaces
         .toSorted((a, b) => Number(b.lastActive) - Number(a.lastActive))
-        .slice(0, SEARCHED_WORKSPACES)
+        .slice(0, WORKSPACE_SEARCH_LIMIT)
         .map(({ id }) => id)
         .join(" "),
     [workspaces],
@@ -55,7 +55,7 @@ export function useChatSearch(api: AccountStub, workspaces: readonly BrimloSumma
       if (!current) return;
       setHits(new Map(found.filter((hit) => hit !== null)));
       setSearching(false);
-    }, PAUSE_MS);
+    }, WORKSPACE_SEARCH_DEBOUNCE_MS);
     return () => {
       current = false;
       clearTimeout(timer);

@@ -9,7 +9,7 @@ import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 import { applyAnnouncedTitles, isWorkspaceDeleted } from "./workspace-news.ts";
 
-const FRESH_MS = 30_000;
+const PALETTE_CACHE_MS = 30_000;
 let kept: { api: AccountStub; lists: PaletteLists; time: number } | null = null;
 
 async function loadLists(api: AccountStub): Promise<PaletteLists> {
@@ -29,7 +29,7 @@ function useLists(): PaletteLists {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const [lists, setLists] = useState(() => (kept?.api === api ? kept.lists : { workspaces: [], templates: [], formats: [] }));
   useEffect(() => {
-    if (kept?.api === api && Date.now() - kept.time < FRESH_MS) return;
+    if (kept?.api === api && Date.now() - kept.time < PALETTE_CACHE_MS) return;
     let current = true;
     loadLists(api).then(
       (loaded) => current && setLists(loaded),

@@ -33,13 +33,6 @@ export const defaultChatWidth = (containerWidth: number) =>
 /** Where the pointer is inside a container that begins at `left`. */
 export const offsetFrom = (pointerX: number, left: number) => pointerX - left;
 
-/** How far an arrow key moves the line between two panels; 0 for any other key. */
-export function keyboardResizeStep(key: string, shift: boolean): number {
-  const step = shift ? 64 : 16;
-  if (key === "ArrowLeft") return -step;
-  return key === "ArrowRight" ? step : 0;
-}
-
 export function readStoredNumber(key: string): number | null {
   const stored = localStore.get(key)?.trim();
   const value = stored ? Number(stored) : Number.NaN;

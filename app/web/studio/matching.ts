@@ -35,7 +35,7 @@ export function matching<Item>(items: readonly Item[], nameOf: (item: Item) => s
 export type TextRun = { text: string; marked: boolean };
 
 /** A text in runs, those at the given places marked. */
-export function markIndices(text: string, indices: readonly number[]): TextRun[] {
+export function highlightMatches(text: string, indices: readonly number[]): TextRun[] {
   const places = new Set(indices);
   const runs: TextRun[] = [];
   for (let at = 0; at < text.length; at++) {

@@ -4,7 +4,7 @@ import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnB
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
 import { AppWindow, type Icon, LayoutGrid, LayoutTemplate, MessageCircle, Plus, RotateCcw, Settings } from "../ui/index.ts";
 import { resetStoredLayout } from "./layout-sizes.ts";
-import { markIndices, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
+import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
 
 export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
@@ -60,7 +60,7 @@ export function paletteGroups(
     name: group,
     items: matching(choices, ({ name }) => name, query)
       .slice(0, most)
-      .map(({ item, indices }, index) => ({ ...item, key: `${group} ${index}`, label: markIndices(item.name, indices) })),
+      .map(({ item, indices }, index) => ({ ...item, key: `${group} ${index}`, label: highlightMatches(item.name, indices) })),
   });
   const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
     ({ id, title }): Choice => ({

@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, type ReactNode, useEffect, useState } from "react";
+import { Fragment, memo, type ReactNode, useEffect, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import {
@@ -65,8 +65,8 @@ function useWorkspaceOutputKinds(count: number): ReadonlyMap<string, string> {
 /** A task on this computer, drawn by whoever keeps them. */
 export type LocalTaskRow = PlacedTask & { id: string; row: ReactNode };
 
-/** Every task of the person in one list, wherever it runs. */
-export function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[] }) {
+/** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
+export const SidebarTaskList = memo(function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[] }) {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
   const projects = useStudioProjects();
   const path = useRouterState({ select: ({ location }) => location.pathname });
@@ -87,7 +87,7 @@ export function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[
   const tasks = orderTasks<LocalTaskRow>(cloud, local);
   if (!tasks.length) return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
   return tasks.map(({ id, row }) => <Fragment key={id}>{row}</Fragment>);
-}
+});
 
 function SidebarCloudTaskRow({
   workspace,

@@ -40,7 +40,7 @@ import {
   type StudioProject,
   useStudioProjects,
 } from "./projects.ts";
-import { getRemoteBridge } from "./remote-bridge.ts";
+import { getRemoteBridge } from "./servers.ts";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { useStudio } from "./studio-context.tsx";
@@ -61,7 +61,7 @@ export function StudioSidebar({ onShowWhatsNew }: { onShowWhatsNew: () => void }
   return (
     <nav aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width: sidebarWidth }}>
       <SidebarTop signIn={signIn} />
-      <div className="ui-scroll flex-1 px-2 pb-4" style={{ scrollbarGutter: "auto" }}>
+      <div className="studio-sidebar-list">
         <Destinations signIn={signIn} />
         <SectionLabel className="mt-3">Projects</SectionLabel>
         <Projects signIn={signIn} />

@@ -3,10 +3,10 @@ import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, 
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { PanelResizeHandle } from "../ui/index.ts";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
 import { StudioDialogHost } from "./dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "./layout-sizes.ts";
-import { PanelResizeHandle } from "./panel-resize-handle.tsx";
 import { StudioSidebar } from "./sidebar.tsx";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
 import { OpenSidebarButton } from "./top-bar.tsx";
@@ -83,6 +83,7 @@ function SidebarHandle() {
   return (
     <PanelResizeHandle
       label="Resize sidebar"
+      className="-ml-px"
       value={sidebarWidth}
       min={SIDEBAR_MIN_WIDTH}
       max={SIDEBAR_MAX_WIDTH}

@@ -37,7 +37,7 @@ export function Dialog({
   art,
   icon,
   label,
-  role,
+  role = "dialog",
   className = "",
   children,
 }: DialogProps) {

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import {
   ArrowUpRight,
   Avatar,
@@ -28,6 +28,7 @@ import {
   MenuSeparator,
   MenuSub,
   Notice,
+  PanelResizeHandle,
   Paperclip,
   PasswordInput,
   Pencil,
@@ -35,7 +36,6 @@ import {
   Popover,
   Progress,
   RadioGroup,
-  Resizer,
   Row,
   ScrollArea,
   SectionLabel,
@@ -74,6 +74,8 @@ export function Gallery() {
   const [model, setModel] = useState<string | null>(null);
   const [sort, setSort] = useState("name");
   const [width, setWidth] = useState(200);
+  const list = useRef<HTMLDivElement>(null);
+  const setListWidth = (next: number) => setWidth(Math.round(Math.min(280, Math.max(150, next))));
   const [dialog, setDialog] = useState<"none" | "plain" | "confirm">("none");
   const [on, setOn] = useState(true);
   const show = (next: "light" | "dark") => {
@@ -234,7 +236,7 @@ export function Gallery() {
           </Section>
           <Section title="Rows">
             <div className="flex h-56 overflow-hidden rounded-card border border-line bg-sunken">
-              <div className="p-2" style={{ width }}>
+              <div ref={list} className="p-2" style={{ width }}>
                 <Row icon={<SquarePen />} selected>
                   New task
                 </Row>
@@ -249,12 +251,13 @@ export function Gallery() {
                   Out of reach
                 </Row>
               </div>
-              <Resizer
+              <PanelResizeHandle
                 label="Width of the list"
                 value={width}
                 min={150}
                 max={280}
-                onChange={setWidth}
+                onDrag={(pointerX) => setListWidth(pointerX - (list.current?.getBoundingClientRect().left ?? 0))}
+                onStep={(step) => setListWidth(width + step)}
                 onReset={() => setWidth(200)}
               />
               <div className="flex-1 bg-ground p-3 text-ink-soft">{width} px</div>

@@ -18,9 +18,9 @@ export {
   MenuSeparator,
   MenuSub,
 } from "./menu.tsx";
+export { keyboardResizeStep, PanelResizeHandle } from "./panel-resize-handle.tsx";
 export { Popover } from "./popover.tsx";
 export { UiProvider } from "./provider.tsx";
-export { Resizer } from "./resizer.tsx";
 export { Select } from "./select.tsx";
 export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
 export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";

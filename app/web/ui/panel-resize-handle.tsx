@@ -1,5 +1,11 @@
 import { type PointerEvent, useEffect, useRef, useState } from "react";
-import { keyboardResizeStep } from "./layout-sizes.ts";
+
+/** How far an arrow key moves the line between two panels; 0 for any other key. */
+export function keyboardResizeStep(key: string, shift: boolean): number {
+  const step = shift ? 64 : 16;
+  if (key === "ArrowLeft") return -step;
+  return key === "ArrowRight" ? step : 0;
+}
 
 type Props = {
   label: string;

@@ -1,0 +1,171 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
+import { friendlyErrorMessage } from "../foundation/errors.ts";
+import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "./layout-sizes.ts";
+import { fuzzyScore, splitHighlightMatches } from "./matching.ts";
+import { mergeTemplateItems, paletteGroups } from "./palette-items.ts";
+import { formatCredits } from "./plan.ts";
+import { isSendKeyEvent, readPreferences, setPreferences } from "./preferences.ts";
+import { moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
+import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "./selected-model.ts";
+import { orderTasks } from "./task-order.ts";
+
+const stored = new Map<string, string>();
+let touch = false;
+beforeEach(() => {
+  stored.clear();
+  touch = false;
+  vi.stubGlobal("window", {
+    localStorage: {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => stored.set(key, value),
+      removeItem: (key: string) => stored.delete(key),
+    },
+    dispatchEvent: () => true,
+    matchMedia: () => ({ matches: touch }),
+  });
+});
+
+test.each([
+  [clampSidebarWidth(199.6), 200],
+  [clampSidebarWidth(1000), 420],
+  [clampSidebarWidth(Number.NaN), 240],
+  [clampChatWidth(1000, 1000), 520],
+  // The chat never gets narrower than it can be read.
+  [clampChatWidth(500, 700), 340],
+  [defaultChatWidth(800), 340],
+])("panel width %#", (width, expected) => expect(width).toBe(expected));
+
+test.each([
+  [9_999, (9_999).toLocaleString()],
+  [12_345, "12.3K"],
+  [99_999, "100K"],
+  [999_999, "1000K"],
+  [1_250_000, "1.3M"],
+  [2_000_000, "2M"],
+  [-4, "0"],
+])("%d credits are %s", (credits, text) => expect(formatCredits(credits)).toBe(text));
+
+test("models wear the studio's names, and the remembered one holds while it is listed", () => {
+  const model = (name: string, type = "agent") => agentDisplayName({ id: "x", name, type });
+  expect([model("GPT-4o mini"), model("Velmo Max"), model("Something new"), model("GPT-4o mini", "embedding")]).toEqual([
+    "Velmo Fast",
+    "Velmo Max",
+    "Velmo",
+    "GPT-4o mini",
+  ]);
+  const models = [{ id: "first" }, { id: "second" }];
+  saveSelectedAgentId("second");
+  expect([loadSelectedAgentId(models), loadSelectedAgentId([{ id: "first" }]), loadSelectedAgentId([])]).toEqual([
+    "second",
+    "first",
+    null,
+  ]);
+  saveSelectedAgentId(null);
+  expect(loadSelectedAgentId(models)).toBe(null);
+});
+
+test("preferences survive damage, and a change leaves the others alone", () => {
+  for (const damaged of ["{", "[]", "7", '{"sendKey":"ctrl","taskNotifications":"true","speechLanguage":"pt-BR"}']) {
+    stored.set("velmo:prefs", damaged);
+    expect(readPreferences()).toEqual({ sendKey: "enter", taskNotifications: false, speechLanguage: "" });
+  }
+  setPreferences({ sendKey: "mod-enter", speechLanguage: "ta-IN" });
+  expect(setPreferences({ taskNotifications: true })).toEqual({
+    sendKey: "mod-enter",
+    taskNotifications: true,
+    speechLanguage: "ta-IN",
+  });
+});
+
+const NO_KEYS = { key: "Enter", shiftKey: false, altKey: false, ctrlKey: false, metaKey: false, isComposing: false };
+test.each([
+  ["enter", {}, true],
+  ["enter", { ctrlKey: true }, true],
+  ["enter", { shiftKey: true }, false],
+  ["enter", { isComposing: true }, false],
+  ["enter", { touch: true }, false],
+  ["mod-enter", {}, false],
+  ["mod-enter", { metaKey: true }, true],
+  ["mod-enter", { metaKey: true, touch: true }, true],
+  ["mod-enter", { ctrlKey: true, shiftKey: true }, false],
+] as const)("with %s, Enter with %o sends: %s", (sendKey, { ...keys }, sends) => {
+  setPreferences({ sendKey });
+  touch = "touch" in keys;
+  expect(isSendKeyEvent({ ...NO_KEYS, ...keys })).toBe(sends);
+});
+
+test("a task is in one project at most, also when another window changed them meanwhile", () => {
+  const project = (id: string, ...taskIds: unknown[]) => ({ id, name: id.toUpperCase(), created: 1, taskIds });
+  const write = (...list: unknown[]) => stored.set(STUDIO_PROJECTS_KEY, JSON.stringify(list));
+  const tasks = () => readStudioProjects().map(({ id, taskIds }) => [id, ...taskIds].join(" "));
+  for (const damaged of ["{", "{}", "null"]) {
+    stored.set(STUDIO_PROJECTS_KEY, damaged);
+    expect(readStudioProjects()).toEqual([]);
+  }
+  write(null, { id: "broken", name: "No tasks" }, project("a", "1", 2, "3"), project("b", "4"));
+  expect(tasks()).toEqual(["a 1 3", "b 4"]);
+  moveTaskToProject("3", "b");
+  expect(tasks()).toEqual(["a 1", "b 3 4"]);
+  write(project("c"), ...readStudioProjects());
+  moveTaskToProject("3", null);
+  expect(tasks()).toEqual(["c", "a 1", "b 4"]);
+});
+
+test("favourites lead the tasks, the cloud's first; the rest is sorted by time, wherever it runs", () => {
+  const task = (name: string, time: number, pinned = false) => ({ name, time, pinned });
+  const cloud = [task("c1", 1, true), task("c2", 9, true), task("c3", 5), task("c4", 2)];
+  const local = [task("l1", 7), task("l2", 8, true), task("l3", 5)];
+  expect(orderTasks(cloud, local).map(({ name }) => name)).toEqual(["c1", "c2", "l2", "l1", "c3", "l3", "c4"]);
+});
+
+test.each([
+  ["Reset layout", "rl", 22, [0, 6]],
+  ["Templates", "tem", 24, [0, 1, 2]],
+  ["Go to settings", "set", 18, [6, 7, 8]],
+  ["New workspace", "ws", 0, [2, 8]],
+])("%s answers to %s", (text, query, score, indices) => expect(fuzzyScore(text, query)).toEqual({ score, indices }));
+
+test("the palette finds actions by their letters and messages by their words", () => {
+  const at = (day: number) => new Date(2026, 0, day);
+  const workspaces: BrimloSummary[] = [
+    { id: "1", title: "Old settings", pinned: false, lastActive: at(1) },
+    { id: "2", title: "", pinned: false, lastActive: at(2) },
+  ];
+  const hit = (title: string, day: number): ChatSearchHit => ({
+    chatId: 3,
+    sequence: 4,
+    title,
+    snippet: "a (Set)",
+    lastActive: at(day),
+  });
+  const templates = mergeTemplateItems(
+    [{ id: "t", title: "", lastUpdated: at(3) }],
+    [{ id: "t", metadata: { title: "Set list" }, addedAt: at(1) }],
+  );
+  const lists = { workspaces, templates, formats: [] };
+  const hits = new Map([
+    ["1", hit("Old settings", 1)],
+    ["2", hit("Plans", 2)],
+    ["gone", hit("", 3)],
+  ]);
+  const shown = (text: string) =>
+    paletteGroups(lists, text, hits).map(({ name, items }) => [name, ...items.map(({ name }) => name)]);
+  expect(shown(" set ")).toEqual([
+    ["Actions", "Settings", "Reset layout"],
+    ["Workspaces", "Old settings"],
+    ["Messages", "Workspace", "Untitled workspace · Plans", "Old settings"],
+    ["Templates", "Set list"],
+  ]);
+  expect(shown("")[1]).toEqual(["Recent workspaces", "Untitled workspace", "Old settings"]);
+  expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);
+});
+
+test.each([
+  [new TypeError("Failed to fetch"), "The connection to Velmo dropped. It reconnects by itself: try again in a moment."],
+  [new Error("This name is taken."), "This name is taken."],
+  [new Error("Cannot read property x"), "Later."],
+  [new Error("open ENOENT"), "Later."],
+  ["x".repeat(301), "Later."],
+  [{ message: "no error" }, "Later."],
+])("%s is told as a sentence", (error, text) => expect(friendlyErrorMessage(error, "Later.")).toBe(text));

@@ -9,7 +9,9 @@ import {
   Avatar,
   CircleHelp,
   Download,
+  FileText,
   KeyRound,
+  Lock,
   LogOut,
   Menu,
   MenuItem,
@@ -70,8 +72,12 @@ export function ProfileMenu() {
       >
         Help & support
       </MenuItem>
-      <MenuItem onSelect={() => void navigate({ to: "/terms" })}>Terms</MenuItem>
-      <MenuItem onSelect={() => void navigate({ to: "/privacy" })}>Privacy</MenuItem>
+      <MenuItem icon={<FileText />} onSelect={() => void navigate({ to: "/terms" })}>
+        Terms
+      </MenuItem>
+      <MenuItem icon={<Lock />} onSelect={() => void navigate({ to: "/privacy" })}>
+        Privacy
+      </MenuItem>
       <MenuSeparator />
       <MenuItem icon={<LogOut />} danger onSelect={() => void logout()}>
         Sign out

@@ -40,7 +40,7 @@ import {
   type StudioProject,
   useStudioProjects,
 } from "./projects.ts";
-import { getRemoteBridge } from "./servers.ts";
+import { getRemoteBridge } from "./remote-bridge.ts";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { useStudio } from "./studio-context.tsx";

@@ -1,5 +1,6 @@
 /** The folder that an agent's tool call works in: one that the person chose, found also when the call names none. */
 import { basename, resolve } from "node:path";
+import { namedFolder } from "../bridge/named-folder.ts";
 import { pinFolder } from "./folder-pin.ts";
 import { toolFolders } from "./task-folder.ts";
 import type { Tasks } from "./tasks.ts";
@@ -15,17 +16,6 @@ export const DIRECTORY_INPUT = {
       "Absolute path of the project folder: your working directory. Always pass it; when tasks in other folders are working at the same time, a call without it is refused.",
   },
 };
-
-// Models name it in many ways; each of them means the same.
-const NAMES = ["directory", "dir", "path", "projectDir", "projectPath", "cwd", "folder"];
-
-function namedFolder(args: ToolArguments): string | null {
-  for (const name of NAMES) {
-    const value = args[name];
-    if (typeof value === "string" && value.trim()) return value.trim();
-  }
-  return null;
-}
 
 type Collaborators = {
   store: WorkspaceStore;

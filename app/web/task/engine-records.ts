@@ -36,6 +36,7 @@ export type EnginePart = {
   synthetic?: boolean;
   ignored?: boolean;
   tool?: string;
+  callID?: string;
   state?: ToolState;
   mime?: string;
   url?: string;
@@ -64,10 +65,12 @@ export type PermissionRequest = {
   permission: string;
   patterns?: string[];
   metadata?: Record<string, unknown>;
+  /** The tool call that waits for it. */
+  tool?: { messageID?: string; callID?: string };
 };
 export type PermissionReply = "once" | "always" | "reject";
 
-export type QuestionOption = { label: string; description?: string };
+export type QuestionOption = { label: string; description?: string; recommended?: boolean };
 /** What the agent wants to know from the person before it goes on. */
 export type QuestionRequest = {
   id: string;

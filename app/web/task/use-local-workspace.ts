@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import type { WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
 import { getLocalBridge } from "./engine-client.ts";
 import { oncePerFrame } from "./next-frame.ts";
@@ -13,6 +13,8 @@ export type LocalWorkspace = {
   reloads: number;
   /** Asks the workspace for something; null outside the desktop application. */
   act: (action: WorkspaceAction) => Promise<unknown>;
+  /** Reads the state anew, for what must not be judged by an older one; null when the shell doesn't answer. */
+  refresh: () => Promise<WorkspaceSnapshot | null>;
 };
 
 const MAX_LOG_ENTRIES = 300;
@@ -23,10 +25,16 @@ export function useLocalWorkspace(): LocalWorkspace {
   const [state, setState] = useState<WorkspaceSnapshot | null>(null);
   const [logs, setLogs] = useState<readonly RunnerLogEntry[]>([]);
   const [reloads, setReloads] = useState(0);
+  const refresh = useCallback(async () => {
+    const snapshot = await getLocalBridge()
+      ?.workspace.get()
+      .catch(() => null);
+    if (snapshot) setState(snapshot);
+    return snapshot ?? null;
+  }, []);
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
     if (!workspace) return;
-    let current = true;
     let kept: RunnerLogEntry[] = [];
     // A build prints hundreds of lines a second.
     const showLogs = oncePerFrame(() => setLogs(kept));
@@ -38,16 +46,12 @@ export function useLocalWorkspace(): LocalWorkspace {
       }),
       workspace.onReload(() => setReloads((count) => count + 1)),
     ];
-    workspace.get().then(
-      (snapshot) => current && setState(snapshot),
-      // The next change brings the state.
-      () => {},
-    );
+    // Without an answer the next change brings the state.
+    void refresh();
     return () => {
-      current = false;
       showLogs.cancel();
       for (const end of ends) end();
     };
-  }, []);
-  return useMemo(() => ({ state, logs, reloads, act }), [state, logs, reloads]);
+  }, [refresh]);
+  return useMemo(() => ({ state, logs, reloads, act, refresh }), [state, logs, reloads, refresh]);
 }

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { confirmPasswordInMessage, looksLikePasswordMessage } from "./password-in-message.ts";
+
+test.each([
+  ["password: hunter22", true],
+  ["The Password is abc", true],
+  ["The password is", false],
+  ["I forgot my password", false],
+  ["ssh root@10.0.0.4\nxK9#mPq2w", true],
+  ["ssh -p 2222 root@10.0.0.4\r\nxK9#mPq2w\r\n", true],
+  ["xK9#mPq2w", false],
+  ["Mail me at ada@example.com.\nAbc123.", true],
+  ["ssh root@10.0.0.4\nReport-2.txt", false],
+  ["ssh root@10.0.0.4\nhttps://Example.com-2", false],
+  ["ssh root@10.0.0.4\n/var/www/Site-2", false],
+  [`ssh root@10.0.0.4\n${"aB3-".repeat(17)}`, false],
+  ["ssh root@10.0.0.4\naB3-x", false],
+])("%j asks first: %s", (text, asks) => expect(looksLikePasswordMessage(text)).toBe(asks));
+
+test("the person has the last word, and long texts don't keep them waiting", () => {
+  expect([true, false].map((answer) => confirmPasswordInMessage("pwd=secret", () => answer))).toEqual([true, false]);
+  const started = performance.now();
+  for (const piece of ["ssh ", "password ", "a@b.", ".,;", "ssh a"])
+    looksLikePasswordMessage(piece.repeat(200_000 / piece.length));
+  expect(performance.now() - started).toBeLessThan(1_000);
+});

@@ -1,0 +1,36 @@
+/** A last look at a message before it goes to the agent: people paste server logins, password and all. */
+
+export const PASSWORD_IN_MESSAGE_WARNING = [
+  "This message looks like it includes a password.",
+  "Messages go to the AI and are saved in your chat history. Velmo doesn't need the password here: when it connects, it asks for it in its own window, and that password never goes to the AI.",
+  "Send it anyway? (Choose Cancel to take the password out first.)",
+].join("\n\n");
+
+const STATED = /\b(?:password|passwd|passphrase|pwd)\b(?:\s*[:=]\s*|\s+is\s+)\S{3}/i;
+const SSH_COMMAND = /(?:^|[\s"'`(])ssh(?:\.exe)?\s/i;
+const BARE_LOGIN = /(?:^|[\s"'`(])[a-z_][\w.-]{0,31}@[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d{1,5})?(?=$|[\s"'`),.;])/i;
+const NAMES_LOGIN = /ssh|@[^\s@.]+\.[a-z]/i;
+
+function namesServerLogin(line: string): boolean {
+  const command = SSH_COMMAND.exec(line);
+  return (command !== null && /[\w.-]@[\w.[\]:-]/.test(line.slice(command.index))) || BARE_LOGIN.test(line);
+}
+
+function looksLikeBarePassword(line: string): boolean {
+  const word = line.trim().replace(/(?<![.,;])[.,;]+$/, "");
+  if (word.length < 6 || word.length > 64 || /[\s/\\]|^https?:|\.[a-z]{1,5}$/i.test(word)) return false;
+  return [/[a-z]/, /[A-Z]/, /\d/, /[^a-z\d]/i].filter((kind) => kind.test(word)).length >= 3;
+}
+
+/** Whether a text states a password, or names a server login and has a line that is nothing but a likely password. */
+export function looksLikePasswordMessage(text: string): boolean {
+  if (STATED.test(text)) return true;
+  const lines = text.split("\n");
+  return lines.some(namesServerLogin) && lines.some((line) => !NAMES_LOGIN.test(line) && looksLikeBarePassword(line));
+}
+
+/** Whether the message may be sent: it holds no password, or the person says that it may go. */
+export const confirmPasswordInMessage = (
+  text: string,
+  ask: (question: string) => boolean = (question) => window.confirm(question),
+) => !looksLikePasswordMessage(text) || ask(PASSWORD_IN_MESSAGE_WARNING);

@@ -1,0 +1,30 @@
+import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
+import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { AppWindow } from "../../ui/index.ts";
+import { safeHttpUrl } from "./safe-http-url.ts";
+
+/** A connection that a message mentions; leads to what is connected when that is on the web. */
+export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "description" | "vendorId"> }) {
+  const { title, url } = capsule.description;
+  const address = safeHttpUrl(url);
+  return address ? (
+    <a className="markdown-mention" href={address} target="_blank" rel="noopener noreferrer">
+      {title}
+    </a>
+  ) : (
+    <span className="markdown-mention">{title}</span>
+  );
+}
+
+/** A kind of output that a message asks for. */
+export function FormatChip({ format }: { format: Pick<MessageFormat, "noun" | "icon"> }) {
+  const Sign = Object.hasOwn(OUTPUT_FORMAT_ICONS, format.icon)
+    ? OUTPUT_FORMAT_ICONS[format.icon as keyof typeof OUTPUT_FORMAT_ICONS]
+    : AppWindow;
+  return (
+    <span className="markdown-mention">
+      <Sign size={13} />
+      {format.noun}
+    </span>
+  );
+}

@@ -1,0 +1,73 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { describe, expect, test } from "vitest";
+import { normalizeMathDelimiters } from "./math-delimiters.ts";
+import { mentionsToMarkdown } from "./mentions.ts";
+import { parseBlock, splitBlocks } from "./parser.ts";
+import { RenderedMarkdown } from "./rendered-markdown.tsx";
+
+const draw = (text: string, { breaks = false, mentions = null as ReturnType<typeof mentionsToMarkdown> | null } = {}) =>
+  renderToStaticMarkup(
+    <RenderedMarkdown text={mentions?.markdown ?? text} breaks={breaks} mentions={mentions?.mentionsByToken ?? null} />,
+  );
+
+test.each([
+  ["Price $5 and $10", "Price $5 and $10"],
+  ["area $x^2$ here, \\$x$ there", "area $$x^2$$ here, \\$x$ there"],
+  ["a \\(x+1\\) b", "a $$x+1$$ b"],
+  ["so \\[ x \\\\[4pt]\ny \\] holds", "so \n$$\nx \\\\[4pt]\ny\n$$\n holds"],
+  ["[ E = mc^2 ]", "[ E = mc^2 ]"],
+  ["$a$\n  [ E = mc^2 ]\n[ see a ]", "$$a$$\n$$\nE = mc^2\n$$\n[ see a ]"],
+  ["`$x$` and $y$\n```\n$z$\n```", "`$x$` and $$y$$\n```\n$z$\n```"],
+  ["$y$\n```sh\necho $a$b", "$$y$$\n```sh\necho $a$b"],
+])("mathematics in %j", (text, normal) => expect(normalizeMathDelimiters(text)).toBe(normal));
+
+describe("only what is safe can be pressed or loaded", () => {
+  test.each([
+    ["[site](https://a.dev/x)", '<p><a href="https://a.dev/x" target="_blank" rel="noopener noreferrer">site</a></p>'],
+    ["see https://a.dev", '<p>see <a href="https://a.dev/" target="_blank" rel="noopener noreferrer">https://a.dev</a></p>'],
+    ["[a](javascript:alert(1)) [b](/settings) [c](file:///etc/passwd) [d](mailto:a@b.c)", "<p>a b c d</p>"],
+    ["[e](/__brimlos_capsule__/%zz) readme.md ![f](data:image/svg+xml,x)", "<p>e readme.md f</p>"],
+    ["one <b onclick=x>two</b>\n\n<script>alert(1)</script>\n\n<img src=x onerror=y>", "<p>one two</p>"],
+  ])("%s", (text, html) => expect(draw(text)).toBe(html));
+});
+
+test("tables, tasks, lists and lines", () => {
+  const table = draw("| a | b |\n|---|--:|\n| 1 | ~~2~~ ~3~ |");
+  expect(table).toContain('<div class="markdown-table"><table><thead><tr><th>a</th><th style="text-align:right">b</th>');
+  expect(table).toContain("<s>2</s> ~3~");
+  expect(draw("- [x] sown\n- [ ] reaped")).toMatch(
+    /^<ul><li[^>]*><input [^>]*checked=""\/>sown<\/li><li[^>]*><input [^>]*do"\/>reaped/,
+  );
+  expect(draw("3. x\n4. y")).toBe('<ol start="3"><li>x</li><li>y</li></ol>');
+  expect([draw("a\nb"), draw("a\nb", { breaks: true })]).toEqual(["<p>a\nb</p>", "<p>a<br/>b</p>"]);
+  expect(draw("See [it][1].\n\n[1]: https://a.dev/")).toContain('href="https://a.dev/"');
+});
+
+test("code keeps its text and names its language", () => {
+  const html = draw("```TS title=x\nconst a = '<b>';\n\n```\n\n```\nx\n```");
+  expect(html).toContain("<span>ts</span>");
+  expect(html).toContain("<code>const a = &#x27;&lt;b&gt;&#x27;;\n</code>");
+  expect(html).toContain("<span>code</span>");
+});
+
+test("mentions stand where the message has them, but not in code", () => {
+  const description = { title: "Sales", url: "https://sheets.dev/1" };
+  const capsule = (position: number) => ({ position, length: 3, gatekeeperId: "g", description }) as never;
+  const format = { position: 4, length: 3, noun: "Doc", icon: "fileText" };
+  const mentions = mentionsToMarkdown("see [0] and `[1]`", [capsule(4), capsule(13)], [format]);
+  const html = draw("", { mentions });
+  expect(html).toMatch(/^<p>see <a class="markdown-mention" href="https:\/\/sheets.dev\/1"[^>]*>Sales<\/a> and <code>BRIM/);
+  expect(html).not.toContain("Doc");
+});
+
+test("no text holds up the page, however many of its marks are never closed", () => {
+  // Each takes milliseconds; a search that starts over at every mark would take minutes.
+  const marks = "\\[ \\( $$_ $a [_ [ ![ `a **a _a_ < <a_ ~~a | &gt; - www. a@ \\"
+    .split(" ")
+    .map((mark) => mark.replace("_", " "));
+  for (const mark of marks) {
+    normalizeMathDelimiters(`${mark.repeat(300_000)} $`);
+    const { blocks, references } = splitBlocks(mark.repeat(30_000));
+    for (const block of blocks) parseBlock(block, references);
+  }
+});

@@ -1,0 +1,42 @@
+import type { ComponentType, ReactNode } from "react";
+import { CapsuleChip, FormatChip } from "./chips.tsx";
+import { MarkdownCodeBlock } from "./code-block.tsx";
+import { type MentionMap, mentionOfLink } from "./mentions.ts";
+import { safeHttpUrl } from "./safe-http-url.ts";
+
+export type MarkdownOverrides = {
+  code: ComponentType<{ code: string; language: string }>;
+  table: ComponentType<{ children: ReactNode }>;
+  link: ComponentType<{ href: string; children: ReactNode }>;
+};
+
+const table = ({ children }: { children: ReactNode }) => (
+  <div className="markdown-table">
+    <table>{children}</table>
+  </div>
+);
+
+/** Leads out of the studio or nowhere: what isn't an address of the web is only words. */
+export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
+  const address = safeHttpUrl(href);
+  return address ? (
+    <a href={address} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  ) : (
+    children
+  );
+}
+
+const PLAIN: MarkdownOverrides = { code: MarkdownCodeBlock, table, link: OutsideLink };
+
+/** How code, tables and links are drawn; with mentions, the links that stand for them become chips. */
+export function markdownOverrides(mentions?: MentionMap | null): MarkdownOverrides {
+  if (!mentions) return PLAIN;
+  const link = ({ href, children }: { href: string; children: ReactNode }) => {
+    const mention = mentionOfLink(href, mentions);
+    if (!mention) return <OutsideLink href={href}>{children}</OutsideLink>;
+    return mention.kind === "capsule" ? <CapsuleChip capsule={mention.capsule} /> : <FormatChip format={mention.format} />;
+  };
+  return { ...PLAIN, link };
+}

@@ -1,0 +1,82 @@
+/** Markdown as chats write it: tables, task lists and addresses as links, and mathematics between double dollars. */
+import MarkdownIt from "markdown-it";
+
+type Parser = InstanceType<typeof MarkdownIt>;
+export type Token = ReturnType<Parser["parse"]>[number];
+type BlockRule = Parameters<Parser["block"]["ruler"]["before"]>[2];
+type InlineRule = Parameters<Parser["inline"]["ruler"]["before"]>[2];
+
+/** `$$`, the formula over any number of lines, `$$`. One that is not closed yet goes on to the end. */
+const mathBlock: BlockRule = (state, startLine, endLine, silent) => {
+  const lineText = (line: number) => state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]).trimEnd();
+  const opening = lineText(startLine);
+  if (!opening.startsWith("$$") || opening.includes("$", 2) || state.sCount[startLine]! - state.blkIndent >= 4) return false;
+  if (silent) return true;
+  const content = [opening.slice(2)];
+  let line = startLine + 1;
+  for (; line < endLine; line++) {
+    const text = lineText(line);
+    // The list or quotation around it ends here.
+    if (text && state.sCount[line]! < state.blkIndent) break;
+    const closed = text.endsWith("$$");
+    content.push(closed ? text.slice(0, -2) : text);
+    if (!closed) continue;
+    line++;
+    break;
+  }
+  const token = state.push("math_block", "", 0);
+  token.content = content.join("\n").trim();
+  token.map = [startLine, line];
+  state.line = line;
+  return true;
+};
+
+/** Texts in which nothing closes a formula any more: looking again at every `$$` would take forever. */
+const unclosed = new WeakSet<object>();
+const mathInline: InlineRule = (state, silent) => {
+  if (!state.src.startsWith("$$", state.pos) || unclosed.has(state)) return false;
+  const start = state.pos + 2;
+  const end = state.src.indexOf("$$", start);
+  if (end < 0) unclosed.add(state);
+  const content = end < 0 ? "" : state.src.slice(start, end).trim();
+  if (!content) return false;
+  if (!silent) state.push("math_inline", "", 0).content = content;
+  state.pos = end + 2;
+  return true;
+};
+
+function createParser(): Parser {
+  // Markup of its own is recognised, so that it can be left out.
+  const parser = new MarkdownIt({ html: true, linkify: true });
+  // Names of files end like addresses do: only what begins like an address becomes a link.
+  parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
+  // Where links may lead is decided when they are drawn.
+  parser.validateLink = () => true;
+  parser.block.ruler.before("fence", "math", mathBlock, { alt: ["paragraph", "reference", "blockquote", "list"] });
+  parser.inline.ruler.before("escape", "math", mathInline);
+  return parser;
+}
+
+const parser = createParser();
+const outline = createParser();
+outline.core.ruler.enableOnly(["normalize", "block"]);
+
+type Environment = NonNullable<Parameters<Parser["parse"]>[1]>;
+export type References = NonNullable<Environment["references"]>;
+
+/**
+ * The text's top-level blocks, each as it is written. While an answer grows only its last block changes, so only that one
+ * needs to be read again.
+ */
+export function splitBlocks(text: string): { blocks: string[]; references: References } {
+  const environment: Environment = {};
+  const lines = text.replace(/\r\n?/g, "\n").split("\n");
+  const blocks = outline
+    .parse(text, environment)
+    .filter(({ level, nesting, map }) => level === 0 && nesting >= 0 && map)
+    .map(({ map }) => lines.slice(map![0], map![1]).join("\n"));
+  return { blocks, references: environment.references ?? {} };
+}
+
+/** One block's tokens. `references` are the link targets that the text names elsewhere. */
+export const parseBlock = (source: string, references: References): Token[] => parser.parse(source, { references });

@@ -1,0 +1,83 @@
+import type { TerminalAttached, TerminalOutput, TerminalSource } from "./terminal-source.ts";
+
+export type TerminalState = { kind: "connecting" } | { kind: "open" } | { kind: "closed"; message?: string };
+
+type Screen = {
+  /** Calls back when the text has been drawn. */
+  write: (text: string, drawn?: () => void) => void;
+  size: () => { cols: number; rows: number };
+  focus: () => void;
+};
+
+/**
+ * Ties a terminal's view to where the terminal runs, until `end` is called. What was printed before is shown first, and
+ * nothing is shown twice.
+ */
+export function linkTerminal(source: TerminalSource, screen: Screen, show: (state: TerminalState) => void) {
+  type Exit = { id: string; reason?: string | null };
+  let id: string | null = null;
+  let ended = false;
+  // A terminal that is drawn again must not answer the questions that programs asked it the first time.
+  let answers = false;
+  let shownUntil = Number.NEGATIVE_INFINITY;
+  /** What came before it was known which terminal this is. */
+  let early: (() => void)[] | null = [];
+
+  function print({ id: from, data, end }: TerminalOutput) {
+    if (from === id && (end === undefined || end > shownUntil)) screen.write(data);
+  }
+  function finish(reason: string | null | undefined) {
+    id = null;
+    show({ kind: "closed", ...(reason && { message: reason }) });
+    screen.write(`\r\n\x1b[2m[${reason || "disconnected"}]\x1b[0m\r\n`);
+  }
+  function leave({ id: from, reason }: Exit) {
+    if (from === id) finish(reason);
+  }
+  const stopListening = [
+    source.onData((output) => (early ? early.push(() => print(output)) : print(output))),
+    source.onExit((exit) => (early ? early.push(() => leave(exit)) : leave(exit))),
+  ];
+  function resize() {
+    if (id === null) return;
+    const { cols, rows } = screen.size();
+    source.resize(id, cols, rows);
+  }
+
+  function attached(answer: TerminalAttached) {
+    if (ended) return answer.ok ? source.release(answer.id) : undefined;
+    const waiting = early ?? [];
+    early = null;
+    if (!answer.ok) return show({ kind: "closed", message: answer.error });
+    id = answer.id;
+    if (answer.replay) {
+      shownUntil = answer.replay.end;
+      screen.write(answer.replay.data, () => {
+        answers = true;
+      });
+    } else answers = true;
+    for (const happened of waiting) happened();
+    if (answer.ended !== undefined && id !== null) return finish(answer.ended);
+    // It may have ended before the answer came.
+    if (id === null) return;
+    show({ kind: "open" });
+    resize();
+    screen.focus();
+  }
+  const { cols, rows } = screen.size();
+  source.attach(cols, rows).then(attached, () => attached({ ok: false, error: "The terminal could not be reached." }));
+
+  return {
+    /** Sends what was typed or pasted. */
+    type(data: string) {
+      if (id !== null && answers) source.write(id, data);
+    },
+    resize,
+    end() {
+      ended = true;
+      for (const stop of stopListening) stop();
+      if (id !== null) source.release(id);
+      id = null;
+    },
+  };
+}

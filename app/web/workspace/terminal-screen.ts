@@ -1,0 +1,55 @@
+import { FitAddon } from "@xterm/addon-fit";
+import { Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+import { linkTerminal, type TerminalState } from "./terminal-link.ts";
+import type { TerminalSource } from "./terminal-source.ts";
+
+export type TerminalScreen = ReturnType<typeof openTerminalScreen>;
+
+/** Draws a terminal in an element and keeps it as large as that is. */
+export function openTerminalScreen(container: HTMLElement, source: TerminalSource, show: (state: TerminalState) => void) {
+  const terminal = new Terminal({
+    fontSize: 13,
+    fontFamily: 'ui-monospace, SFMono-Regular, Menlo, Consolas, "Liberation Mono", monospace',
+    cursorBlink: true,
+    scrollback: 5_000,
+    theme: { background: "#161616", foreground: "#e8e8e8" },
+  });
+  const fitting = new FitAddon();
+  terminal.loadAddon(fitting);
+  terminal.open(container);
+  /** Whether there was room to fit into: a hidden element has none. */
+  const fit = () => {
+    if (!container.clientWidth || !container.clientHeight) return false;
+    fitting.fit();
+    return true;
+  };
+  fit();
+  const link = linkTerminal(
+    source,
+    {
+      write: (text, drawn) => terminal.write(text, drawn),
+      size: () => ({ cols: terminal.cols, rows: terminal.rows }),
+      focus: () => terminal.focus(),
+    },
+    show,
+  );
+  terminal.onData(link.type);
+  const refit = () => {
+    if (fit()) link.resize();
+  };
+  const observer = new ResizeObserver(refit);
+  observer.observe(container);
+  return {
+    /** It came to the front. */
+    activate() {
+      refit();
+      terminal.focus();
+    },
+    close() {
+      observer.disconnect();
+      link.end();
+      terminal.dispose();
+    },
+  };
+}

@@ -1,6 +1,7 @@
 import { type AnyRouter, RouterProvider } from "@tanstack/react-router";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type { ServerConfig } from "../../server-api/index.ts";
+import { CodeHighlightProvider } from "./chat/markdown/code-highlight.tsx";
 import { connection } from "./foundation/connection.ts";
 import { RpcContext } from "./foundation/rpc-context.tsx";
 import type { RootStub } from "./foundation/rpc-session.ts";
@@ -25,7 +26,9 @@ export function AppRoot({ router }: { router: AnyRouter }) {
               <ServerBanner />
               <div className="min-h-0 flex-1">
                 <SessionAuthProvider>
-                  <RouterProvider router={router} />
+                  <CodeHighlightProvider>
+                    <RouterProvider router={router} />
+                  </CodeHighlightProvider>
                 </SessionAuthProvider>
               </div>
             </div>

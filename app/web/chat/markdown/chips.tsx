@@ -1,18 +1,28 @@
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
 import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { useMaybeAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useVendorBranding } from "../../foundation/vendor-branding.ts";
 import { AppWindow } from "../../ui/index.ts";
 import { safeHttpUrl } from "./safe-http-url.ts";
 
 /** A connection that a message mentions; leads to what is connected when that is on the web. */
 export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "description" | "vendorId"> }) {
   const { title, url } = capsule.description;
+  const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
+  const logo = branding.get(capsule.vendorId ?? "")?.logoUrl;
   const address = safeHttpUrl(url);
+  const label = (
+    <>
+      {logo && <img src={logo} alt="" />}
+      {title}
+    </>
+  );
   return address ? (
     <a className="markdown-mention" href={address} target="_blank" rel="noopener noreferrer">
-      {title}
+      {label}
     </a>
   ) : (
-    <span className="markdown-mention">{title}</span>
+    <span className="markdown-mention">{label}</span>
   );
 }
 

@@ -9,7 +9,14 @@ export function SidebarLink({
   trailing,
   children,
   ...link
-}: Pick<LinkProps, "to" | "params"> & { icon: ReactNode; active: boolean; trailing?: ReactNode; children: ReactNode }) {
+}: Pick<LinkProps, "to" | "params"> & {
+  icon: ReactNode;
+  active: boolean;
+  trailing?: ReactNode;
+  /** More about the row, for the pointer that rests on it. */
+  title?: string;
+  children: ReactNode;
+}) {
   return (
     <Row asChild selected={active}>
       <Link {...link} aria-current={active ? "page" : undefined}>

@@ -1,0 +1,127 @@
+import { useNavigate, useRouterState } from "@tanstack/react-router";
+import { type ReactNode, useState } from "react";
+import { errorMessageOr } from "../foundation/errors.ts";
+import { getLocalBridge, localTaskTitle } from "../task/engine-client.ts";
+import {
+  deleteLocalTask,
+  type ListedTask,
+  renameLocalTask,
+  setLocalTaskPin,
+  taskTime,
+  useLocalTaskList,
+} from "../task/task-list.ts";
+import { requestTaskPanel } from "../task/task-panel-request.ts";
+import { baseName } from "../task/tool-calls.ts";
+import { FolderOpen, Laptop, MenuItem, MenuSeparator, Pencil, Pin, SquarePen, Star, Trash2 } from "../ui/index.ts";
+import { askForName, askToConfirm } from "./dialogs.tsx";
+import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
+import type { LocalTaskRow } from "./sidebar-tasks.tsx";
+
+/** The tasks on this computer, ready for the sidebar's list. */
+export function useLocalTaskRows(): LocalTaskRow[] {
+  const tasks = useLocalTaskList();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  return tasks.map((task) => ({
+    id: task.id,
+    pinned: task.pinned,
+    time: taskTime(task),
+    row: <SidebarLocalTaskRow task={task} active={path === `/local/${task.id}`} />,
+  }));
+}
+
+function SidebarLocalTaskRow({ task, active }: { task: ListedTask; active: boolean }) {
+  const { id, directory, pinned } = task;
+  const navigate = useNavigate();
+  const [error, setError] = useState<string | null>(null);
+  const title = localTaskTitle(task.title);
+  const files = getLocalBridge()?.files;
+
+  /** Does it and takes an older failure away, or says why it couldn't be done. */
+  async function attempt(deed: () => Promise<void>, failure: string) {
+    try {
+      await deed();
+      setError(null);
+    } catch (problem) {
+      setError(errorMessageOr(problem, failure));
+    }
+  }
+  async function rename() {
+    const initial = title === "New task" ? "" : (task.title ?? "");
+    const request = { title: "Rename task", label: "Task name", initial, confirmLabel: "Save", icon: "rename" } as const;
+    const name = await askForName(request);
+    if (name && name !== initial) await attempt(() => renameLocalTask(task, name), "The task could not be renamed.");
+  }
+  async function remove() {
+    const folder = baseName(directory.replace(/[\\/]+$/, "")) || directory;
+    const sure = await askToConfirm({
+      title: `Delete ${title}?`,
+      message: `The task and its chat are deleted. The folder ${folder} and every file in it stay on this computer.`,
+      confirmLabel: "Delete",
+    });
+    if (!sure) return;
+    await attempt(async () => {
+      await deleteLocalTask(task);
+      if (active) void navigate({ to: "/" });
+    }, "The task could not be deleted.");
+  }
+  const folderItem = (icon: ReactNode, label: string, show: NonNullable<typeof files>["open"]) => (
+    <MenuItem
+      icon={icon}
+      onSelect={() =>
+        void attempt(async () => {
+          const answer = await show(directory, "");
+          if (!answer.ok) throw new Error(answer.error);
+        }, "The folder could not be opened.")
+      }
+    >
+      {label}
+    </MenuItem>
+  );
+
+  return (
+    <>
+      <SidebarRowMenu
+        label={`Options for ${title}`}
+        items={
+          <>
+            <MenuItem
+              icon={<SquarePen />}
+              onSelect={() => {
+                setError(null);
+                requestTaskPanel(id, "files");
+                void navigate({ to: "/local/$id", params: { id } });
+              }}
+            >
+              Edit
+            </MenuItem>
+            <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
+              Rename…
+            </MenuItem>
+            <MenuItem icon={<Trash2 />} danger onSelect={() => void remove()}>
+              Delete…
+            </MenuItem>
+            {(files?.open || files?.reveal) && <MenuSeparator />}
+            {files?.open && folderItem(<FolderOpen />, "Open with default app", files.open)}
+            {files?.reveal && folderItem(<FolderOpen />, "Show in folder", files.reveal)}
+            <MenuSeparator />
+            <MenuItem icon={<Star />} onSelect={() => setLocalTaskPin(id, !pinned)}>
+              {pinned ? "Remove from favorites" : "Add to favorites"}
+            </MenuItem>
+          </>
+        }
+      >
+        <SidebarLink to="/local/$id" params={{ id }} title={directory} icon={pinned ? <Pin /> : <Laptop />} active={active}>
+          {title}
+        </SidebarLink>
+      </SidebarRowMenu>
+      {error && (
+        <p role="alert" className="mx-2.25 my-1 text-small text-bad">
+          {error}{" "}
+          <button type="button" className="underline" onClick={() => setError(null)}>
+            Dismiss
+          </button>
+        </p>
+      )}
+    </>
+  );
+}

@@ -33,7 +33,7 @@ export const refusal = ({ cancelId = -1 }: QuestionOptions): QuestionAnswer => (
 
 /** Whether a card would hide the end of the command; the native dialog has the whole text. */
 const isCut = ({ command, detail = "" }: QuestionOptions) =>
-  command !== undefined && detail.includes(command) && !detail.slice(0, MOST_DETAIL).includes(command);
+  command !== undefined && !detail.slice(0, MOST_DETAIL).includes(command);
 
 function cardOf(id: string, options: QuestionOptions): QuestionCard {
   const { type, message, detail, buttons, defaultId, cancelId, checkboxLabel, checkboxChecked } = options;

@@ -57,9 +57,13 @@ function taskIn(dir: string, id: string) {
       return this.call("POST", "prompt_async", { parts: [{ type: "text", text }, ...more] });
     },
     /** Says something and waits until the agent has answered. */
-    async ask(text: string) {
+    async ask(text: string, tools?: Record<string, boolean>) {
       const before = await turnsEnded();
-      expect(await this.say(text)).toEqual({ ok: true, status: 204, data: null });
+      expect(await this.call("POST", "prompt_async", { parts: [{ type: "text", text }], tools })).toEqual({
+        ok: true,
+        status: 204,
+        data: null,
+      });
       await until(async () => expect(await turnsEnded()).toBeGreaterThan(before), 30_000);
     },
   };
@@ -147,8 +151,12 @@ test("a task gets the manuals that it asks for, and keeps them", async () => {
     );
   };
   const given = () => [...new Set(model.work().map((request) => chapters(request).length))];
-  await task.ask("fix the footer");
+  const offersPreview = () => model.work().at(-1)!.tools.includes("velmo_preview_run");
+  await task.ask("fix the footer", { "velmo_preview_*": false });
   expect(given()).toEqual([1]);
+  expect(offersPreview()).toBe(false);
+  await task.ask("fix it again", { "velmo_preview_*": true });
+  expect(offersPreview()).toBe(true);
   model.reset();
   // A first step without a plan brings a reminder into the middle of the turn.
   model.say({ calls: [{ name: "glob", args: { pattern: "*" } }] });

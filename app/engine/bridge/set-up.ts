@@ -27,7 +27,7 @@ type Collaborators = {
   engine: LocalEngine;
   workspace: () => LocalWorkspace | null;
   appUrl: string;
-  activity?: ActivityWatch;
+  activity: ActivityWatch;
   /** The saved servers, and whether each is connected now. */
   savedServers?: () => { name: string; connected: boolean }[];
 };
@@ -45,7 +45,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
 
   function tellActivity(tell: (activity: ActivityWatch) => void) {
     try {
-      if (activity) tell(activity);
+      tell(activity);
     } catch (error) {
       console.warn("[velmo] activity feed:", (error as Error).message);
     }

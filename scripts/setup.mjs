@@ -37,13 +37,21 @@ const PROGRAMS = {
   xvfb: ["Xvfb"],
   "openssh-server": ["sshd"],
   git: ["git"],
+  ripgrep: ["rg"],
 };
 
-/** @param {(keyof typeof PROGRAMS)[]} wanted */
-export function installPrograms(wanted) {
-  const missing = wanted.filter((name) => !(name === "chromium" && process.env.VELMO_CHROMIUM) && !PROGRAMS[name].some(onPath));
+/**
+ * The agent searches files with ripgrep, which its engine would fetch from the web: it is installed beside the rest where that can
+ * be done, and nobody is asked for it.
+ * @param {(keyof typeof PROGRAMS)[]} needed
+ */
+export function installPrograms(needed) {
+  const lacks = (/** @type {keyof typeof PROGRAMS} */ name) => !PROGRAMS[name].some(onPath);
+  const required = needed.filter((name) => !(name === "chromium" && process.env.VELMO_CHROMIUM) && lacks(name));
+  const able = process.getuid?.() === 0 && onPath("apt-get");
+  const missing = lacks("ripgrep") && able ? [...required, /** @type {const} */ ("ripgrep")] : required;
   if (!missing.length) return;
-  if (process.getuid?.() !== 0 || !onPath("apt-get")) {
+  if (!able) {
     console.error(
       `Velmo needs ${missing.join(", ")} here: install ${missing.length > 1 ? "them" : "it"} with your package manager and start again.`,
     );

@@ -141,6 +141,10 @@ describe("a task in a folder", () => {
     );
     await task.say("Make me a page.");
     await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 100_000);
+    // The instructions that ship with the application reach the model, without the manuals this request has no use for.
+    const told = JSON.stringify(model.work()[0]?.body.messages);
+    expect(told).toContain("# Building with someone in Velmo");
+    expect(told).not.toContain("## Apps that people install");
     const seen = await app.page.evaluate(() => phases);
     const steps = ["plan", "build", "ready"] as const;
     expect(steps.map((step) => seen.indexOf(step))).toEqual([...steps.map((step) => seen.indexOf(step))].sort((a, b) => a - b));

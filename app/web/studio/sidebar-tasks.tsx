@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, memo, type ReactNode, useEffect, useState } from "react";
+import { Fragment, memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import {
@@ -69,6 +69,7 @@ export type LocalTaskRow = PlacedTask & { id: string; row: ReactNode };
 export const SidebarTaskList = memo(function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[] }) {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
   const projects = useStudioProjects();
+  const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const kinds = useWorkspaceOutputKinds(favorites.length + recent.length);
   const cloud = [...favorites, ...recent].map((workspace) => ({
@@ -86,10 +87,34 @@ export const SidebarTaskList = memo(function SidebarTaskList({ local = [] }: { l
   }));
   const tasks = orderTasks<LocalTaskRow>(cloud, local);
   if (!tasks.length) return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
-  return tasks.map(({ id, row }) => <Fragment key={id}>{row}</Fragment>);
+  return (
+    <>
+      {tasks.slice(0, shown).map(({ id, row }) => (
+        <Fragment key={id}>{row}</Fragment>
+      ))}
+      {shown < tasks.length && <MoreRows key={shown} onReached={() => setShown(shown + ROWS_AT_ONCE)} />}
+    </>
+  );
 });
 
-function SidebarCloudTaskRow({
+const ROWS_AT_ONCE = 60;
+
+/** The end of the rows that are drawn so far; more are drawn before anybody scrolls to it. */
+function MoreRows({ onReached }: { onReached: () => void }) {
+  const end = useRef<HTMLDivElement>(null);
+  const reached = useRef(onReached);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && reached.current(), {
+      root: end.current?.parentElement,
+      rootMargin: "600px",
+    });
+    observer.observe(end.current!);
+    return () => observer.disconnect();
+  }, []);
+  return <div ref={end} className="h-px" />;
+}
+
+const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   workspace,
   kind = "",
   active,
@@ -155,4 +180,4 @@ function SidebarCloudTaskRow({
       </SidebarLink>
     </SidebarRowMenu>
   );
-}
+});

@@ -15,10 +15,10 @@ import { baseName } from "../task/tool-calls.ts";
 import { FolderOpen, Laptop, MenuItem, MenuSeparator, Pencil, Pin, SquarePen, Star, Trash2 } from "../ui/index.ts";
 import { askForName, askToConfirm } from "./dialogs.tsx";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
-import type { LocalTaskRow } from "./sidebar-tasks.tsx";
+import type { TaskRow } from "./sidebar-tasks.tsx";
 
 /** The tasks on this computer, ready for the sidebar's list. */
-export function useLocalTaskRows(): LocalTaskRow[] {
+export function useLocalTaskRows(): TaskRow[] {
   const tasks = useLocalTaskList();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   return tasks.map((task) => ({

@@ -24,6 +24,7 @@ import {
 } from "../ui/index.ts";
 import { askForName } from "./dialogs.tsx";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "./projects.ts";
+import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { orderTasks, type PlacedTask } from "./task-order.ts";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
@@ -62,11 +63,11 @@ function useWorkspaceOutputKinds(count: number): ReadonlyMap<string, string> {
   return kinds;
 }
 
-/** A task on this computer, drawn by whoever keeps them. */
-export type LocalTaskRow = PlacedTask & { id: string; row: ReactNode };
+/** A task as the list places it, drawn by whoever keeps it. */
+export type TaskRow = PlacedTask & { id: string; row: ReactNode };
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
-export const SidebarTaskList = memo(function SidebarTaskList({ local = [] }: { local?: readonly LocalTaskRow[] }) {
+export const SidebarTaskList = memo(function SidebarTaskList() {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
@@ -85,7 +86,7 @@ export const SidebarTaskList = memo(function SidebarTaskList({ local = [] }: { l
       />
     ),
   }));
-  const tasks = orderTasks<LocalTaskRow>(cloud, local);
+  const tasks = orderTasks<TaskRow>(cloud, useLocalTaskRows());
   if (!tasks.length) return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
   return (
     <>

@@ -41,7 +41,6 @@ import {
   useStudioProjects,
 } from "./projects.ts";
 import { getRemoteBridge } from "./remote-bridge.ts";
-import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { useStudio } from "./studio-context.tsx";
@@ -67,15 +66,13 @@ export function StudioSidebar({ onShowWhatsNew }: { onShowWhatsNew: () => void }
         <SectionLabel className="mt-3">Projects</SectionLabel>
         <Projects signIn={signIn} />
         <SectionLabel className="mt-3">Tasks</SectionLabel>
-        {guest ? <p className="px-2.25 py-1.5 text-ink-faint">No tasks yet</p> : <PersonTasks />}
+        {guest ? <p className="px-2.25 py-1.5 text-ink-faint">No tasks yet</p> : <SidebarTaskList />}
       </div>
       <WhatsNewCard onShow={onShowWhatsNew} />
       <SidebarFoot signIn={signIn} onShowWhatsNew={onShowWhatsNew} />
     </nav>
   );
 }
-
-const PersonTasks = () => <SidebarTaskList local={useLocalTaskRows()} />;
 
 /** Opens the sign-in dialog; null for somebody who is signed in. */
 type SignIn = (() => void) | null;

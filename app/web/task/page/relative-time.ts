@@ -1,0 +1,14 @@
+const SOME_TIME_AGO = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
+
+/** "just now", "5 minutes ago", "yesterday", and from a week on the date. */
+export function formatRelativeTime(time: number, now: number): string {
+  const seconds = Math.max(0, Math.floor((now - time) / 1_000));
+  if (seconds < 45) return "just now";
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return SOME_TIME_AGO.format(-minutes, "minute");
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return SOME_TIME_AGO.format(-hours, "hour");
+  const days = Math.round(hours / 24);
+  if (days < 7) return SOME_TIME_AGO.format(-days, "day");
+  return new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
+}

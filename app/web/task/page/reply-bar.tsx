@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from "react";
+import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
+import type { ReplyBlock } from "../timeline.ts";
+import { formatRelativeTime } from "./relative-time.ts";
+import { replyAnchorId } from "./reply-pins.ts";
+import { speakableText } from "./speakable-text.ts";
+
+type ReplyBarProps = {
+  text: string;
+  at?: number;
+  now: number;
+  /** The last reply's bar always shows; the others' when somebody is at their turn. */
+  latest: boolean;
+  pinned: boolean;
+  onTogglePin: () => void;
+  onFork: () => Promise<unknown>;
+  speaking: boolean;
+  /** Null where nothing can be read aloud. */
+  onReadAloud: (() => void) | null;
+};
+
+const COPIED_MS = 1_500;
+
+/** What can be done with an answer, and when it was written. */
+export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, speaking, onReadAloud }: ReplyBarProps) {
+  const [copied, setCopied] = useState(false);
+  const [forking, setForking] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  async function copy() {
+    if (!(await copyToClipboard(text))) return;
+    setCopied(true);
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => setCopied(false), COPIED_MS);
+  }
+  function fork() {
+    setForking(true);
+    void onFork().finally(() => setForking(false));
+  }
+  const visible = latest ? "" : "opacity-0 group-hover/turn:opacity-100 group-focus-within/turn:opacity-100";
+  return (
+    <div
+      className={`-ml-1.5 flex items-center gap-0.5 text-small text-ink-faint transition-opacity duration-100 [&_.lucide]:size-3.5 ${visible}`}
+    >
+      <IconButton size="small" label={copied ? "Copied" : "Copy"} aria-label={copied ? "Copied" : "Copy reply"} onClick={copy}>
+        {copied ? <Check /> : <Copy />}
+      </IconButton>
+      <IconButton
+        size="small"
+        label="Fork: a new task that continues from this reply"
+        aria-label="Fork from here"
+        busy={forking}
+        disabled={forking}
+        onClick={fork}
+      >
+        <GitFork />
+      </IconButton>
+      <IconButton
+        size="small"
+        label={pinned ? "Unpin" : "Pin to the top of this task"}
+        aria-label={pinned ? "Unpin reply" : "Pin reply"}
+        aria-pressed={pinned}
+        onClick={onTogglePin}
+      >
+        <Pin className={pinned ? "fill-current" : ""} />
+      </IconButton>
+      {onReadAloud && (
+        <IconButton size="small" label={speaking ? "Stop reading" : "Read aloud"} aria-pressed={speaking} onClick={onReadAloud}>
+          {speaking ? <Square className="fill-current" /> : <Volume2 />}
+        </IconButton>
+      )}
+      {at !== undefined && (
+        <time
+          className="px-1.5"
+          dateTime={new Date(at).toISOString()}
+          title={new Date(at).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" })}
+        >
+          {formatRelativeTime(at, now)}
+        </time>
+      )}
+    </div>
+  );
+}
+
+const MAX_PINNED_TEXT = 160;
+
+/** The answers that the person wants to find again. */
+export function PinnedReplies({ replies, onUnpin }: { replies: readonly ReplyBlock[]; onUnpin: (id: string) => void }) {
+  if (!replies.length) return null;
+  return (
+    <section aria-label="Pinned replies" className="rounded-card border border-line px-1.5 pt-2 pb-1.5">
+      <h3 className="flex items-center gap-1.5 px-2 pb-1 text-small text-ink-faint">
+        <Pin className="size-3" /> Pinned
+      </h3>
+      <ul>
+        {replies.map(({ id, text }) => (
+          <li key={id} className="flex items-center">
+            <button
+              type="button"
+              className="min-w-0 flex-1 truncate rounded-control px-2 py-1 text-left hover:bg-tint"
+              title="Show this reply"
+              onClick={() => document.getElementById(replyAnchorId(id))?.scrollIntoView({ behavior: "smooth", block: "end" })}
+            >
+              {speakableText(text).replace(/\s+/g, " ").slice(0, MAX_PINNED_TEXT)}
+            </button>
+            <IconButton size="small" label="Unpin" aria-label="Unpin reply" onClick={() => onUnpin(id)}>
+              <PinOff className="size-3.5" />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,49 @@
+/** What waits for the person, in the order in which it is asked. */
+import type { QuestionCard, WorkspaceProject } from "../../../bridge/records.ts";
+import { namedFolder } from "../../../bridge/named-folder.ts";
+import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../engine-records.ts";
+
+/** What the engine asks before the agent may run the project in the Preview. */
+export const PREVIEW_RUN_PERMISSION = "velmo_preview_run";
+
+export type OpenRequest =
+  | { kind: "permission"; request: PermissionRequest }
+  | { kind: "server"; card: QuestionCard }
+  | { kind: "question"; request: QuestionRequest };
+
+/** The one request that is asked now, and how many come after it. */
+export function pickFirstRequest(
+  permissions: readonly PermissionRequest[],
+  cards: readonly QuestionCard[],
+  questions: readonly QuestionRequest[],
+): { first: OpenRequest | null; more: number } {
+  const first: OpenRequest | null = permissions[0]
+    ? { kind: "permission", request: permissions[0] }
+    : cards[0]
+      ? { kind: "server", card: cards[0] }
+      : questions[0]
+        ? { kind: "question", request: questions[0] }
+        : null;
+  return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
+}
+
+/** Whether running the project needs no question: the person allowed these very commands for good, or there are none. */
+export const previewRunAutoAllowed = (project: Pick<WorkspaceProject, "runs" | "runAllowed"> | null | undefined): boolean =>
+  Array.isArray(project?.runs) && (project.runAllowed || !project.runs.length);
+
+/**
+ * The folder whose project the agent wants to run: null for the task's own, undefined while the chat doesn't hold the call
+ * that asks. The request itself doesn't say, and another folder has other commands.
+ */
+export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
+  const { callID, messageID } = request.tool ?? {};
+  if (!callID) return undefined;
+  const call = messages
+    .findLast(({ info, parts }) => (!messageID || info.id === messageID) && parts.some((part) => part.callID === callID))
+    ?.parts.find((part) => part.callID === callID);
+  return call && isToolPart(call) && call.state?.input ? namedFolder(call.state.input) : undefined;
+}
+
+/** The answers to a request in which only one question gets one label. */
+export const singleChoiceAnswers = ({ questions }: QuestionRequest, question: number, label: string): string[][] =>
+  questions.map((_, index) => (index === question ? [label] : []));

@@ -1,0 +1,25 @@
+/** An answer as it is read aloud or shown in one line: its words without the marks of markdown. */
+export function speakableText(markdown: string): string {
+  return (
+    markdown
+      .replace(/```[\s\S]*?(?:```|$)/g, " (code block) ")
+      .replace(/`([^`]*)`/g, "$1")
+      .replace(/!\[([^[\]]*)\]\([^()\n]*\)/g, "$1")
+      .replace(/\[([^[\]]*)\]\([^()\n]*\)/g, "$1")
+      .replace(/^[ \t]*(?:>[ \t]?)+/gm, "")
+      .replace(/^ {0,3}#{1,6}[ \t]+/gm, "")
+      // A line of dashes: a table's rule, or one between paragraphs.
+      .replace(/^[ \t]*(?=[|:-])[ \t|:-]+$/gm, "")
+      .replace(/^[ \t]*(?:[-*+]|\d+\.)[ \t]+/gm, "")
+      .replaceAll("|", " ")
+      .replace(/\*\*([^*\n]+)\*\*/g, "$1")
+      .replace(/(?<!\*)\*(?![*\s])([^*\n]+)(?<!\s)\*(?!\*)/g, "$1")
+      .replace(/\*\*([^*\n]+)\*\*/g, "$1")
+      .replace(/(?<!\w)__([^_\n]+)__(?!\w)/g, "$1")
+      .replace(/(?<!\w)_([^_\n]+)_(?!\w)/g, "$1")
+      .replace(/~~([^~\n]+)~~/g, "$1")
+      .replace(/[ \t]+/g, " ")
+      .replace(/\s*\n\s*/g, "\n")
+      .trim()
+  );
+}

@@ -1,0 +1,31 @@
+import { Spinner, TriangleAlert } from "../../ui/index.ts";
+import type { LocalChatState } from "../chat-state.ts";
+import { formatElapsed, useNow } from "../clock.ts";
+import { quietTaskNotice } from "../engine-errors.ts";
+import { NoticeRow } from "./notice-row.tsx";
+
+export type Step = { text: string; since?: number };
+
+/** What the agent does now, and for how long already. */
+export function StepLine({ text, since }: Step) {
+  const now = useNow(since === undefined ? null : 1_000);
+  return (
+    <div className="flex items-start gap-2 text-ink-soft">
+      <span className="grid h-5 w-4 flex-none place-content-center">
+        <Spinner className="size-3!" />
+      </span>
+      <p className="min-w-0 [overflow-wrap:anywhere]">
+        <span role="status">{text}</span>
+        {/* Outside of what is read out: it changes every second. */}
+        {since !== undefined && <span className="text-ink-faint tabular-nums"> · {formatElapsed(now - since)}</span>}
+      </p>
+    </div>
+  );
+}
+
+/** Says that a long silence need not mean trouble. */
+export function QuietNotice({ chat: { status, updatedAt }, waits }: { chat: LocalChatState; waits: boolean }) {
+  const now = useNow(status === "idle" ? null : 15_000);
+  const notice = quietTaskNotice(status, now - (updatedAt ?? now), waits);
+  return notice && <NoticeRow icon={<TriangleAlert className="size-3.5 text-warn" />}>{notice}</NoticeRow>;
+}

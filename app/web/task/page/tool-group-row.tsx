@@ -1,0 +1,94 @@
+import { useState } from "react";
+import { ChevronRight, Spinner } from "../../ui/index.ts";
+import type { ToolPart } from "../engine-records.ts";
+import { type TaskStatus, toolCallState } from "../task-status.ts";
+import { TaskStatusIcon } from "../task-status-mark.tsx";
+import type { ToolsBlock } from "../timeline.ts";
+import { relativeToFolder, toolTargetLabel } from "../tool-calls.ts";
+
+type Props = {
+  block: ToolsBlock;
+  status: TaskStatus;
+  folder: string | null;
+  /** Shows what became of a file, by its path in the folder. */
+  onOpenChange: ((path: string) => void) | null;
+};
+
+/** Steps of the agent in one sentence; each of them behind it. */
+export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
+  const [open, setOpen] = useState(false);
+  const { summary, additions, deletions, failed } = block;
+  const isOver = status !== "pending" && status !== "running";
+  const brokeOff = isOver && (block.interrupted > 0 || block.running);
+  return (
+    <div className="text-ink-soft">
+      <button
+        type="button"
+        aria-expanded={open}
+        className="group flex w-full items-start gap-2 rounded-control text-left hover:text-ink"
+        onClick={() => setOpen(!open)}
+      >
+        <span className="grid h-5 w-4 flex-none place-content-center">
+          {block.running && status === "running" ? (
+            <Spinner className="size-3!" />
+          ) : (
+            <ChevronRight className={`size-3.5 transition-transform duration-100 ${open ? "rotate-90" : ""}`} />
+          )}
+        </span>
+        <span className="min-w-0 [overflow-wrap:anywhere]">
+          {summary}
+          {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
+          {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
+          {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}
+          {failed > 0 && ` · ${failed} failed`}
+        </span>
+      </button>
+      {open && (
+        <ul className="mt-1.5 ml-[7px] grid gap-1 border-l border-line pl-[17px]">
+          {block.parts.map((part, index) => (
+            <li key={part.id} className="flex items-start gap-2">
+              <span className="grid h-5 flex-none place-content-center">
+                <TaskStatusIcon
+                  muted
+                  status={block.outcomes[index] === "failed" ? "failed" : toolCallState(part.state?.status, status)}
+                />
+              </span>
+              <ToolCallText part={part} folder={folder} failed={block.outcomes[index] === "failed"} onOpenChange={onOpenChange} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+const FILE_TOOLS = new Set(["write", "edit", "multiedit", "patch", "apply_patch"]);
+
+function ToolCallText({
+  part,
+  folder,
+  failed,
+  onOpenChange,
+}: { part: ToolPart; failed: boolean } & Pick<Props, "folder" | "onOpenChange">) {
+  const target = toolTargetLabel(part, folder);
+  const path = part.state?.input?.filePath;
+  const error = part.state?.error;
+  if (onOpenChange && part.state?.status === "completed" && FILE_TOOLS.has(part.tool ?? "") && typeof path === "string") {
+    return (
+      <button
+        type="button"
+        className="min-w-0 truncate rounded-sm text-left underline decoration-transparent underline-offset-3 hover:text-ink hover:decoration-current"
+        title={path}
+        onClick={() => onOpenChange(relativeToFolder(path, folder))}
+      >
+        Edited {target}
+      </button>
+    );
+  }
+  return (
+    <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
+      {target}
+      {failed && error && <span className="text-bad"> — {error}</span>}
+    </span>
+  );
+}

@@ -1,0 +1,91 @@
+import { createContext, memo, useContext } from "react";
+import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
+import { TriangleAlert } from "../../ui/index.ts";
+import type { TaskStatus } from "../task-status.ts";
+import type { ReplyBlock, TimelineBlock, TimelineTurn } from "../timeline.ts";
+import { NoticeRow, RetryLink } from "./notice-row.tsx";
+import { PlanCard } from "./plan-card.tsx";
+import { ReplyBar } from "./reply-bar.tsx";
+import { replyAnchorId } from "./reply-pins.ts";
+import { SentMessage } from "./sent-message.tsx";
+import { ToolGroupRow } from "./tool-group-row.tsx";
+
+/** What the whole transcript is drawn by. Keep it the same object while an answer streams in: a long chat then stands still. */
+export type TranscriptView = {
+  status: TaskStatus;
+  busy: boolean;
+  folder: string | null;
+  /** The error under which "Try again" stands. */
+  retryAt: string | null;
+  retry: () => void;
+  retrying: boolean;
+  onOpenChange: ((path: string) => void) | null;
+};
+
+export type ReplyDeeds = {
+  now: number;
+  pins: readonly string[];
+  togglePin: (id: string) => void;
+  fork: (forkAt: string | null) => Promise<unknown>;
+  speaking: string | null;
+  readAloud: ((id: string, text: string) => void) | null;
+};
+/** What can be done with replies. It changes with the clock, so only the bars under the replies read it. */
+export const ReplyContext = createContext<ReplyDeeds | null>(null);
+
+/** What the person asked, and what came of it. */
+export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
+  return (
+    <article className="group/turn grid min-w-0 gap-3.5">
+      {turn.blocks.map((block) => (
+        <TranscriptBlock key={block.id} block={block} view={view} />
+      ))}
+    </article>
+  );
+});
+
+const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: TimelineBlock; view: TranscriptView }) {
+  const { status, busy, folder } = view;
+  switch (block.kind) {
+    case "user":
+      return <SentMessage block={block} />;
+    case "text":
+      return <MarkdownMessage text={block.text} look="task" />;
+    case "tools":
+      return <ToolGroupRow block={block} status={status} folder={folder} onOpenChange={view.onOpenChange} />;
+    case "plan":
+      // The finished plan has a tab of its own.
+      return busy && <PlanCard todos={block.todos} status={status} />;
+    case "reply":
+      return !(busy && block.forkAt === null) && <ReplyRow block={block} />;
+    case "error":
+      return (
+        <NoticeRow
+          bad
+          icon={<TriangleAlert className="size-3.5" />}
+          action={view.retryAt === block.id && <RetryLink onRetry={view.retry} disabled={view.retrying} />}
+        >
+          {block.message}
+        </NoticeRow>
+      );
+  }
+});
+
+function ReplyRow({ block: { id, text, at, forkAt } }: { block: ReplyBlock }) {
+  const deeds = useContext(ReplyContext);
+  if (!deeds) return null;
+  const { now, pins, togglePin, fork, speaking, readAloud } = deeds;
+  return (
+    <div id={replyAnchorId(id)} className="-mt-2 scroll-mb-4">
+      <ReplyBar
+        {...{ text, at, now }}
+        latest={forkAt === null}
+        pinned={pins.includes(id)}
+        onTogglePin={() => togglePin(id)}
+        onFork={() => fork(forkAt)}
+        speaking={speaking === id}
+        onReadAloud={readAloud && (() => readAloud(id, text))}
+      />
+    </div>
+  );
+}

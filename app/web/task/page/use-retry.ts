@@ -1,0 +1,47 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { getActivityBridge } from "../activity-entries.ts";
+import { retryRequestText } from "./retry-steps.ts";
+
+/** One press sends one request: a second one has to wait until the task works, the first has failed, or this long. */
+export const RETRY_LOCK_MS = 10_000;
+
+/** Asks the agent to try again, and to leave what had already worked. */
+export function useRetryWithSteps(
+  taskId: string,
+  busy: boolean,
+  send: (text: string) => Promise<unknown>,
+  onError: (error: unknown) => void,
+) {
+  const [retrying, setRetrying] = useState(false);
+  const locked = useRef(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const latest = useRef({ send, onError });
+  latest.current = { send, onError };
+
+  const unlock = useCallback(() => {
+    clearTimeout(timer.current);
+    locked.current = false;
+    setRetrying(false);
+  }, []);
+  useEffect(() => {
+    if (busy) unlock();
+  }, [busy, unlock]);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const retry = useCallback(async () => {
+    if (locked.current) return;
+    locked.current = true;
+    setRetrying(true);
+    timer.current = setTimeout(unlock, RETRY_LOCK_MS);
+    const snapshot = await getActivityBridge()
+      ?.snapshot(taskId)
+      .catch(() => null);
+    try {
+      await latest.current.send(retryRequestText(snapshot?.entries ?? []));
+    } catch (error) {
+      unlock();
+      latest.current.onError(error);
+    }
+  }, [taskId, unlock]);
+  return { retry, retrying };
+}

@@ -66,7 +66,11 @@ const BrimloIdRoute = createRoute({
 });
 const GatekeepersAppIdRoute = createRoute({ ...parent, path: "/gatekeepers/$appId", component: notYet("Connector") });
 const InviteTokenRoute = createRoute({ ...parent, path: "/invite/$token", component: notYet("Invitation") });
-const LocalIdRoute = createRoute({ ...parent, path: "/local/$id", component: notYet("Task") });
+const LocalIdRoute = createRoute({
+  ...parent,
+  path: "/local/$id",
+  component: lazy(() => import("./task/page/local-task-page.tsx"), "LocalTaskRoute"),
+});
 const ProjectsIdRoute = createRoute({ ...parent, path: "/projects/$id", component: notYet("Project") });
 const ShareTokenRoute = createRoute({ ...parent, path: "/share/$token", component: notYet("Shared chat") });
 const StartupsApplyRoute = createRoute({ ...parent, path: "/startups/apply", component: notYet("Apply") });

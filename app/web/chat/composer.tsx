@@ -1,7 +1,6 @@
 import type { RpcStub } from "capnweb";
 import {
   type ClipboardEvent,
-  type DragEvent,
   type KeyboardEvent,
   type ReactNode,
   useEffect,
@@ -29,6 +28,7 @@ import { composeMessage } from "./compose-message.ts";
 import { AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { readDropped } from "./dropped-files.ts";
+import { FileInput, useDropZone } from "./file-chooser.tsx";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { guardPrivateKey } from "./private-keys.ts";
 import { type GetWorkspace, loadSlashCommands, offeredCommands } from "./slash-commands.ts";
@@ -468,33 +468,6 @@ function AddResource({ label, disabled, onClick }: { label: string; disabled: bo
   );
 }
 
-function FileInput({
-  inputRef,
-  folder,
-  onFiles,
-}: {
-  inputRef: React.Ref<HTMLInputElement>;
-  folder?: boolean;
-  onFiles: (files: readonly File[]) => void;
-}) {
-  return (
-    <input
-      ref={inputRef}
-      type="file"
-      multiple
-      hidden
-      aria-label={folder ? "Add folders" : "Add files"}
-      {...(folder && { webkitdirectory: "" })}
-      onChange={({ currentTarget }) => {
-        const files = [...(currentTarget.files ?? [])];
-        // So that the same file can be chosen again.
-        currentTarget.value = "";
-        if (files.length || folder) onFiles(files);
-      }}
-    />
-  );
-}
-
 /** The box's files, which live and end with it. */
 function useTray(host: React.RefObject<ComposerProps>) {
   const [tray] = useState(() =>
@@ -518,28 +491,4 @@ function useTray(host: React.RefObject<ComposerProps>) {
     return tray.close;
   }, [tray]);
   return tray;
-}
-
-/** Counts a drag that carries files in and out, since it also enters and leaves what lies inside. */
-function useDropZone(accepts: boolean, onDrop: (transfer: DataTransfer) => void) {
-  const [depth, setDepth] = useState(0);
-  const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
-  return {
-    over: depth > 0,
-    handlers: {
-      onDragEnter: (event: DragEvent) => carriesFiles(event) && setDepth((count) => count + 1),
-      onDragLeave: (event: DragEvent) => carriesFiles(event) && setDepth((count) => Math.max(0, count - 1)),
-      onDragOver(event: DragEvent) {
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = accepts ? "copy" : "none";
-      },
-      onDrop(event: DragEvent) {
-        if (!carriesFiles(event)) return;
-        event.preventDefault();
-        setDepth(0);
-        if (accepts) onDrop(event.dataTransfer);
-      },
-    },
-  };
 }

@@ -2,7 +2,17 @@ import type { ReactNode } from "react";
 import { Button } from "../../ui/index.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
-export function NoticeRow({ icon, bad, action, children }: { icon: ReactNode; bad?: boolean; action?: ReactNode; children: ReactNode }) {
+export function NoticeRow({
+  icon,
+  bad,
+  action,
+  children,
+}: {
+  icon: ReactNode;
+  bad?: boolean;
+  action?: ReactNode;
+  children: ReactNode;
+}) {
   return (
     <div role={bad ? "alert" : undefined} className="flex items-start gap-2 text-ink-soft">
       <span className={`grid h-5 w-4 flex-none place-content-center ${bad ? "text-bad" : ""}`}>{icon}</span>

@@ -30,14 +30,9 @@ function RequestCard({ title, actions, children }: { title: string; actions: Rea
 }
 
 /** What exactly is asked about, to the letter. */
-function Exactly({ children, label }: { children: string; label: string }) {
+function Exactly({ children }: { children: string }) {
   return (
-    <pre
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: long commands scroll, also by keyboard
-      tabIndex={0}
-      aria-label={label}
-      className="max-h-40 overflow-auto rounded-control bg-sunken px-3 py-2 text-small leading-[1.35rem] whitespace-pre-wrap [overflow-wrap:anywhere]"
-    >
+    <pre className="max-h-40 overflow-auto rounded-control bg-sunken px-3 py-2 text-small leading-[1.35rem] whitespace-pre-wrap [overflow-wrap:anywhere]">
       {children}
     </pre>
   );
@@ -90,7 +85,7 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
         </>
       }
     >
-      {about.length > 0 && <Exactly label={isRun && elsewhere ? "Folder" : "What it asks for"}>{about.join("\n")}</Exactly>}
+      {about.length > 0 && <Exactly>{about.join("\n")}</Exactly>}
       {isRun && elsewhere && (
         <p className="text-small text-ink-soft">
           This folder is not the task’s own. Showing its project may install and start programs there.
@@ -134,7 +129,7 @@ export function ServerQuestionCard({ card, onAnswer }: ServerQuestionCardProps) 
         </Button>
       ))}
     >
-      {card.detail && <Exactly label="Details">{card.detail}</Exactly>}
+      {card.detail && <Exactly>{card.detail}</Exactly>}
       {card.checkboxLabel && (
         <Checkbox label={card.checkboxLabel} checked={checked} disabled={answering} onCheckedChange={setChecked} />
       )}
@@ -190,7 +185,9 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
     >
       {questions.map(({ question, options = [], multiple, custom }, index) => (
         <fieldset key={index} className="grid min-w-0 gap-1.5" disabled={disabled}>
-          <legend className={questions.length === 1 ? "sr-only" : "mb-1.5 font-medium [overflow-wrap:anywhere]"}>{question}</legend>
+          <legend className={questions.length === 1 ? "sr-only" : "mb-1.5 font-medium [overflow-wrap:anywhere]"}>
+            {question}
+          </legend>
           {multiple && <p className="-mt-1 text-small text-ink-soft">Choose as many as you like.</p>}
           {options.map(({ label, description, recommended }) => {
             const isChosen = !typed[index]!.trim() && chosen[index]!.includes(label);

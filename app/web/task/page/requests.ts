@@ -1,6 +1,7 @@
 /** What waits for the person, in the order in which it is asked. */
-import type { QuestionCard, WorkspaceProject } from "../../../bridge/records.ts";
+
 import { namedFolder } from "../../../bridge/named-folder.ts";
+import type { QuestionCard, WorkspaceProject } from "../../../bridge/records.ts";
 import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../engine-records.ts";
 
 /** What the engine asks before the agent may run the project in the Preview. */

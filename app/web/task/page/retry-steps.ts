@@ -38,8 +38,7 @@ function onlyReads(part: string): boolean {
   return subcommand !== undefined && (READ_ONLY_GIT.has(subcommand) || (LISTING_GIT.has(subcommand) && !named.length));
 }
 
-const CREDENTIALS =
-  /pass|secret|token|api[_-]?key|authorization|bearer|credential|-----BEGIN| -p\S|:\/\/[^\s/:@]*:[^\s/@]+@/i;
+const CREDENTIALS = /pass|secret|token|api[_-]?key|authorization|bearer|credential|-----BEGIN| -p\S|:\/\/[^\s/:@]*:[^\s/@]+@/i;
 
 function stepOf(entry: ActivityEntry): string | null {
   if (entry.kind === "file") {

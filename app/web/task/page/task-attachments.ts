@@ -109,7 +109,7 @@ export function createTaskAttachments(prepare: typeof prepareAttachment = prepar
     },
     /** Takes what a chosen folder holds, as far as a message can carry it, and says what stays behind. */
     addFolder(files: readonly File[]) {
-      const items = counting().map(({ text, size, status }) => ({ text, size: text || status === "ready" ? size : 0 }));
+      const items = counting().map(({ text, size }) => ({ text, size: text ? size : 0 }));
       const keys = new Set(state.attachments.flatMap(({ folder }) => folder?.sourceKey ?? []));
       const { folderName: name, accepted, note } = intakeFolder(files, items, keys);
       if (!accepted.length) return change({ notice: `Nothing to attach from "${name}". ${note ?? "The folder is empty."}` });

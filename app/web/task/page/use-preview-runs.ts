@@ -67,7 +67,14 @@ export function usePreviewRuns({
   const answering = useCallback((id: string, isAnswering: boolean) => {
     if (standing.current.has(id)) standing.current.set(id, isAnswering ? "answered" : "asked");
   }, []);
+  /** What is known of a run that is asked for: its commands, or the folder elsewhere that it is about. */
+  function describe(request: PermissionRequest): { runs: readonly string[] | null; elsewhere: string | null } {
+    const named = requestedFolder(request, messages);
+    const own = named === null || (named !== undefined && samePath(named, folder));
+    return { runs: (own && projectOf(state, folder)?.runs) || null, elsewhere: own ? null : (named ?? null) };
+  }
   return {
+    describe,
     toAsk: permissions.filter(({ id, permission }) => permission !== PREVIEW_RUN_PERMISSION || asked.has(id)),
     answering,
   };

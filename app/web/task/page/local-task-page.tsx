@@ -1,0 +1,147 @@
+import { useParams } from "@tanstack/react-router";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import type { LocalMessagePart } from "../../chat/local-attachments.ts";
+import { useDocumentTitle } from "../../foundation/document-title.ts";
+import { StudioTopBar } from "../../studio/top-bar.tsx";
+import { IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
+import { collectEditedFiles } from "../edited-files.ts";
+import { localTaskTitle } from "../engine-client.ts";
+import { isToolPart } from "../engine-records.ts";
+import { notifyTaskFinished } from "../notify-finished.ts";
+import { usePreviewRestore } from "../panel/preview-restore.ts";
+import { TaskSidePanel } from "../panel/task-side-panel.tsx";
+import { useRemotePreviewState } from "../remote-preview.ts";
+import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
+import { TaskStatusPill } from "../task-status-mark.tsx";
+import { tellFailure } from "../tell-failure.ts";
+import { baseName, toolCategory } from "../tool-calls.ts";
+import { useLocalTask } from "../use-local-task.ts";
+import { useLocalWorkspace } from "../use-local-workspace.ts";
+import { TaskComposer } from "./task-composer.tsx";
+import { Transcript } from "./transcript.tsx";
+import { useTaskPanel } from "./use-task-panel.ts";
+
+/** `/local/$id` */
+export function LocalTaskRoute() {
+  const { id } = useParams({ from: "/local/$id" });
+  return <LocalTaskPage key={id} id={id} />;
+}
+
+/** One task on this computer: the chat with the agent, and beside it what the agent makes. */
+export function LocalTaskPage({ id }: { id: string }) {
+  const task = useLocalTask(id);
+  const workspace = useLocalWorkspace();
+  const { phase, session, chat } = task;
+  const { messages } = chat;
+  const folder = session?.directory ?? null;
+  const busy = chat.status !== "idle";
+  const title = localTaskTitle(chat.title);
+  const status = useMemo(() => deriveTaskStatus(chat), [chat.messages, chat.status, chat.error]);
+  useDocumentTitle(title);
+  useFinishedNotice(title, status);
+  usePreviewRestore(id, useRemotePreviewState());
+
+  const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
+  const edits = useMemo(() => {
+    const parts = messages.flatMap((message) => message.parts).filter(isToolPart);
+    return parts.filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed").length;
+  }, [messages]);
+  // Only an edit that has ended changes them, and not each word that streams in.
+  const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
+
+  const [sentAt, setSentAt] = useState<number | null>(null);
+  const follow = useRef(() => {});
+  const { send: sendToEngine, stop } = task;
+  const send = useCallback(
+    async (text: string, parts: LocalMessagePart[] = []) => {
+      setSentAt(Date.now());
+      follow.current();
+      await sendToEngine(text, parts);
+    },
+    [sendToEngine],
+  );
+
+  return (
+    <div ref={panel.row} className="flex h-full min-w-0 overflow-hidden">
+      <div className="flex min-w-75 flex-1 flex-col">
+        <div className="flex-none [&>header]:border-b [&>header]:border-line">
+          <StudioTopBar
+            left={
+              <div className="flex min-w-0 items-center gap-2.5">
+                <h1 className="truncate" title={title}>
+                  {title}
+                </h1>
+                {phase.kind === "ready" && <TaskStatusPill status={status} />}
+                {folder && (
+                  <span className="flex min-w-0 shrink-[9] items-center gap-1.5 text-small text-ink-soft" title={folder}>
+                    <Laptop className="size-3.5" />
+                    <span className="truncate">{baseName(folder.replace(/[\\/]+$/, ""))}</span>
+                  </span>
+                )}
+              </div>
+            }
+            right={
+              <IconButton
+                label={panel.open ? "Hide the panel" : "Show the panel"}
+                size="small"
+                aria-pressed={panel.open}
+                disabled={!session}
+                onClick={panel.toggle}
+              >
+                <PanelRight />
+              </IconButton>
+            }
+          />
+        </div>
+        <Transcript {...{ id, task, workspace, status, send, sentAt, follow }} onOpenChange={session ? panel.showChange : null} />
+        {/* As wide as the transcript, which keeps room for a scroll bar. */}
+        <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
+          <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">
+            <TaskComposer
+              disabled={phase.kind !== "ready"}
+              busy={busy}
+              onSend={(text, parts) =>
+                send(text, parts).catch((error) => {
+                  tellFailure("Could not send", error);
+                  throw error;
+                })
+              }
+              onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
+            />
+          </div>
+        </div>
+      </div>
+      {panel.open && session && (
+        <>
+          <PanelResizeHandle label="Resize the panel" {...panel.handle} />
+          <div className="min-w-0 flex-none" style={{ width: panel.width }}>
+            <TaskSidePanel
+              sessionId={id}
+              folder={session.directory}
+              workspace={workspace}
+              refreshKey={edits}
+              toolChanges={editedFiles}
+              todos={chat.todos}
+              task={status}
+              working={busy}
+              {...panel.asked}
+            />
+          </div>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** A task that ends while the person looks elsewhere says so. One that had ended before doesn't. */
+function useFinishedNotice(title: string, status: TaskStatus) {
+  const before = useRef(status);
+  const shown = useRef(title);
+  shown.current = title;
+  useEffect(() => {
+    const was = before.current;
+    before.current = status;
+    if (was !== "running" || status === "running" || status === "pending") return;
+    notifyTaskFinished(shown.current, status).catch(() => {});
+  }, [status]);
+}

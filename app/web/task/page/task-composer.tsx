@@ -1,0 +1,182 @@
+import {
+  type ClipboardEvent,
+  type CSSProperties,
+  type FormEvent,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { readDropped } from "../../chat/dropped-files.ts";
+import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
+import type { LocalMessagePart } from "../../chat/local-attachments.ts";
+import { filesFromClipboard, type prepareAttachment } from "../../chat/prepare-attachment.ts";
+import { guardPrivateKey } from "../../chat/private-keys.ts";
+import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
+import { isSendKeyEvent } from "../../studio/preferences.ts";
+import { ArrowUp, Button, FileUp, FolderPlus, IconButton, Info, Menu, MenuItem, Paperclip, Square } from "../../ui/index.ts";
+import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
+import { StagedFiles } from "./attachment-chips.tsx";
+import { createTaskAttachments, readyParts } from "./task-attachments.ts";
+
+type Props = {
+  disabled: boolean;
+  /** The agent works: what is sent now is read after its current step. */
+  busy: boolean;
+  /** Rejects when the message did not go: it then stays in the box. */
+  onSend: (text: string, parts: LocalMessagePart[]) => Promise<unknown>;
+  onStop: () => void;
+  prepare?: typeof prepareAttachment;
+};
+
+/** What is left of a draft after part of it was sent: whatever was written meanwhile. */
+export const draftAfterSending = (draft: string, sent: string) =>
+  draft.startsWith(sent) ? draft.slice(sent.length).trimStart() : draft;
+
+/** A text put into a draft stands in a paragraph of its own. */
+export const withInserted = (draft: string, text: string) =>
+  draft && !draft.endsWith("\n") ? `${draft}\n\n${text}` : draft + text;
+
+/** Where the person writes to the agent of a task on this computer. */
+export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props) {
+  const [draft, setDraft] = useState("");
+  const [sending, setSending] = useState(false);
+  const isSending = useRef(false);
+  const [files] = useState(() => createTaskAttachments(prepare));
+  const { attachments, notice } = useSyncExternalStore(files.subscribe, files.get);
+  const textBox = useRef<HTMLTextAreaElement>(null);
+  const fileChooser = useRef<HTMLInputElement>(null);
+  const folderChooser = useRef<HTMLInputElement>(null);
+
+  const preparing = attachments.some(({ status }) => status === "preparing");
+  const ready = attachments.some(({ status }) => status === "ready");
+  const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready);
+
+  useEffect(() => {
+    const insert = (event: Event) => {
+      const text: unknown = (event as CustomEvent).detail?.text;
+      if (typeof text !== "string" || !text) return;
+      setDraft((before) => withInserted(before, text));
+      requestAnimationFrame(() => textBox.current?.focus());
+    };
+    window.addEventListener(INSERT_PROMPT_EVENT, insert);
+    return () => window.removeEventListener(INSERT_PROMPT_EVENT, insert);
+  }, []);
+
+  async function send() {
+    if (!canSend || isSending.current) return;
+    isSending.current = true;
+    setSending(true);
+    const going = files.get().attachments;
+    try {
+      const guarded = await guardPrivateKey(draft.trim());
+      if (!guarded.ok) return window.alert(guarded.error);
+      if (!confirmPasswordInMessage(guarded.text)) return;
+      await onSend(guarded.text, readyParts(going));
+      setDraft((now) => draftAfterSending(now, draft));
+      files.remove(going.map(({ id }) => id));
+      files.forgetNotice();
+    } catch {
+      // The page has told why; everything stays for another try.
+    } finally {
+      isSending.current = false;
+      setSending(false);
+    }
+  }
+
+  function paste(event: ClipboardEvent) {
+    const pasted = filesFromClipboard(event.clipboardData);
+    if (!pasted.length) return;
+    event.preventDefault();
+    files.add(pasted);
+  }
+  const drop = useDropZone(!disabled, async (transfer) => {
+    const dropped = await readDropped(transfer);
+    if (dropped.files.length) files.add(dropped.files);
+    for (const folder of dropped.folders) files.addFolder(folder);
+  });
+
+  const addHint = "Add files, photos or a folder";
+  return (
+    <form
+      aria-label="Message to Velmo"
+      className="composer-card"
+      data-disabled={disabled ? "" : undefined}
+      onSubmit={(event: FormEvent) => {
+        event.preventDefault();
+        void send();
+      }}
+      {...drop.handlers}
+    >
+      <StagedFiles attachments={attachments} files={files} />
+      {notice && (
+        <p role="status" className="flex gap-2 px-4 pt-3 text-small text-ink-soft [overflow-wrap:anywhere]">
+          <Info className="mt-px size-3.5" />
+          {notice}
+        </p>
+      )}
+      <div className="composer-text">
+        <textarea
+          ref={textBox}
+          aria-label="Message"
+          rows={2}
+          style={{ "--least": 2, "--most": 10 } as CSSProperties}
+          placeholder={busy ? "Add to the task — Velmo reads it after the current step" : "Message Velmo"}
+          disabled={disabled}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+          onPaste={paste}
+          onKeyDown={(event) => {
+            if (!isSendKeyEvent(event)) return;
+            event.preventDefault();
+            void send();
+          }}
+        />
+      </div>
+      <footer className="composer-footer">
+        <Menu
+          side="top"
+          trigger={
+            <IconButton
+              label={busy ? `${addHint} (sent with your next message to this task)` : addHint}
+              aria-label="Add files or folders"
+              disabled={disabled}
+            >
+              <Paperclip />
+            </IconButton>
+          }
+        >
+          <MenuItem icon={<FileUp />} onSelect={() => fileChooser.current?.click()}>
+            Add files & photos
+          </MenuItem>
+          <MenuItem icon={<FolderPlus />} onSelect={() => folderChooser.current?.click()}>
+            Add folders
+          </MenuItem>
+        </Menu>
+        <span className="flex-1" />
+        {busy && (
+          // While there is nothing to send, stopping is the one thing to do.
+          <IconButton label="Stop" tone={canSend ? "ghost" : "primary"} className="mr-1.5 rounded-full" onClick={onStop}>
+            <Square className="size-3 fill-current" />
+          </IconButton>
+        )}
+        <span title={preparing ? "Getting the files ready…" : undefined}>
+          <Button
+            type="submit"
+            aria-label="Send"
+            title={preparing ? undefined : "Send"}
+            variant={busy && !canSend ? "secondary" : "primary"}
+            data-square=""
+            className="rounded-full"
+            disabled={!canSend}
+          >
+            <ArrowUp />
+          </Button>
+        </span>
+      </footer>
+      {drop.over && !disabled && <div className="composer-drop">Drop files to attach</div>}
+      <FileInput inputRef={fileChooser} onFiles={files.add} />
+      <FileInput inputRef={folderChooser} folder onFiles={files.addFolder} />
+    </form>
+  );
+}

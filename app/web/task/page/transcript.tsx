@@ -1,0 +1,222 @@
+import { useNavigate } from "@tanstack/react-router";
+import { type RefObject, useCallback, useEffect, useMemo } from "react";
+import { Spinner, TriangleAlert } from "../../ui/index.ts";
+import type { LocalChatState } from "../chat-state.ts";
+import { useNow } from "../clock.ts";
+import type { PermissionReply, PermissionRequest } from "../engine-records.ts";
+import type { TaskStatus } from "../task-status.ts";
+import { tellFailure } from "../tell-failure.ts";
+import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.ts";
+import { findActiveTool, toolProgressLabel } from "../tool-calls.ts";
+import type { LocalTaskHandle } from "../use-local-task.ts";
+import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
+import { PinnedReplies } from "./reply-bar.tsx";
+import { useReplyPins } from "./reply-pins.ts";
+import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
+import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest } from "./requests.ts";
+import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
+import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
+import { useFollowBottom } from "./use-follow-bottom.ts";
+import { usePreviewRuns } from "./use-preview-runs.ts";
+import { useReadAloud } from "./use-read-aloud.ts";
+import { useRetryWithSteps } from "./use-retry.ts";
+import { useServerQuestions } from "./use-server-questions.ts";
+
+type Props = {
+  id: string;
+  task: LocalTaskHandle;
+  workspace: LocalWorkspace;
+  status: TaskStatus;
+  send: (text: string) => Promise<unknown>;
+  /** When the person last sent something from this page. */
+  sentAt: number | null;
+  /** Gets the function that leads back to the end. */
+  follow: RefObject<() => void>;
+  onOpenChange: ((path: string) => void) | null;
+};
+
+/** What was asked, done and said; then what waits for the person, and what the agent does now. */
+export function Transcript({ id, task, workspace, status, send, sentAt, follow, onOpenChange }: Props) {
+  const { phase, chat, session } = task;
+  const { messages } = chat;
+  const busy = chat.status !== "idle";
+  const live = phase.kind === "ready";
+  const folder = session?.directory ?? null;
+  const turns = useMemo(() => buildTaskTurns(messages, !busy), [messages, busy]);
+  const lastTurn = turns.at(-1);
+
+  const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
+  const lastStep = lastTurn?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
+  const retryAt = live && !busy && lastStep?.kind === "error" ? lastStep.id : null;
+  const view = useMemo<TranscriptView>(
+    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange }),
+    [status, busy, folder, retryAt, retry, retrying, onOpenChange],
+  );
+  const tellsError = chat.error !== null && !hasError(turns, chat.error);
+
+  const requests = useRequests(task, workspace);
+  const { first } = requests;
+  const { scroller, content, onScroll, follow: toEnd } = useFollowBottom();
+  useEffect(() => {
+    follow.current = toEnd;
+  }, [follow, toEnd]);
+
+  return (
+    <div ref={scroller} onScroll={onScroll} className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable_both-edges]">
+      <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
+        {phase.kind === "loading" && <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>}
+        {phase.kind === "unavailable" && <UnavailableBox message={phase.message} onRetry={task.reconnect} />}
+        <Replies id={id} turns={turns} fork={task.fork}>
+          {turns.map((turn) => (
+            <Turn key={turn.key} turn={turn} view={view} />
+          ))}
+        </Replies>
+        {live && (tellsError || first || busy) && (
+          <div className="-mt-2 grid min-w-0 gap-3.5">
+            {tellsError && (
+              <NoticeRow
+                bad
+                icon={<TriangleAlert className="size-3.5" />}
+                action={!busy && <RetryLink onRetry={retry} disabled={retrying} />}
+              >
+                {chat.error}
+              </NoticeRow>
+            )}
+            {requests.card}
+            {requests.more > 0 && (
+              <p className="text-small text-ink-soft">
+                {requests.more === 1 ? "1 more request is waiting" : `${requests.more} more requests are waiting`} for your answer
+                after this one.
+              </p>
+            )}
+            {chat.status === "retry" ? (
+              <NoticeRow icon={<Spinner className="size-3!" />}>Retrying{chat.retry ? `: ${chat.retry}` : "…"}</NoticeRow>
+            ) : (
+              busy && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
+            )}
+            <QuietNotice chat={chat} waits={first !== null} />
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const hasError = (turns: readonly TimelineTurn[], message: string) =>
+  turns.some(({ blocks }) => blocks.some((block) => block.kind === "error" && block.message === message));
+
+function currentStep(
+  request: OpenRequest | null,
+  { messages }: LocalChatState,
+  turn: TimelineTurn | undefined,
+  sentAt: number | null,
+): Step {
+  if (request) return { text: request.kind === "permission" ? "Waiting for your approval" : "Waiting for your answer" };
+  const tool = findActiveTool(messages);
+  if (tool) return toolProgressLabel(tool);
+  const plan = turn?.blocks.findLast((block) => block.kind === "plan");
+  const text = plan?.todos.find((item) => item.status === "in_progress")?.content ?? "Thinking";
+  const asked = turn?.blocks.find((block) => block.kind === "user")?.at;
+  const since = Math.max(sentAt ?? 0, asked ?? 0);
+  return since ? { text, since } : { text };
+}
+
+/** The turns, with the pinned replies above them and what can be done with each reply. */
+function Replies({
+  id,
+  turns,
+  fork,
+  children,
+}: {
+  id: string;
+  turns: readonly TimelineTurn[];
+  fork: LocalTaskHandle["fork"];
+  children: React.ReactNode;
+}) {
+  const navigate = useNavigate();
+  const now = useNow(30_000);
+  const { pins, toggle: togglePin } = useReplyPins(id);
+  const { speaking, available, toggle: readAloud } = useReadAloud();
+  const forkTask = useCallback(
+    async (forkAt: string | null) => {
+      try {
+        await navigate({ to: "/local/$id", params: { id: await fork(forkAt) } });
+      } catch (error) {
+        tellFailure("Could not fork the task", error);
+      }
+    },
+    [fork, navigate],
+  );
+  const deeds = useMemo(
+    () => ({ now, pins, togglePin, fork: forkTask, speaking, readAloud: available ? readAloud : null }),
+    [now, pins, togglePin, forkTask, speaking, available, readAloud],
+  );
+  const pinned = useMemo(() => {
+    if (!pins.length) return [];
+    const replies = turns.flatMap(({ blocks }) => blocks.filter((block): block is ReplyBlock => block.kind === "reply"));
+    return pins.flatMap((pin) => replies.find((reply) => reply.id === pin) ?? []);
+  }, [pins, turns]);
+  return (
+    <ReplyContext value={deeds}>
+      <PinnedReplies replies={pinned} onUnpin={togglePin} />
+      {children}
+    </ReplyContext>
+  );
+}
+
+/** The one request that is asked now, as its card. */
+function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
+  const { chat, session, replyPermission, answerQuestion, dismissQuestion } = task;
+  const folder = session?.directory ?? null;
+  const failed = (error: unknown) => tellFailure("Could not answer", error);
+  const telling = (answer: Promise<unknown>) =>
+    answer.catch((error) => {
+      failed(error);
+      throw error;
+    });
+  const server = useServerQuestions();
+  const runs = usePreviewRuns({
+    permissions: chat.permissions,
+    messages: chat.messages,
+    folder,
+    workspace,
+    allow: (id) => void replyPermission(id, "once").catch(failed),
+  });
+
+  async function reply({ id, permission }: PermissionRequest, answer: PermissionReply) {
+    if (permission !== PREVIEW_RUN_PERMISSION) return telling(replyPermission(id, answer));
+    runs.answering(id, true);
+    try {
+      // What is remembered are the project's commands as they are now: the engine itself would remember the tool for anything.
+      if (answer === "always") await workspace.act({ type: "run:allow" });
+      await telling(replyPermission(id, answer === "always" ? "once" : answer));
+    } catch (error) {
+      runs.answering(id, false);
+      throw error;
+    }
+  }
+
+  function cardFor(request: OpenRequest) {
+    if (request.kind === "server") {
+      const { card } = request;
+      return <ServerQuestionCard key={card.id} card={card} onAnswer={(...answer) => server.answer(card.id, ...answer)} />;
+    }
+    if (request.kind === "question") {
+      const { id } = request.request;
+      return (
+        <EngineQuestionCard
+          key={id}
+          request={request.request}
+          onAnswer={(answers) => telling(answerQuestion(id, answers))}
+          onDismiss={() => void dismissQuestion(id).catch(failed)}
+        />
+      );
+    }
+    const asked = request.request;
+    const run = asked.permission === PREVIEW_RUN_PERMISSION ? runs.describe(asked) : null;
+    return <PermissionCard key={asked.id} request={asked} {...run} onReply={(answer) => reply(asked, answer)} />;
+  }
+  const { first, more } = pickFirstRequest(runs.toAsk, server.cards, chat.questions);
+  return { first, more, card: first && cardFor(first) };
+}

@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { createPanelOpener } from "../panel/panel-opener.ts";
+import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
+import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
+import { useSignsOfWork } from "../panel/signs.ts";
+import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../task-panel-request.ts";
+
+type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
+
+/** When the side panel of a task's page is open, on which tab, and how wide it is. */
+export function useTaskPanel({ id, folder, busy, state }: Task) {
+  const [open, setOpen] = useState(false);
+  const [initialTab, setInitialTab] = useState<TaskPanelTab>("preview");
+  const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
+  const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
+  const [opener] = useState(createPanelOpener);
+
+  const openOn = useCallback((tab: TaskPanelTab) => {
+    setInitialTab(tab);
+    setOpen(true);
+  }, []);
+  useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
+    const tab = opener.on(sign, open);
+    if (tab) openOn(tab);
+  });
+  useEffect(() => {
+    if (!busy) opener.requestEnded();
+  }, [busy, opener]);
+
+  useEffect(() => {
+    const take = () => {
+      const tab = takeTaskPanelRequest(id);
+      if (!isTaskPanelTab(tab)) return;
+      setTabRequest({ tab, nonce: performance.now() });
+      openOn(tab);
+    };
+    take();
+    window.addEventListener(TASK_PANEL_REQUEST_EVENT, take);
+    return () => window.removeEventListener(TASK_PANEL_REQUEST_EVENT, take);
+  }, [id, openOn]);
+
+  function toggle() {
+    opener.toggled(!open);
+    setOpen(!open);
+    if (open) setFocusChange(null);
+  }
+  const latestOpen = useRef(open);
+  latestOpen.current = open;
+  /** Leads to what the task changed in one file. */
+  const showChange = useCallback(
+    (path: string) => {
+      if (!latestOpen.current) {
+        opener.toggled(true);
+        openOn("changes");
+      }
+      setFocusChange({ path, nonce: performance.now() });
+    },
+    [opener, openOn],
+  );
+
+  const row = useRef<HTMLDivElement>(null);
+  const rowWidth = () => row.current?.clientWidth ?? innerWidth;
+  const { width, drag, endDrag, step, reset } = useTaskPanelWidth(
+    rowWidth,
+    () => row.current?.getBoundingClientRect().right ?? null,
+  );
+  return {
+    ...{ open, toggle, showChange, row, width },
+    /** What the page asks of the panel. */
+    asked: { initialTab, tabRequest, focusChange },
+    handle: {
+      ...{ value: width, min: MIN_TASK_PANEL_WIDTH, max: mostPanelWidth(rowWidth()) },
+      ...{ onDrag: drag, onDragEnd: endDrag, onStep: step, onReset: reset },
+    },
+  };
+}

@@ -5,45 +5,26 @@ import { CodeHighlightProvider } from "../../app/web/chat/markdown/code-highligh
 import { MarkdownMessage } from "../../app/web/chat/markdown/markdown-text.tsx";
 import { getLocalBridge } from "../../app/web/task/engine-client.ts";
 import { startLocalTask } from "../../app/web/task/start-local-task.ts";
-import {
-  deleteLocalTask,
-  type ListedTask,
-  renameLocalTask,
-  setLocalTaskPin,
-  useLocalTaskList,
-} from "../../app/web/task/task-list.ts";
 import { buildTaskTurns, type TimelineBlock } from "../../app/web/task/timeline.ts";
-import { useLocalTask } from "../../app/web/task/use-local-task.ts";
+import { type LocalTaskHandle, useLocalTask } from "../../app/web/task/use-local-task.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
 import { TerminalPane } from "../../app/web/workspace/terminal-pane.tsx";
 import { localTerminalSource, type TerminalSource } from "../../app/web/workspace/terminal-source.ts";
 
+/** What a test does with it, as `part` in the page. */
 export type Part = {
   show: (view: View) => void;
   start: typeof startLocalTask;
-  rename: typeof renameLocalTask;
-  remove: typeof deleteLocalTask;
-  pin: typeof setLocalTaskPin;
-  /** The open task's deeds. */
-  task: ReturnType<typeof useLocalTask> | null;
-  tasks: readonly ListedTask[];
+  /** The open task, with its deeds. */
+  task: LocalTaskHandle | null;
 };
 type View = { task?: string; text?: string; terminal?: { folder: string; id: string } };
 
-const part: Part = {
-  show: () => {},
-  start: startLocalTask,
-  rename: renameLocalTask,
-  remove: deleteLocalTask,
-  pin: setLocalTaskPin,
-  task: null,
-  tasks: [],
-};
+const part: Part = { show: () => {}, start: startLocalTask, task: null };
 Object.assign(globalThis, { part });
 
 function Shown() {
   const [view, setView] = useState<View & { source?: TerminalSource }>({});
-  part.tasks = useLocalTaskList();
   part.show = ({ terminal, ...rest }) =>
     setView({
       ...rest,

@@ -47,7 +47,7 @@ test("turns, errors, and calls that Stop left open", () => {
     message("user", [text("Two")]),
     message("assistant", [open]),
     reminder,
-    message("assistant", [], failed),
+    message("assistant", [tool("read", {})], failed),
   ];
   const blocks = buildTaskTimeline(messages, true);
   expect(blocks.map(brief)).toEqual([
@@ -56,7 +56,7 @@ test("turns, errors, and calls that Stop left open", () => {
     "text:  First. ",
     "reply: First.",
     "user: Two",
-    "Ran a command; interrupted +0 -0",
+    "Read 1 file, ran a command; interrupted,completed +0 -0",
     "error: No such model.",
   ]);
   expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });

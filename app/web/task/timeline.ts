@@ -153,7 +153,7 @@ function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: str
     const { info, parts } = message;
     const at = info.time?.created;
     if (info.role === "user") {
-      endTools();
+      // What only the application wrote leaves no trace between the agent's steps.
       const block = userBlock(message);
       if (block) blocks.push(block);
       continue;

@@ -1,9 +1,17 @@
 import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
-import { type AttachmentTray, type ComposerAttachment, summarizeAttachments } from "./attachment-tray.ts";
+import { type ComposerAttachment, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
 /** The files that a message will carry: a card for each folder, then a tile for each file. */
-export function AttachmentList({ tray, attachments }: { tray: AttachmentTray; attachments: readonly ComposerAttachment[] }) {
+export function AttachmentList({
+  attachments,
+  onRetry,
+  onRemove,
+}: {
+  attachments: readonly ComposerAttachment[];
+  onRetry: (ids: readonly string[]) => void;
+  onRemove: (ids: readonly string[]) => void;
+}) {
   if (!attachments.length) return null;
   const folders = new Map<string, ComposerAttachment[]>();
   for (const item of attachments) {
@@ -18,14 +26,14 @@ export function AttachmentList({ tray, attachments }: { tray: AttachmentTray; at
           key={id}
           name={files[0]?.folder?.name ?? ""}
           files={files.map((file) => ({ id: file.id, path: file.name, state: file.uploadState, error: file.error }))}
-          onRetry={tray.retry}
-          onRemove={tray.remove}
+          onRetry={onRetry}
+          onRemove={onRemove}
         />
       ))}
       {single.length > 0 && (
         <ul className="flex flex-wrap gap-2">
           {single.map((file) => (
-            <AttachmentTile key={file.id} file={file} onRemove={() => tray.remove([file.id])} />
+            <AttachmentTile key={file.id} file={file} onRemove={() => onRemove([file.id])} />
           ))}
         </ul>
       )}
@@ -65,7 +73,12 @@ function AttachmentTile({ file, onRemove }: { file: ComposerAttachment; onRemove
           <span className="sr-only">Upload failed: {error}</span>
         </span>
       )}
-      <IconButton label="Remove attachment" size="small" className="composer-tile-remove" onClick={onRemove}>
+      <IconButton
+        label="Remove attachment"
+        size="small"
+        className="absolute top-1 right-1 size-5 rounded-full bg-raised p-0 text-ink *:size-3"
+        onClick={onRemove}
+      >
         <X />
       </IconButton>
     </li>

@@ -154,11 +154,13 @@ export function ChatComposer(props: ComposerProps) {
   const addFiles = (list: readonly File[]) => {
     if (!list.length || disabled) return;
     host.current.onFilesAdded?.();
+    textBox.current?.focus();
     void tray.addFiles(list);
   };
   const addFolder = (list: readonly File[]) => {
     if (disabled) return;
     host.current.onFilesAdded?.();
+    textBox.current?.focus();
     tray.addFolder(list);
   };
   const fileChooser = useRef<HTMLInputElement>(null);
@@ -364,7 +366,8 @@ export function ChatComposer(props: ComposerProps) {
         <div className="composer-text">
           <TokenMirror
             ref={mirror}
-            text={text}
+            // Laying a long text out twice takes time: only where something is drawn or measured.
+            text={tokens.length || suggestions.ghost || picker.open ? text : ""}
             tokens={tokens}
             branding={branding}
             disabled={disabled}
@@ -399,7 +402,14 @@ export function ChatComposer(props: ComposerProps) {
             />
           )}
         </div>
-        <AttachmentList tray={tray} attachments={attachments} />
+        <AttachmentList
+          attachments={attachments}
+          onRetry={tray.retry}
+          onRemove={(ids) => {
+            tray.remove(ids);
+            textBox.current?.focus();
+          }}
+        />
         <footer className="composer-footer">
           {props.agentMode && props.onAgentModeChange && (
             <AgentModeMenu mode={props.agentMode ?? DEFAULT_AGENT_MODE} onChange={props.onAgentModeChange} />

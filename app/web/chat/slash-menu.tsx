@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useId, useMemo, useState } from "react";
+import { type RefObject, useEffect, useId, useLayoutEffect, useMemo, useState } from "react";
 import type { SlashCommand } from "../../../server-api/index.ts";
 import { Kbd } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
@@ -82,7 +82,8 @@ export function useSlashCommandMenu({
   const dismiss = () => setDismissed(key);
 
   const typedOn = word !== null && word.tokenEnd < inputValue.length;
-  useEffect(() => {
+  // At once: the next letter may already be on its way.
+  useLayoutEffect(() => {
     if (selectable && typedOn && only) select(only);
   }, [selectable, typedOn, only]);
 

@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { createAttachmentTray, summarizeAttachments } from "./attachment-tray.ts";
+
+/** A box's files, with uploads that end when the test says so. */
+function trayWith({ max = 10 } = {}) {
+  const log: string[] = [];
+  const toasts: string[] = [];
+  const waiting: { name: string; finish: (error?: Error) => void }[] = [];
+  const tray = createAttachmentTray({
+    maxAttachments: () => max,
+    notify: ({ title }) => toasts.push(title),
+    prepare: async (file) => ({ blob: file, mimeType: "text/plain" }),
+    upload: ({ name }) =>
+      new Promise((resolve, reject) => {
+        const uploaded = { ref: { id: name }, discard: () => log.push(`discard ${name}`) };
+        waiting.push({ name, finish: (error) => (error ? reject(error) : resolve(uploaded)) });
+      }),
+  });
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+  return {
+    tray,
+    log,
+    toasts,
+    waiting: () => waiting.map(({ name }) => name),
+    add: (...names: string[]) => tray.addFiles(names.map((name) => new File([name], name))).then(settle),
+    async finish(name: string, error?: Error) {
+      waiting
+        .splice(
+          waiting.findIndex((upload) => upload.name === name),
+          1,
+        )[0]
+        ?.finish(error);
+      await settle();
+    },
+    idOf: (name: string) => tray.get().find((item) => item.name === name)?.id as string,
+  };
+}
+
+test("a page that closes the box while its message goes takes no sent file back", async () => {
+  const { tray, log, add, finish } = trayWith();
+  await add("a", "b");
+  await finish("a");
+  await finish("b", new Error("Too large"));
+  const going = tray.beginSending();
+  expect(going).toMatchObject({ references: [{ id: "a" }], failed: [{ name: "b", reason: "Too large" }] });
+  tray.close();
+  going.sent();
+  expect(log).toEqual([]);
+});
+
+test("a box closed without sending, or before its message failed, leaves nothing on the server", async () => {
+  const { tray, log, add, finish } = trayWith();
+  await add("a", "b", "c");
+  await finish("a");
+  await finish("b");
+  tray.remove([tray.get()[1]?.id as string]);
+  const going = tray.beginSending();
+  tray.close();
+  await finish("c");
+  going.notSent();
+  expect(log.sort()).toEqual(["discard a", "discard b", "discard c"]);
+});
+
+test("a file removed during its upload is taken back when it arrives, and what came meanwhile stays", async () => {
+  const { tray, log, add, finish, idOf } = trayWith();
+  await add("a", "b");
+  tray.remove([idOf("a")]);
+  await finish("a");
+  await finish("b");
+  expect(log).toEqual(["discard a"]);
+  const going = tray.beginSending();
+  await add("late");
+  going.sent();
+  expect(tray.get().map(({ name }) => name)).toEqual(["late"]);
+});
+
+test("a folder's files upload four at a time, and only the failed ones again", async () => {
+  const { tray, toasts, waiting, finish, idOf } = trayWith({ max: 6 });
+  const file = (name: string) => Object.defineProperty(new File(["a"], name), "webkitRelativePath", { value: `f/${name}` });
+  tray.addFolder(["1.md", "2.md", "3.md", "4.md", "5.md", "6.md", "7.md"].map(file));
+  await finish("nothing");
+  expect([waiting().length, toasts]).toEqual([4, ['Attaching 6 files from "f"']]);
+  await finish("f/1.md", new Error("Lost"));
+  await finish("f/2.md");
+  expect(waiting()).toEqual(["f/3.md", "f/4.md", "f/5.md", "f/6.md"]);
+  for (const name of waiting()) await finish(name);
+  expect(summarizeAttachments(tray.get())).toEqual({ uploading: false, ready: 5, failed: [{ name: "f/1.md", reason: "Lost" }] });
+  tray.retry([idOf("f/1.md"), idOf("f/2.md")]);
+  await finish("nothing");
+  expect(waiting()).toEqual(["f/1.md"]);
+  // Full now, and the folder's own files are known again.
+  tray.addFolder([file("1.md")]);
+  expect(toasts.at(-1)).toBe('Nothing to attach from "f"');
+});

@@ -108,7 +108,9 @@ describe("the studio of a person", () => {
 
     await app.page.keyboard.press("Control+\\");
     await app.page.keyboard.press("Control+K");
-    await app.page.getByRole("dialog", { name: "Command palette" }).getByRole("combobox").fill("reset");
+    // In one go, as a practised hand does.
+    await app.page.keyboard.type("reset");
+    await app.page.getByRole("dialog", { name: "Command palette" }).getByRole("option", { name: "Reset layout" }).waitFor();
     await app.page.keyboard.press("Enter");
     await sidebar(app.page).waitFor();
     expect([await width(app.page), await stored(app.page, "velmo:studio-sidebar-width")]).toEqual([240, null]);

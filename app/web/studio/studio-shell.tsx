@@ -1,9 +1,10 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { PanelResizeHandle } from "../ui/index.ts";
+import { CommandPalette } from "./command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
 import { StudioDialogHost } from "./dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "./layout-sizes.ts";
@@ -13,8 +14,6 @@ import { OpenSidebarButton } from "./top-bar.tsx";
 import { WhatsNewDialog } from "./whats-new.tsx";
 import { useMaybeWorkbench } from "./workbench.ts";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
-
-const CommandPalette = lazy(() => import("./command-palette.tsx").then((module) => ({ default: module.CommandPalette })));
 
 /**
  * What stands around every page of the desktop studio, also while nobody is signed in. The side panel joins here: its
@@ -66,11 +65,7 @@ export function StudioShell({ sidePanel, children }: { sidePanel?: ReactNode; ch
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
       {panelOpen && sidePanel}
-      {!guest && paletteOpen && (
-        <Suspense>
-          <CommandPalette onClose={() => setPaletteOpen(false)} />
-        </Suspense>
-      )}
+      {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
       {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
       <StudioDialogHost />
     </div>
@@ -111,7 +106,7 @@ function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) =
     if (guest) return;
     const press = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.altKey) return;
-      if (event.key.toLowerCase() === "k" && !event.shiftKey) setPaletteOpen((open) => !open);
+      if (event.key.toLowerCase() === "k") setPaletteOpen((open) => !open);
       // With Shift the key types another character, so the key itself counts.
       else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel?.();
       else if (event.key === "\\") latest.current.toggleSidebar();

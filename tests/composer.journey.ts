@@ -87,7 +87,9 @@ test("an address becomes a whole token that the server gets as a connection", as
   await (await popup).waitForURL(/gatekeeper\/connect/);
   await (await popup).close();
 
-  await picker.getByRole("button", { name: /ann@example.com/ }).click();
+  // The first account that works is what Tab takes.
+  await picker.getByRole("button", { name: /ann@example.com.*Tab/ }).waitFor();
+  await press("Tab");
   await until(async () => expect(await text()).not.toContain("https://"));
   const whole = await text();
   const [, spacer, title] = /^See (\u2003\u2060\u00a0)(.+) now$/.exec(whole)!;

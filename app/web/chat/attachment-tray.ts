@@ -46,6 +46,8 @@ export function summarizeAttachments(attachments: readonly ComposerAttachment[])
 export function createAttachmentTray({ maxAttachments, upload, notify, prepare = prepareAttachment }: Collaborators) {
   let attachments: readonly ComposerAttachment[] = [];
   let closed = false;
+  /** Files that are being made ready and have no place in the list yet. */
+  let preparing = 0;
   const listeners = new Set<() => void>();
   const takeBack = new Map<string, () => unknown>();
   /** Files of a message that is on its way: they are no longer this box's to delete. */
@@ -125,6 +127,8 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
 
   return {
     get: () => attachments,
+    /** Whether a message would go without a file that was just added. */
+    isWorking: () => preparing > 0 || summarizeAttachments(attachments).uploading,
     subscribe(listener: () => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
@@ -138,8 +142,12 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
         refuse(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
       }
       const taken = files.slice(0, room);
+      preparing += taken.length;
+      change([...attachments]);
       const prepared = await Promise.allSettled(taken.map((file) => prepare(file)));
+      preparing -= taken.length;
       if (closed) return;
+      change([...attachments]);
       for (const [index, result] of prepared.entries()) {
         if (result.status === "rejected") {
           console.error("Failed to process chat attachment:", result.reason);

@@ -3,7 +3,7 @@ import { formatMentionPositions } from "../foundation/output-formats.ts";
 import type { Toast } from "../ui/index.ts";
 import type { KeyGuardAnswer } from "./private-keys.ts";
 import { exactSlashMatches } from "./slash-commands.ts";
-import { type Draft, findSlashToken, replaceRange, tokensOf } from "./tokens.ts";
+import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, tokensOf } from "./tokens.ts";
 
 /** A message as the server takes it. Positions count in its text, or in the command's arguments. */
 export type ComposedMessage = {
@@ -37,6 +37,8 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     }
     current = { text: guarded.text, tokens: [] };
   }
+
+  current = withoutLooseSpacers(current);
 
   const formats = tokensOf(current, "format").map(({ format }) => format.output);
   // From the end, so that the ones before stay where they are.
@@ -82,6 +84,15 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     capsules: capsules.length ? capsules : null,
     formats: mentions.length ? mentions : null,
   };
+}
+
+/** A token that became plain text, or was copied as such, has left the room for its logo behind. */
+function withoutLooseSpacers(draft: Draft): Draft {
+  let current = draft;
+  for (let at = draft.text.lastIndexOf(LOGO_SPACER); at >= 0; at = at ? draft.text.lastIndexOf(LOGO_SPACER, at - 1) : -1) {
+    if (!draft.tokens.some(({ start }) => start === at)) current = replaceRange(current, at, at + LOGO_SPACER.length, "").draft;
+  }
+  return current;
 }
 
 async function findTypedCommand(text: string, loadCommands: Collaborators["loadCommands"]) {

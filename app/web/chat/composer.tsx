@@ -168,7 +168,7 @@ export function ChatComposer(props: ComposerProps) {
 
   const [sending, setSending] = useState(false);
   const isSending = useRef(false);
-  const canSend = !sending && !isAgentActive && !disabled && !files.uploading && (text.trim() !== "" || files.ready > 0);
+  const canSend = !sending && !isAgentActive && !disabled && !tray.isWorking() && (text.trim() !== "" || files.ready > 0);
 
   const slash = useSlashCommandMenu({
     inputValue: text,
@@ -195,7 +195,7 @@ export function ChatComposer(props: ComposerProps) {
     const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
-    if (summary.uploading) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
+    if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
     isSending.current = true;
     setSending(true);
     // The host may lead the person to another page before its answer is here.
@@ -258,7 +258,7 @@ export function ChatComposer(props: ComposerProps) {
     seedNow.current.addFiles(host.current.seedFiles?.files ?? []);
   }, [props.seedFiles?.nonce]);
   useEffect(() => {
-    host.current.onDraftChange?.(text);
+    host.current.onDraftChange?.(text.replaceAll(LOGO_SPACER, ""));
   }, [text]);
 
   /** The first rule that applies takes the key. */

@@ -23,8 +23,8 @@ type Props = {
   api: AccountStub;
   /** The address as it is typed. */
   url: string;
-  /** A connection is being made: nothing else can be chosen meanwhile. */
-  busy: boolean;
+  /** The account that a connection is being made for: nothing else can be chosen meanwhile. */
+  busy: string | null;
   keys: RefObject<PickerKeys | null>;
   onChoose: (item: AccountItem) => void;
   onRefine: (item: RefineItem) => void;
@@ -60,7 +60,13 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
     activeRow.current?.scrollIntoView({ block: "nearest" });
   }, [active, items]);
 
-  if (!ready) return <p className="px-2.5 py-2 text-ink-soft">Loading connections…</p>;
+  if (!ready) {
+    return (
+      <p className="px-2.5 py-2 text-ink-soft" data-loading="">
+        Loading connections…
+      </p>
+    );
+  }
   if (!rows.length) return <p className="px-2.5 py-2 text-ink-soft">No matching resources.</p>;
 
   const rowProps = (item: PickerItem) => {
@@ -107,7 +113,12 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
               aria-disabled={hasPlaceholder || undefined}
               title={hasPlaceholder ? "Replace all placeholders in the URL before selecting an account" : undefined}
             >
-              <AccountRow item={item} active={items[active] === item} dimmed={hasPlaceholder} opening={errands.opening} />
+              <AccountRow
+                item={item}
+                active={items[active] === item}
+                dimmed={hasPlaceholder}
+                isOpening={busy === item.account.id || errands.opening.has(item.account.id)}
+              />
             </button>
           ) : (
             <button key="connect" {...rowProps(item)}>
@@ -124,12 +135,11 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
   });
 }
 
-type RowProps = { item: AccountItem; active: boolean; dimmed: boolean; opening: ReadonlySet<string> };
+type RowProps = { item: AccountItem; active: boolean; dimmed: boolean; isOpening: boolean };
 
-function AccountRow({ item: { account, resource, vendor }, active, dimmed, opening }: RowProps) {
+function AccountRow({ item: { account, resource, vendor }, active, dimmed, isOpening }: RowProps) {
   const { displayName, uniqueName } = account.description;
   const host = patternHost(resource.urlPattern);
-  const isOpening = opening.has(account.id);
   const trouble = !account.credentialsValid
     ? "Expired — click to re-authenticate"
     : missingGrants(account.description, resource).length > 0 && "Grant access";

@@ -42,6 +42,8 @@ export function FolderUploadProgress({
       ? `${ready} of ${total} ${words.done}${failures}`
       : `${total} ${total === 1 ? "file" : "files"} ready`;
   const percent = Math.round((ready / total) * 100);
+  // Once all is there, nothing has to draw the eye.
+  const tone = failed ? "var(--warn)" : ready === total && "var(--line-strong)";
   const listed = open ? files : files.filter(({ state }) => state === "error");
   const idsOf = (some: readonly FolderFileState[]) => some.map(({ id }) => id);
   return (
@@ -72,7 +74,7 @@ export function FolderUploadProgress({
         aria-valuemax={total}
         aria-valuenow={ready}
       >
-        <div style={{ width: `${percent}%`, ...(failed > 0 && { background: "var(--warn)" }) }} />
+        <div style={{ width: `${percent}%`, ...(tone && { background: tone }) }} />
       </div>
       {listed.length > 0 && (
         <ul className="max-h-40 overflow-auto">

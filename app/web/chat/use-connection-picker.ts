@@ -31,7 +31,7 @@ export function useConnectionPicker(
   const isDismissed = dismissed?.text === draft.text && dismissed.caret === caret;
   const open = enabled && span !== null && !isDismissed;
   const keys = useRef<PickerKeys>(null);
-  const [busy, setBusy] = useState(false);
+  const [busy, setBusy] = useState<string | null>(null);
   const [bottom, setBottom] = useState(8);
 
   const dismiss = useRef(() => {});
@@ -93,7 +93,7 @@ export function useConnectionPicker(
       const id = ++lastPlace;
       const place = { kind: "place", id, start: span.start, length: span.url.length } as const;
       box.mark((current) => ({ ...current, tokens: [...current.tokens, place] }));
-      setBusy(true);
+      setBusy(account.id);
       try {
         const gatekeeper = await host.current.createCapsuleGatekeeper(account.id, normalizeResourceUrl(span.url));
         if (!gatekeeper) return console.error("Failed to create capsule gatekeeper");
@@ -123,7 +123,7 @@ export function useConnectionPicker(
       } catch (error) {
         console.error("Failed to create capsule:", error);
       } finally {
-        setBusy(false);
+        setBusy(null);
         box.mark((current) => ({
           ...current,
           tokens: current.tokens.filter((token) => token.kind !== "place" || token.id !== id),

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createAttachmentTray, summarizeAttachments } from "./attachment-tray.ts";
 
 /** A box's files, with uploads that end when the test says so. */
-function trayWith({ max = 10 } = {}) {
+function trayWith({ max = 10, staged = false } = {}) {
   const log: string[] = [];
   const toasts: string[] = [];
   const waiting: { name: string; finish: (error?: Error) => void }[] = [];
@@ -12,7 +12,7 @@ function trayWith({ max = 10 } = {}) {
     prepare: async (file) => ({ blob: file, mimeType: "text/plain" }),
     upload: ({ name }) =>
       new Promise((resolve, reject) => {
-        const uploaded = { ref: { id: name }, discard: () => log.push(`discard ${name}`) };
+        const uploaded = { ref: { id: name }, staged, discard: () => log.push(`discard ${name}`) };
         waiting.push({ name, finish: (error) => (error ? reject(error) : resolve(uploaded)) });
       }),
   });
@@ -91,4 +91,13 @@ test("a folder's files upload four at a time, and only the failed ones again", a
   // Full now, and the folder's own files are known again.
   tray.addFolder([file("1.md")]);
   expect(toasts.at(-1)).toBe('Nothing to attach from "f"');
+});
+
+test("files staged for this computer go to the server when the message does", async () => {
+  const { tray, log, add, finish, waiting } = trayWith({ staged: true });
+  await add("a");
+  await finish("a");
+  tray.uploadStaged();
+  await finish("nothing");
+  expect([log, waiting(), tray.isWorking()]).toEqual([["discard a"], ["a"], true]);
 });

@@ -16,11 +16,13 @@ export type ComposerAttachment = {
   previewUrl?: string;
   uploadState: "uploading" | "ready" | "error";
   ref?: AttachmentReference;
+  /** It waits on this page and is not on the server. */
+  staged?: boolean;
   error?: string;
   folder?: { id: string; name: string; source: File; sourceKey: string };
 };
 /** An uploaded file, and how to take it back from where it went. */
-export type UploadedFile = { ref: AttachmentReference; discard: () => unknown };
+export type UploadedFile = { ref: AttachmentReference; staged?: boolean; discard: () => unknown };
 
 type Collaborators = {
   maxAttachments: () => number;
@@ -83,10 +85,10 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
       const { mimeType, name, blob } = item;
       const content = new Uint8Array(await blob.arrayBuffer());
       if (!find(id)) return;
-      const { ref, discard: takeThisBack } = await upload({ mimeType, content, name });
+      const { ref, staged, discard: takeThisBack } = await upload({ mimeType, content, name });
       if (!find(id)) return void discard(takeThisBack);
       takeBack.set(id, takeThisBack);
-      update(id, { uploadState: "ready", ref });
+      update(id, { uploadState: "ready", ref, staged });
     } catch (error) {
       if (!find(id)) return;
       console.error("Failed to upload chat attachment:", error);
@@ -209,6 +211,17 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
       const failed = attachments.filter(({ id, uploadState }) => ids.includes(id) && uploadState === "error").map(({ id }) => id);
       for (const id of failed) update(id, { uploadState: "uploading", error: undefined });
       queue.push(...failed);
+      workThroughFolders();
+    },
+    /** The message goes to the server after all: so do the files that were staged for this computer. */
+    uploadStaged() {
+      for (const { id, folder } of attachments.filter(({ staged }) => staged)) {
+        void discard(takeBack.get(id));
+        takeBack.delete(id);
+        update(id, { uploadState: "uploading", ref: undefined, staged: undefined });
+        if (folder) queue.push(id);
+        else void uploadOne(id, false);
+      }
       workThroughFolders();
     },
     remove(ids: readonly string[]) {

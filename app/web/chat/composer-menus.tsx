@@ -18,6 +18,7 @@ import {
   MenuRadioGroup,
   MenuSeparator,
   Paperclip,
+  Plug,
   Plus,
 } from "../ui/index.ts";
 import { AGENT_MODES } from "./agent-modes.ts";
@@ -118,5 +119,22 @@ export function ChatOptionsMenu({ offerFormats, disabled, ...props }: OptionsPro
         Add folders
       </MenuItem>
     </Menu>
+  );
+}
+
+/** Begins to mention a resource; without a label it is the icon alone. */
+export function AddResource({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) {
+  if (!label) {
+    return (
+      <IconButton label="Add resource" disabled={disabled} onClick={onClick}>
+        <Plug />
+      </IconButton>
+    );
+  }
+  return (
+    <Button variant="quiet" className="px-2.5" disabled={disabled} onClick={onClick}>
+      <Plug />
+      {label}
+    </Button>
   );
 }

@@ -1,125 +1,38 @@
-import type { RpcStub } from "capnweb";
-import {
-  type ClipboardEvent,
-  type KeyboardEvent,
-  type ReactNode,
-  useEffect,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
-import type {
-  AttachmentReference,
-  Gatekeeper,
-  MessageCapsule,
-  MessageFormat,
-  OutputFormat,
-  SlashCommandRequest,
-} from "../../../server-api/index.ts";
-import { type AgentMode, DEFAULT_AGENT_MODE, MAX_ATTACHMENTS_PER_MESSAGE } from "../foundation/limits.ts";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import type { OutputFormat } from "../../../server-api/index.ts";
+import { DEFAULT_AGENT_MODE } from "../foundation/limits.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendor-branding.ts";
 import { isSendKeyEvent } from "../studio/preferences.ts";
-import { ArrowUp, addToast, Button, IconButton, Plug, Square, Tooltip, X } from "../ui/index.ts";
+import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
 import { AttachmentList } from "./attachment-list.tsx";
-import { createAttachmentTray, summarizeAttachments, type UploadedFile } from "./attachment-tray.ts";
+import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
-import { AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
+import { AddResource, AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
+import { COMPOSER_ATTACHMENTS, type ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
+import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { guardPrivateKey } from "./private-keys.ts";
-import { type GetWorkspace, loadSlashCommands, offeredCommands } from "./slash-commands.ts";
+import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
-import { type SuggestPrompts, usePromptSuggestions } from "./suggestion-menu.tsx";
+import { usePromptSuggestions } from "./suggestion-menu.tsx";
 import { TokenMirror, type TokenMirrorHandle } from "./token-mirror.tsx";
-import { afterSending, insertToken, LOGO_SPACER, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
-import { uploadToWorkspace } from "./upload-to-workspace.ts";
+import {
+  afterSending,
+  insertToken,
+  LOGO_SPACER,
+  reconcileEdit,
+  replaceRange,
+  shownTokens,
+  snapOutOfToken,
+  tokensOf,
+} from "./tokens.ts";
+import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
-
-/** A message box holds fewer files than a message could: a person must keep sight of them. */
-export const COMPOSER_ATTACHMENTS = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
-
-export type ComposerProps = {
-  /** Makes a connection of the workspace for an account and an address; null when the account may not reach it. */
-  createCapsuleGatekeeper: (accountId: string, resourceUrl: string) => PromiseLike<RpcStub<Gatekeeper> | null>;
-  /** The workspace that files, commands and connections belong to. Keep it the same function for the same workspace. */
-  getOverseer: GetWorkspace;
-  /** Sends the message. Tell the person of a failure and reject: everything then stays in the box. */
-  onSend: (
-    message: string | SlashCommandRequest,
-    modelId: string | null,
-    capsules: MessageCapsule[] | null,
-    attachments: AttachmentReference[] | null,
-    formats: MessageFormat[] | null,
-  ) => PromiseLike<unknown>;
-  selectedModel?: string | null;
-
-  /** The message begins a chat. */
-  newChat?: boolean;
-  isAgentActive?: boolean;
-  /** What the agent is doing, in a few words. */
-  runProgress?: string;
-  onStop?: () => void;
-  /** Why nothing can be written now; it stands in the box. */
-  blockedReason?: string;
-
-  /** The menu of modes is there when both are given. */
-  agentMode?: AgentMode;
-  onAgentModeChange?: (mode: AgentMode) => void;
-  showThinkingTraces?: boolean;
-  onToggleThinkingTraces?: () => void;
-  showUsage?: boolean;
-  onToggleUsage?: () => void;
-
-  offerFormats?: boolean;
-  onFormatChosen?: (format: OutputFormat) => void;
-  suggestPrompts?: SuggestPrompts;
-  onDraftChange?: (text: string) => void;
-
-  /** Called before files are taken in, however they come. */
-  onFilesAdded?: () => void;
-  /** Takes a file in place of the server. */
-  stageAttachment?: (file: {
-    mimeType: string;
-    content: Uint8Array;
-    name: string;
-  }) => AttachmentReference | PromiseLike<AttachmentReference>;
-  /** Answers whether the file was staged, and is now gone. */
-  discardAttachment?: (reference: AttachmentReference) => boolean;
-  maxAttachments?: number;
-
-  /** What a page's app logged, offered to go into the message. */
-  pendingConsoleLogCount?: number;
-  consoleLogPreview?: string;
-  consoleLogSeverity?: "info" | "warn" | "error";
-  /** Gives the text, which is then no longer offered. */
-  onConsumeConsoleLogs?: () => string;
-  onDiscardConsoleLogs?: () => void;
-
-  /** Each new nonce puts this text there, or none, and the format in front of it. */
-  seedNonce?: number | string;
-  seedText?: string;
-  seedFormat?: OutputFormat;
-  seedFiles?: { files: readonly File[]; nonce: number | string };
-  autoFocus?: boolean;
-  minRows?: number;
-  placeholderText?: string;
-  /** Empty for the icon alone. */
-  attachLabel?: string;
-  rootClassName?: string;
-  /** What the host shows at the top of the card. */
-  editBanner?: ReactNode;
-  draftUpdateBanner?: ReactNode;
-  footerStart?: ReactNode;
-  footerEnd?: ReactNode;
-};
-
-const LOG_WORDS = { error: "error", warn: "warning", info: "log" };
-const LOG_COLORS = { error: "bg-bad", warn: "bg-warn", info: "bg-live" };
 
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {
@@ -130,7 +43,6 @@ export function ChatComposer(props: ComposerProps) {
     blockedReason = "",
     maxAttachments = COMPOSER_ATTACHMENTS,
     pendingConsoleLogCount = 0,
-    consoleLogSeverity = "info",
   } = props;
   // What runs for a while asks the host as it is then.
   const host = useRef(props);
@@ -148,7 +60,7 @@ export function ChatComposer(props: ComposerProps) {
   const tokens = useMemo(() => shownTokens(draft), [draft]);
   const [command] = tokensOf(draft, "command");
 
-  const tray = useTray(host);
+  const tray = useAttachmentTray(host, props.stageAttachment !== undefined);
   const attachments = useSyncExternalStore(tray.subscribe, tray.get);
   const files = summarizeAttachments(attachments);
   const addFiles = (list: readonly File[]) => {
@@ -196,6 +108,9 @@ export function ChatComposer(props: ComposerProps) {
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
+    if (tray.get().length > maxAttachments) {
+      return addToast({ title: `You can attach up to ${maxAttachments} attachments`, variant: "error" });
+    }
     isSending.current = true;
     setSending(true);
     // The host may lead the person to another page before its answer is here.
@@ -228,6 +143,8 @@ export function ChatComposer(props: ComposerProps) {
         });
       }
       box.reset(afterSending(box.latest().draft, sent));
+      // The button that was pressed can't keep the focus: there is nothing more to send.
+      if (card.current?.contains(document.activeElement)) textBox.current?.focus();
     } catch (error) {
       console.error("Failed to send chat message:", error);
       going.notSent();
@@ -287,7 +204,7 @@ export function ChatComposer(props: ComposerProps) {
         return take(() => {
           const completed = suggestions.acceptInlineCompletion();
           if (completed === null) suggestions.select();
-          else box.edit(({ text: before }) => replaceRange(box.latest().draft, 0, before.length, completed));
+          else box.edit((current) => reconcileEdit(current, completed, completed.length));
         });
       }
       if (step) return take(() => suggestions.navigate(step));
@@ -324,25 +241,16 @@ export function ChatComposer(props: ComposerProps) {
   return (
     <div className={`relative ${props.rootClassName ?? ""}`}>
       {pendingConsoleLogCount > 0 && (
-        <div className="absolute bottom-full left-3 mb-2 flex items-center rounded-pill border border-line bg-raised shadow-float">
-          <Tooltip label={<pre className="max-h-60 overflow-hidden whitespace-pre-wrap">{props.consoleLogPreview}</pre>}>
-            <Button
-              variant="quiet"
-              size="small"
-              onClick={() => {
-                const logs = props.onConsumeConsoleLogs?.() ?? "";
-                box.edit((current) => replaceRange(current, current.text.length, current.text.length, `\n\n${logs}`));
-              }}
-            >
-              <span className={`size-1.5 rounded-full ${LOG_COLORS[consoleLogSeverity]}`} />
-              Send {pendingConsoleLogCount} captured {LOG_WORDS[consoleLogSeverity]}
-              {pendingConsoleLogCount === 1 ? "" : "s"} to chat
-            </Button>
-          </Tooltip>
-          <IconButton label="Discard captured logs" size="small" onClick={props.onDiscardConsoleLogs}>
-            <X />
-          </IconButton>
-        </div>
+        <ConsoleLogChip
+          count={pendingConsoleLogCount}
+          preview={props.consoleLogPreview ?? ""}
+          severity={props.consoleLogSeverity ?? "info"}
+          onSend={() => {
+            const logs = props.onConsumeConsoleLogs?.() ?? "";
+            box.edit((current) => replaceRange(current, current.text.length, current.text.length, `\n\n${logs}`));
+          }}
+          onDiscard={props.onDiscardConsoleLogs}
+        />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text means the text */}
       <div
@@ -460,45 +368,4 @@ export function ChatComposer(props: ComposerProps) {
       {suggestions.popup}
     </div>
   );
-}
-
-function AddResource({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) {
-  if (!label) {
-    return (
-      <IconButton label="Add resource" disabled={disabled} onClick={onClick}>
-        <Plug />
-      </IconButton>
-    );
-  }
-  return (
-    <Button variant="quiet" className="px-2.5" disabled={disabled} onClick={onClick}>
-      <Plug />
-      {label}
-    </Button>
-  );
-}
-
-/** The box's files, which live and end with it. */
-function useTray(host: React.RefObject<ComposerProps>) {
-  const [tray] = useState(() =>
-    createAttachmentTray({
-      maxAttachments: () => host.current.maxAttachments ?? COMPOSER_ATTACHMENTS,
-      notify: addToast,
-      async upload(file): Promise<UploadedFile> {
-        const { stageAttachment, getOverseer, selectedModel } = host.current;
-        const staged = stageAttachment
-          ? { ref: await stageAttachment(file), discard: () => {} }
-          : await uploadToWorkspace(getOverseer, file, selectedModel ?? null);
-        return {
-          ref: staged.ref,
-          discard: () => host.current.discardAttachment?.(staged.ref) || staged.discard(),
-        };
-      },
-    }),
-  );
-  useEffect(() => {
-    tray.open();
-    return tray.close;
-  }, [tray]);
-  return tray;
 }

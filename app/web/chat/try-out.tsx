@@ -4,7 +4,8 @@ import { useCallback, useRef, useState } from "react";
 import type { AgentMode } from "../foundation/limits.ts";
 import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
 import { addToast, Checkbox, Notice } from "../ui/index.ts";
-import { ChatComposer, type ComposerProps } from "./composer.tsx";
+import { ChatComposer } from "./composer.tsx";
+import type { ComposerProps } from "./composer-props.ts";
 import type { WorkspaceStub } from "./slash-commands.ts";
 
 export const createTryOutRouter = () => createRouter({ routeTree: createRootRoute({ component: TryOut }) });

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
-import type { ComposerProps } from "./composer.tsx";
+import type { ComposerProps } from "./composer-props.ts";
 import type { PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
 import { normalizeResourceUrl, urlPlaceholders } from "./resource-patterns.ts";

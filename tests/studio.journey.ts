@@ -191,15 +191,22 @@ describe("the studio of a person", () => {
     await button(page, "Velmo Pro").waitFor();
     expect([await width(page), await page.getByText("Pro plan").count()]).toEqual([240, 0]);
 
-    // A server without these methods.
+    // A server without some methods.
+    let lacking = /listModels|getBillingStatus/g;
     setUpServer({ billingEnabled: true });
     await page.routeWebSocket(/\/api$/, (socket) => {
       const server = socket.connectToServer();
-      socket.onMessage((message) => server.send(String(message).replace(/listModels|getBillingStatus/g, "missing")));
+      socket.onMessage((message) => server.send(String(message).replace(lacking, "missing")));
     });
     await page.reload();
     await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
     await page.locator("header").getByText("Velmo", { exact: true }).waitFor();
     expect(await page.locator("header").getByRole("button").count()).toBe(0);
+    lacking = /listBrimlos/g;
+    await page.reload();
+    await page.getByText("Your cloud tasks didn’t load.").waitFor();
+    lacking = /nothing/g;
+    await button(page, "Try again").click();
+    await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
   });
 });

@@ -68,7 +68,7 @@ export type TaskRow = PlacedTask & { id: string; row: ReactNode };
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
-  const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
+  const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
@@ -87,13 +87,24 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     ),
   }));
   const tasks = orderTasks<TaskRow>(cloud, useLocalTaskRows());
-  if (!tasks.length) return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
+  const missing = brimlosFailed && !cloud.length;
+  if (!tasks.length && !missing) {
+    return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
+  }
   return (
     <>
       {tasks.slice(0, shown).map(({ id, row }) => (
         <Fragment key={id}>{row}</Fragment>
       ))}
       {shown < tasks.length && <MoreRows key={shown} onReached={() => setShown(shown + ROWS_AT_ONCE)} />}
+      {missing && (
+        <p className="px-2.25 py-1.5 text-ink-soft">
+          Your cloud tasks didn’t load.{" "}
+          <button type="button" className="underline hover:text-ink" onClick={onReload}>
+            Try again
+          </button>
+        </p>
+      )}
     </>
   );
 });

@@ -18,6 +18,9 @@ export type SidebarWorkspaces = {
   favorites: BrimloSummary[];
   recent: BrimloSummary[];
   brimlosLoading: boolean;
+  /** The newest attempt to list them failed; what was known stays. */
+  brimlosFailed: boolean;
+  onReload: () => void;
   onTogglePin: (workspace: BrimloSummary) => Promise<void>;
   onRename: (workspace: BrimloSummary, title: string) => Promise<void>;
   /** Asks first. */
@@ -55,6 +58,13 @@ export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const [brimlos, setBrimlos] = useState<BrimloSummary[]>([]);
   const [loading, setLoading] = useState(true);
+  const [failed, setFailed] = useState(false);
+  const [asked, setAsked] = useState(0);
+  const reload = useCallback(() => {
+    setLoading(true);
+    setFailed(false);
+    setAsked((times) => times + 1);
+  }, []);
   const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
   const unknown = open !== undefined && !brimlos.some(({ id }) => id === open);
 
@@ -66,11 +76,13 @@ export function useWorkspaceList(api: AccountStub) {
           if (!current) return;
           setBrimlos(applyAnnouncedTitles(list.filter(({ id }) => !isWorkspaceDeleted(id))));
           setLoading(false);
+          setFailed(false);
         },
         (error) => {
           if (!current) return;
           console.error("Failed to load workspaces:", error);
           setLoading(false);
+          setFailed(true);
         },
       );
     void load();
@@ -85,8 +97,8 @@ export function useWorkspaceList(api: AccountStub) {
       for (const end of ends) end();
     };
     // A workspace that was just started is opened before the list knows it.
-  }, [api, unknown]);
-  return { brimlos, setBrimlos, loading };
+  }, [api, unknown, asked]);
+  return { brimlos, setBrimlos, loading, failed, reload };
 }
 
 const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) - Number(a.lastActive);
@@ -94,7 +106,7 @@ const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) 
 /** Holds the list of workspaces for every row that shows one, and does what the rows ask. */
 export function SidebarWorkspacesProvider({ children }: { children: ReactNode }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { brimlos, setBrimlos, loading } = useWorkspaceList(authenticatedApi);
+  const { brimlos, setBrimlos, loading, failed, reload } = useWorkspaceList(authenticatedApi);
   const [deleting, setDeleting] = useState<BrimloSummary | null>(null);
   const navigate = useNavigate();
   const router = useRouter();
@@ -129,6 +141,8 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       favorites: sorted.filter(({ pinned }) => pinned),
       recent: sorted.filter(({ pinned }) => !pinned),
       brimlosLoading: loading,
+      brimlosFailed: failed,
+      onReload: reload,
       onTogglePin: (workspace) =>
         change(workspace, "pinned", !workspace.pinned, (opened) => opened.setPinned(!workspace.pinned), {
           log: "Failed to toggle pin:",
@@ -147,7 +161,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
         ),
       onDelete: setDeleting,
     };
-  }, [brimlos, loading, change]);
+  }, [brimlos, loading, failed, reload, change]);
 
   async function remove({ id }: BrimloSummary) {
     try {

@@ -10,12 +10,23 @@ const message = (role: "user" | "assistant", created: number, fields: Info = {})
 const asked = message("user", 10);
 const answered = message("assistant", 11, { time: { created: 11, completed: 12 } });
 
+const reminder: EngineMessage = {
+  ...message("user", 12),
+  parts: [{ id: "p", messageID: "user12", type: "text", text: "Write a plan.", synthetic: true }],
+};
+
 test.each<[string, EngineMessage[], string | null, TaskStatus]>([
   ["answered", [asked, answered], null, "completed"],
   ["not answered yet", [answered, message("user", 20)], null, "pending"],
   ["not answered for an error", [answered, message("user", 20)], "No model", "failed"],
   ["an older answer further down", [asked, message("assistant", 5, { time: { created: 5, completed: 6 } })], null, "pending"],
   ["stopped by the person", [asked, message("assistant", 11, { error: { name: "MessageAbortedError" } })], "x", "stopped"],
+  [
+    "stopped after a reminder",
+    [asked, message("assistant", 11, { error: { name: "MessageAbortedError" } }), reminder],
+    null,
+    "stopped",
+  ],
   ["broken off", [asked, message("assistant", 11)], null, "stopped"],
   ["failed", [asked, message("assistant", 11, { error: { name: "APIError" } })], null, "failed"],
   ["new", [], null, "pending"],

@@ -2,6 +2,7 @@
 import type { PlanItem } from "../../bridge/records.ts";
 import type { LocalChatState } from "./chat-state.ts";
 import type { ToolState } from "./engine-records.ts";
+import { isReminder } from "./timeline.ts";
 
 export const TASK_STATUS_LABELS = {
   pending: "Pending",
@@ -15,7 +16,7 @@ export type TaskStatus = keyof typeof TASK_STATUS_LABELS;
 /** How the latest request goes, or how it ended. */
 export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatState, "status" | "messages" | "error">): TaskStatus {
   if (status !== "idle") return "running";
-  const asked = messages.findLastIndex(({ info }) => info.role === "user");
+  const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   if (asked < 0) return "pending";
   const answered = messages.findLastIndex(({ info }) => info.role === "assistant");
   const createdAt = (at: number) => messages[at]?.info.time?.created ?? 0;

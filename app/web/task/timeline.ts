@@ -100,6 +100,10 @@ function userBlock(message: EngineMessage): UserBlock | null {
   return block;
 }
 
+/** The application reminds the agent of things in messages of its own: they ask for nothing that the person waits for. */
+export const isReminder = (message: EngineMessage) =>
+  message.info.role === "user" && message.parts.length > 0 && userBlock(message) === null;
+
 const textBlocks = new WeakMap<EnginePart, TextBlock>();
 function textBlock(part: EnginePart & { text: string }, at: number | undefined): TextBlock {
   const known = textBlocks.get(part);

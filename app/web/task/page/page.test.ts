@@ -1,0 +1,202 @@
+import { expect, test } from "vitest";
+import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
+import type { EngineMessage, PermissionRequest, QuestionRequest } from "../engine-records.ts";
+import { formatRelativeTime } from "./relative-time.ts";
+import { replyAnchorId } from "./reply-pins.ts";
+import { pickFirstRequest, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
+import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
+import { speakableText } from "./speakable-text.ts";
+import { createTaskAttachments, readyParts } from "./task-attachments.ts";
+import { draftAfterSending, withInserted } from "./task-composer.tsx";
+
+test("permissions are asked first, then the shell's questions, then the agent's", () => {
+  const permission = { id: "p" } as PermissionRequest;
+  const card = { id: "c" } as QuestionCard;
+  const question = { id: "q" } as QuestionRequest;
+  const kinds = [
+    pickFirstRequest([permission], [card], [question]),
+    pickFirstRequest([], [card], [question]),
+    pickFirstRequest([], [], [question]),
+    pickFirstRequest([], [], []),
+  ];
+  expect(kinds.map(({ first, more }) => [first?.kind, more])).toEqual([
+    ["permission", 2],
+    ["server", 1],
+    ["question", 0],
+    [undefined, 0],
+  ]);
+});
+
+test("a run needs no question only for commands that were allowed, or where there are none", () => {
+  const answers = [
+    null,
+    { runs: ["npm run dev"], runAllowed: false },
+    { runs: ["npm run dev"], runAllowed: true },
+    { runs: [], runAllowed: false },
+  ];
+  expect(answers.map((project) => previewRunAutoAllowed(project))).toEqual([false, false, true, true]);
+});
+
+test("the folder of a run is read from its call, whatever the agent named it", () => {
+  const call = (input: object) =>
+    [
+      { info: { id: "m" }, parts: [{ type: "tool", callID: "c", state: { status: "running", input } }] },
+    ] as unknown as EngineMessage[];
+  const request = { tool: { messageID: "m", callID: "c" } } as PermissionRequest;
+  expect([{}, { directory: "/a" }, { cwd: "/b", restart: true }].map((input) => requestedFolder(request, call(input)))).toEqual([
+    null,
+    "/a",
+    "/b",
+  ]);
+  expect([requestedFolder(request, []), requestedFolder({ id: "p" } as PermissionRequest, call({}))]).toEqual([
+    undefined,
+    undefined,
+  ]);
+});
+
+test.each([
+  ["git branch -a", true],
+  ["git branch new", false],
+  ["git -C shop status", false],
+  ["git config user.name Ada", false],
+  ["ls | grep x", true],
+  ["(cd shop && ls -a) 2>&1", true],
+  ["git status 2>/dev/null; /usr/bin/env", true],
+  ["echo hi > f", false],
+  ["cat a >> b", false],
+  ["cat a >> /dev/null", true],
+  ["find . -name x", true],
+  ["find . -name x -delete", false],
+  ["gradle --version", true],
+  ["sudo ls /root", true],
+  ["npm install", false],
+  ["ls\nnpm install", false],
+  ["  ", false],
+])("%j only reads: %s", (line, reads) => expect(isReadOnlyCommand(line)).toBe(reads));
+
+test("trying again tells what the last turn had finished", () => {
+  const command = (command: string, more: object = {}) => ({ kind: "command", command, status: "completed", exit: 0, ...more });
+  const file = (op: string, path: string, more: object = {}) => ({ kind: "file", op, path, status: "done", ...more });
+  const turn = { kind: "milestone", turn: true };
+  const entries = [
+    turn,
+    file("create", "of-an-earlier-turn"),
+    turn,
+    file("create", "a.ts"),
+    file("read", "b.ts"),
+    file("edit", "c.ts", { status: "failed" }),
+    file("edit", "/etc/hosts", { host: "web" }),
+    command("npm   install\n"),
+    command("npm install"),
+    command("ls"),
+    command("npm test", { exit: 1 }),
+    command("npm publish", { status: "failed" }),
+    command("curl https://ada:geheim@example.com/x -o x"),
+    command(`node ${"x".repeat(200)}`),
+  ] as unknown as ActivityEntry[];
+  const [request, explanation, ...steps] = retryRequestText(entries).split("\n");
+  expect([request, explanation?.slice(0, 28)]).toEqual(["Please try that again.", "These steps already finished"]);
+  expect(steps).toEqual([
+    "- created a.ts",
+    "- edited /etc/hosts on web",
+    "- ran npm install",
+    "- ran a command with credentials (details hidden)",
+    `- ran node ${"x".repeat(110)}…`,
+  ]);
+  expect(retryRequestText(entries.slice(3))).toBe("Please try that again.");
+});
+
+test("a reply is spoken without its marks", () => {
+  const markdown = [
+    "## Done, **all *of* it** and ***more***",
+    "",
+    "> 1. see [the `page`](https://example.com) ![a map](map.png)",
+    "* snake_case stays, _this_ and ~~that~~ too",
+    "",
+    "| a | b |",
+    "|---|:-:|",
+    "| 1 | 2 |",
+    "```ts",
+    "let code;",
+  ].join("\n");
+  expect(speakableText(markdown)).toBe(
+    "Done, all of it and more\nsee the page a map\nsnake_case stays, this and that too\na b\n1 2\n(code block)",
+  );
+  const started = performance.now();
+  for (const piece of ["[", "![", "[a](", "*", "*a ", "_a", "`", "> ", "|", "- "]) speakableText(piece.repeat(50_000));
+  expect(performance.now() - started).toBeLessThan(2_000);
+});
+
+test("times are told as people tell them", () => {
+  const now = Date.UTC(2026, 11, 30, 12);
+  const ago = (seconds: number) => formatRelativeTime(now - seconds * 1_000, now);
+  expect([-5, 44, 90, 3_600, 86_400].map(ago)).toEqual(["just now", "just now", "2 minutes ago", "1 hour ago", "yesterday"]);
+  expect(ago(8 * 86_400)).toMatch(/2026/);
+  expect(replyAnchorId("reply:msg_1")).toBe("reply-reply_msg_1");
+});
+
+test("only what was sent leaves the box", () => {
+  expect([
+    draftAfterSending("Hello", "Hello"),
+    draftAfterSending("Hello\n\nand more", "Hello"),
+    draftAfterSending("Hullo", "Hello"),
+  ]).toEqual(["", "and more", "Hullo"]);
+  expect(["", "a", "a\n"].map((draft) => withInserted(draft, "b"))).toEqual(["b", "a\n\nb", "a\nb"]);
+});
+
+const file = (name: string, content: BlobPart, type = "") => new File([content], name, { type });
+const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
+
+test("each file is taken or refused by itself", async () => {
+  const prepared: (() => void)[] = [];
+  const box = createTaskAttachments(async (source) => {
+    await new Promise<void>((resolve) => prepared.push(resolve));
+    return { blob: source, mimeType: source.type };
+  });
+  const shown = () => box.get().attachments.map(({ name, status, error = "" }) => [name, status, error.slice(0, 40)]);
+  box.add(Array.from({ length: 11 }, (_, index) => file(`${index}.png`, "x", "image/png")));
+  // The eleventh is refused although the others are not ready yet.
+  expect(shown().at(-1)).toEqual(["10.png", "error", "A message can carry up to 10 pictures."]);
+  const [first, second] = box.get().attachments;
+  box.remove([first!.id]);
+  for (const ready of prepared) ready();
+  await settled();
+  expect(shown().map(([name]) => name)).not.toContain("0.png");
+  expect(second).toMatchObject({ status: "preparing" });
+  box.retry([box.get().attachments.at(-1)!.id]);
+  prepared.at(-1)!();
+  await settled();
+  expect(readyParts(box.get().attachments)).toHaveLength(10);
+
+  box.remove(box.get().attachments.map(({ id }) => id));
+  box.add([
+    file("logo.svg", "<svg/>", "image/svg+xml"),
+    file("a.pdf", "x", "application/pdf"),
+    file("big.txt", "x".repeat(129 * 1024), "text/plain"),
+    file("key.txt", "-----BEGIN PRIVATE KEY-----", "text/plain"),
+    file("notes.md", "hello"),
+  ]);
+  await settled();
+  expect(shown()).toEqual([
+    ["logo.svg", "ready", ""],
+    ["a.pdf", "error", "Tasks on this computer take pictures (PN"],
+    ["big.txt", "error", "Text files must be 128 KB or smaller. Fo"],
+    ["key.txt", "error", "key.txt holds a private key, so it was n"],
+    ["notes.md", "ready", ""],
+  ]);
+  expect(readyParts(box.get().attachments).map(({ type }) => type)).toEqual(["text", "text"]);
+});
+
+test("a folder in which nothing can be attached says why", () => {
+  const box = createTaskAttachments();
+  const inside = (path: string, content: string) =>
+    Object.defineProperty(file(path.split("/").at(-1)!, content), "webkitRelativePath", { value: path });
+  box.addFolder([inside("shop/.env", "A=1")]);
+  expect(box.get()).toMatchObject({
+    attachments: [],
+    notice: expect.stringMatching(/^Nothing to attach from "shop". Skipped 1 file/),
+  });
+  box.addFolder([inside("shop/a.ts", "let a"), inside("shop/.env", "A=1")]);
+  expect(box.get().notice).toMatch(/^Attached 1 file from "shop". Skipped 1 file/);
+  expect(box.get().attachments).toMatchObject([{ name: "shop/a.ts", folder: { name: "shop" } }]);
+});

@@ -114,8 +114,6 @@ export function createEngineHost(collaborators: Collaborators) {
     const [tools, catalog] = await Promise.all([
       startTools(run, { window, proxy }),
       fetchCodeCatalog(routes.code, token, { signal }),
-      // Who follows the engine must not miss its first events while this loads.
-      import("@opencode-ai/sdk/client"),
     ]);
     const instructions = (await workspace()?.instructionsPath(join(engineConfigHome(dataFolder), "opencode"))) ?? null;
     signal.throwIfAborted();

@@ -1,6 +1,5 @@
 /** Files the engine's runs with the product server: when a task begins to work, and how that ended. No content of it. */
 import { randomUUID } from "node:crypto";
-import type { OpencodeClient } from "@opencode-ai/sdk/client";
 
 const REPORT_TIMEOUT_MS = 5_000;
 
@@ -58,20 +57,15 @@ export function createCodeRunTracker(report: (report: RunReport) => void, makeId
 }
 
 type Watch = {
-  /** A client of the running engine. */
-  client: Pick<OpencodeClient, "global">;
   /** Where the product server takes reports. */
   address: string;
   token: string;
   onError: (error: Error) => void;
-  /** The engine's events ended, though nobody stopped this. */
-  onSilence?: () => void;
 };
 
-/** Reports the runs of all folders until it is stopped. A report that can't be delivered is told to `onError` and dropped. */
-export function watchCodeRuns({ client, address, token, onError, onSilence }: Watch) {
-  const stopped = new AbortController();
-  const tracker = createCodeRunTracker((report) => {
+/** Reports the runs of one engine, in all its folders. A report that can't be delivered is told to `onError` and dropped. */
+export function watchCodeRuns({ address, token, onError }: Watch) {
+  return createCodeRunTracker((report) => {
     fetch(address, {
       method: "POST",
       headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
@@ -82,27 +76,4 @@ export function watchCodeRuns({ client, address, token, onError, onSilence }: Wa
       await answer.body?.cancel();
     }, onError);
   });
-
-  async function follow() {
-    const failed = (error: unknown) => {
-      if (!stopped.signal.aborted) onError(error as Error);
-    };
-    try {
-      const { stream } = await client.global.event({ signal: stopped.signal, sseMaxRetryAttempts: 1, onSseError: failed });
-      for await (const { payload } of stream) if (!stopped.signal.aborted) tracker.handle(payload);
-    } catch (error) {
-      failed(error);
-    }
-    if (!stopped.signal.aborted) onSilence?.();
-  }
-  void follow();
-
-  return {
-    stopRequested: tracker.stopRequested,
-    /** Ends every run in progress as cancelled. */
-    stop() {
-      tracker.endAll();
-      stopped.abort();
-    },
-  };
 }

@@ -55,6 +55,8 @@ type Options<Changes> = EngineAccess & {
   changes: Changes;
   /** Hears every event of the engine before the workspace acts on it. */
   onEngineEvent?: (event: GlobalEvent) => void;
+  /** The engine fell silent: its process may be gone. */
+  onEngineSilent?: () => void;
 };
 
 export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number }>(options: Options<Changes>) {
@@ -138,7 +140,12 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     },
   ]);
 
-  const stream = createEngineStream({ engine, onConnected: tasks.resync, onEvent: tasks.take });
+  const stream = createEngineStream({
+    engine,
+    onConnected: tasks.resync,
+    onEvent: tasks.take,
+    onSilence: options.onEngineSilent,
+  });
   const timers = [
     setInterval(() => void network.check(), NETWORK_CHECK),
     setInterval(() => {

@@ -57,8 +57,10 @@ test("the stream is followed through a break and to another engine, and one bad 
   stream.follow();
   await expect.poll(() => engine.streams.length).toBe(1);
   engine.streams[0]?.write("data: {oops\n\n");
-  for (const type of ["bad", "one"]) engine.send({ type });
-  await expect.poll(() => heard).toEqual(["one"]);
+  engine.send({ type: "bad" });
+  // A message's pictures come back in its event.
+  engine.send({ type: "one", picture: "A".repeat(20_000_000) });
+  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(["one"]);
 
   engine.streams[0]?.destroy();
   await expect.poll(() => engine.streams.length, { timeout: 3_000 }).toBe(2);

@@ -12,9 +12,11 @@ type Collaborators = {
   /** The stream does not repeat what it sent while it was down: whoever follows must ask how things stand. */
   onConnected: () => void;
   onEvent: (event: GlobalEvent) => void;
+  /** There is no stream now: it broke, or none could be opened. Said again after each attempt. */
+  onSilence?: () => void;
 };
 
-export function createEngineStream({ engine, onConnected, onEvent }: Collaborators) {
+export function createEngineStream({ engine, onConnected, onEvent, onSilence = () => {} }: Collaborators) {
   let running: AbortController | null = null;
   let lastEventAt = 0;
 
@@ -33,10 +35,14 @@ export function createEngineStream({ engine, onConnected, onEvent }: Collaborato
     if (!answer.ok || !answer.body) throw new Error(`the engine answered ${answer.status}`);
     connected();
     const decoder = new TextDecoder();
-    let held = "";
+    let pieces: string[] = [];
     for await (const chunk of answer.body) {
-      const { events, rest } = takeSseEvents(held + decoder.decode(chunk, { stream: true }));
-      held = rest;
+      const piece = decoder.decode(chunk, { stream: true });
+      pieces.push(piece);
+      // A message with pictures comes in hundreds of pieces. Looking through all of them at each one would take minutes.
+      if (!/[\r\n]/.test(piece)) continue;
+      const { events, rest } = takeSseEvents(pieces.join(""));
+      pieces = [rest];
       if (signal.aborted) return;
       if (events.length) lastEventAt = Date.now();
       events.forEach(take);
@@ -55,6 +61,7 @@ export function createEngineStream({ engine, onConnected, onEvent }: Collaborato
       } catch {
         // A stream that broke or never came is opened again.
       }
+      if (!signal.aborted) onSilence();
       await pause(wait, undefined, { signal, ref: false }).catch(() => {});
       wait = Math.min(wait * 2, LONGEST_WAIT);
     }

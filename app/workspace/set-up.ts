@@ -17,7 +17,7 @@ import type { GlobalEvent } from "./task-folder.ts";
 
 type Collaborators = {
   bridge: Pick<Bridge, "handleFromStudio" | "sendToStudio">;
-  engine: Pick<Engine, "ensureCodeAgent" | "codeServerOrigin" | "engineHeaders" | "events">;
+  engine: Pick<Engine, "ensureCodeAgent" | "checkEngine" | "codeServerOrigin" | "engineHeaders" | "events">;
   /** The product server: what "online" is measured against, unless the environment names another address. */
   appUrl: string;
   /** The folder with the shell's modules and the files that ship beside them. */
@@ -72,6 +72,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder, engineBridge }:
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
     changes: new ChangeTracker(join(dataFolder, "change-backups")),
     onEngineEvent: engineBridge.onEngineEvent,
+    onEngineSilent: () => void engine.checkEngine(),
     scopeMessage: engineBridge.scopeMessage,
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));

@@ -6,7 +6,6 @@ import type { EngineBridge } from "../../bridge/handlers/local-tasks.ts";
 import type { EngineEvent } from "../../bridge/records.ts";
 import type { LocalWorkspace } from "../../workspace/set-up.ts";
 import type { GlobalEvent } from "../../workspace/task-folder.ts";
-import type { RunningEngine } from "../engine.ts";
 import { watchCodeRuns } from "../run-reports.ts";
 import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge } from "./engine-bridge.ts";
@@ -54,31 +53,19 @@ export function setUpEngineBridge(collaborators: Collaborators) {
     bridge.notifyStudios("local:event", event);
   }
 
-  async function watchRuns({ origin, headers, token }: RunningEngine) {
-    const { createOpencodeClient } = await import("@opencode-ai/sdk/client");
-    // A run that ended meanwhile has nothing to report.
-    if (engine.codeServerOrigin() !== origin) return;
+  engine.events.on("started", ({ token }) => {
     runs = watchCodeRuns({
-      client: createOpencodeClient({ baseUrl: origin, headers }),
       address: `${appUrl}/api/agent-runs`,
       token,
       onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
-      onSilence: () => void engine.checkEngine(),
     });
-  }
-
-  let running = false;
-  engine.events.on("started", (started) => {
-    running = true;
-    void watchRuns(started);
   });
   engine.events.on("stopped", () => {
-    runs?.stop();
-    runs = null;
     liveTexts.clear();
     // A start that was called off had nothing that could stop.
-    if (!running) return;
-    running = false;
+    if (!runs) return;
+    runs.endAll();
+    runs = null;
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
     tellActivity((feed) => feed.engineStopped());
   });
@@ -100,6 +87,7 @@ export function setUpEngineBridge(collaborators: Collaborators) {
     onEngineEvent(event: GlobalEvent) {
       const followed = studioEvent(event);
       if (!followed) return;
+      runs?.handle(followed);
       liveTexts.follow(followed);
       tellStudios(followed);
       tellActivity((feed) => feed.engine(followed));

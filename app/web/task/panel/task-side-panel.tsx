@@ -3,12 +3,11 @@ import type { PlanItem } from "../../../bridge/records.ts";
 import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
-import { getLocalBridge } from "../engine-client.ts";
 import { samePath } from "../same-path.ts";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { ActivityFeed } from "./activity-feed.tsx";
-import { ChangesPane } from "./changes-pane.tsx";
+import { ActivityFeed } from "./activity/activity-feed.tsx";
+import { ChangesPane } from "./changes/changes-pane.tsx";
 import { createFollower, readFollowing, writeFollowing } from "./follow.ts";
 import { GitMenu, LocalFileBrowser, PublishSiteButton } from "./not-there-yet.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
@@ -17,7 +16,7 @@ import { PlanTab } from "./plan-tab.tsx";
 import { PreviewTab } from "./preview/preview-tab.tsx";
 import { useSignsOfWork } from "./signs.ts";
 import { TerminalArea, type TerminalView } from "./terminal-area.tsx";
-import { TerminalTabs } from "./terminal-tabs.tsx";
+import { getLocalTerminalBridge } from "./terminal-tabs.tsx";
 
 export type TaskSidePanelProps = {
   /** The task's id. */
@@ -60,14 +59,14 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   const chosenAt = useRef<number | null>(null);
   const [follower] = useState(createFollower);
 
-  const hasActivity = ActivityFeed !== null && getActivityBridge() !== null;
+  const hasActivity = getActivityBridge() !== null;
   const offered: Record<TaskPanelTab, boolean> = {
     preview: true,
     files: LocalFileBrowser !== null,
-    changes: ChangesPane !== null,
-    terminal: TerminalTabs !== null && typeof getLocalBridge()?.terminal?.open === "function",
+    changes: true,
+    terminal: getLocalTerminalBridge() !== null,
     activity: hasActivity,
-    tasks: PlanTab !== null && todos.length > 0,
+    tasks: todos.length > 0,
   };
   const refreshKey = props.refreshKey + filesPutBack;
   const noteFilesChanged = () => setFilesPutBack((count) => count + 1);
@@ -138,18 +137,17 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           <LocalFileBrowser {...{ folder, refreshKey, openRequest }} onDirtyChange={setDirty} />
         </TabPanel>
       )}
-      {ChangesPane && (
-        <TabPanel value="changes" forceMount className={HIDDEN}>
-          <ChangesPane
-            {...{ sessionId, folder, refreshKey, working, focusChange }}
-            revision={state?.changesRevision ?? 0}
-            fromTools={props.toolChanges}
-            gitRepo={git?.ok ? git.repo : undefined}
-            onCount={setChanges}
-            onFilesChanged={noteFilesChanged}
-          />
-        </TabPanel>
-      )}
+      <TabPanel value="changes" forceMount className={HIDDEN}>
+        <ChangesPane
+          key={sessionId}
+          {...{ sessionId, folder, refreshKey, working, focusChange }}
+          revision={state?.changesRevision ?? 0}
+          fromTools={props.toolChanges}
+          gitRepo={git?.ok ? git.repo : undefined}
+          onCount={setChanges}
+          onFilesChanged={noteFilesChanged}
+        />
+      </TabPanel>
       {offered.terminal && terminals.made && (
         <TabPanel value="terminal" forceMount className={HIDDEN}>
           <TerminalArea
@@ -161,7 +159,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           />
         </TabPanel>
       )}
-      {ActivityFeed && hasActivity && (
+      {hasActivity && (
         <TabPanel value="activity" className="flex flex-1 flex-col data-[state=inactive]:hidden">
           <div className="flex flex-none items-center gap-3 border-b border-line px-4 py-2 text-small text-ink-soft">
             <span className="flex-1">Follow the agent: the panel moves to what Velmo is doing.</span>
@@ -189,7 +187,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           </div>
         </TabPanel>
       )}
-      {PlanTab && offered.tasks && (
+      {offered.tasks && (
         <TabPanel value="tasks" className="flex-1">
           <PlanTab todos={todos} task={task} />
         </TabPanel>

@@ -1,5 +1,6 @@
 import { SegmentedControl } from "../../ui/index.ts";
-import { AgentOutputView } from "./agent-output.tsx";
+import { getActivityBridge } from "../activity-entries.ts";
+import { AgentOutputView } from "./activity/agent-output.tsx";
 import { TerminalTabs } from "./terminal-tabs.tsx";
 
 export type TerminalView = "shell" | "agent";
@@ -20,10 +21,11 @@ export function TerminalArea({
   onView: (view: TerminalView) => void;
   focusedId: string | null;
 }) {
-  const shown = AgentOutputView ? view : "shell";
+  const hasActivity = getActivityBridge() !== null;
+  const shown = hasActivity ? view : "shell";
   return (
     <div className="flex h-full flex-col">
-      {AgentOutputView && (
+      {hasActivity && (
         <div className="flex h-10 flex-none items-center gap-2 border-b border-line px-3">
           <SegmentedControl
             label="Terminal view"
@@ -37,12 +39,10 @@ export function TerminalArea({
           {view === "agent" && <span className="text-small text-ink-faint">read-only</span>}
         </div>
       )}
-      {TerminalTabs && (
-        <div className="min-h-0 flex-1" hidden={shown !== "shell"}>
-          <TerminalTabs key={folder} folder={folder} visible={visible && shown === "shell"} />
-        </div>
-      )}
-      {AgentOutputView && shown === "agent" && (
+      <div className="min-h-0 flex-1" hidden={shown !== "shell"}>
+        <TerminalTabs key={folder} folder={folder} visible={visible && shown === "shell"} />
+      </div>
+      {shown === "agent" && (
         <div className="min-h-0 flex-1">
           <AgentOutputView sessionId={sessionId} focusedId={focusedId} />
         </div>

@@ -1,0 +1,42 @@
+import { useRef } from "react";
+import { ScrollArea } from "../../../ui/index.ts";
+import { ActivityEntryCard, type Leads } from "./entry-card.tsx";
+import { useStayAtEnd } from "./use-stay-at-end.ts";
+import { useTaskActivity } from "./use-task-activity.ts";
+
+export type ActivityFeedProps = { sessionId: string; folder: string } & Leads;
+
+/** The agent's steps as they happen. */
+export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps) {
+  const { entries, output, available, ready } = useTaskActivity(sessionId);
+  const scrolling = useStayAtEnd();
+  const { onOpenFile, onOpenOutput } = useSteady(leads);
+
+  if (!available) return <p className="p-4 text-ink-soft">Live activity is part of the Velmo desktop app.</p>;
+  if (!ready) return null;
+  if (!entries.length) {
+    return (
+      <p className="p-4 text-ink-soft">
+        Nothing has happened yet. When Velmo reads or changes files, runs commands, or connects to a server, each step appears
+        here as it happens.
+      </p>
+    );
+  }
+  return (
+    <ScrollArea {...scrolling} className="h-full py-2" label="Agent activity" role="log">
+      {entries.map((entry) => (
+        <ActivityEntryCard key={entry.id} {...{ entry, folder, onOpenFile, onOpenOutput }} output={output[entry.id]} />
+      ))}
+    </ScrollArea>
+  );
+}
+
+/** The same functions in each rendering, so that only the cards that changed are drawn anew. */
+function useSteady(leads: Leads): Leads {
+  const latest = useRef(leads);
+  latest.current = leads;
+  return useRef<Leads>({
+    onOpenFile: (path, changed) => latest.current.onOpenFile(path, changed),
+    onOpenOutput: (id) => latest.current.onOpenOutput(id),
+  }).current;
+}

@@ -1,0 +1,70 @@
+/** The agent's steps in words. */
+import type { CommandEntry, FileEntry, OutputPiece, TurnSummary } from "../../../../bridge/records.ts";
+import { formatElapsed } from "../../clock.ts";
+
+type Milliseconds = number | null | undefined;
+
+/** "340 ms", "2.5 s" or "75 s"; empty when unknown. */
+export function formatDuration(ms: Milliseconds): string {
+  if (typeof ms !== "number" || !Number.isFinite(ms)) return "";
+  if (ms < 1_000) return `${Math.max(0, Math.round(ms))} ms`;
+  return `${ms < 10_000 ? (ms / 1_000).toFixed(1) : Math.round(ms / 1_000)} s`;
+}
+/** The same, to a tenth of a second however long it was. */
+function exactDuration(ms: Milliseconds): string {
+  return typeof ms === "number" && ms >= 1_000 ? `${(ms / 1_000).toFixed(1)} s` : formatDuration(ms);
+}
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", second: "2-digit" });
+export const entryTime = (at: number) => clock.format(at);
+
+export function turnSummaryText({ commands, filesRead, filesChanged, otherTools }: TurnSummary): string {
+  const parts = [
+    commands && `${commands} ${commands === 1 ? "command" : "commands"}`,
+    filesRead && `${filesRead} read`,
+    filesChanged && `${filesChanged} ${filesChanged === 1 ? "file" : "files"} changed`,
+    otherTools && `${otherTools} other`,
+  ];
+  return parts.filter(Boolean).join(", ") || "nothing run";
+}
+
+const FILE_VERBS = { read: "Read", create: "Created", edit: "Edited", delete: "Deleted" };
+export const fileVerb = ({ op, status }: FileEntry) =>
+  status === "failed" ? `Could not ${op in FILE_VERBS ? op : "edit"}` : (FILE_VERBS[op] ?? FILE_VERBS.edit);
+
+const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "?"}`;
+
+/** How a command goes, and for how long. */
+export function commandStatus(entry: CommandEntry, now: number): string {
+  return [commandState(entry), commandTimeText(entry, now)].filter(Boolean).join(" · ");
+}
+function commandState(entry: CommandEntry): string {
+  if (entry.status === "running") return entry.awaitingApproval ? "waiting for your approval" : "running…";
+  if (entry.timedOut) return "timed out";
+  return entry.error ? "could not run" : exitText(entry);
+}
+function commandTimeText({ status, startedAt, durationMs, timeoutBudgetMs }: CommandEntry, now: number): string {
+  if (typeof durationMs === "number") return formatDuration(durationMs);
+  if (status !== "running" || !startedAt) return "";
+  const budget = timeoutBudgetMs ? ` / ${formatElapsed(timeoutBudgetMs)}` : "";
+  return formatElapsed(now - startedAt) + budget;
+}
+
+/** The line under a command's whole output. */
+export function commandFooter(entry: CommandEntry): string {
+  const streams = entry.streams === "combined" ? "stdout and stderr combined" : "stdout / stderr separate";
+  return [...commandEnd(entry), streams].filter(Boolean).join(" · ");
+}
+function commandEnd(entry: CommandEntry): string[] {
+  const duration = exactDuration(entry.durationMs);
+  if (entry.status === "running") return ["running…"];
+  if (entry.timedOut) return [duration ? `timed out after ${duration}` : "timed out"];
+  return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];
+}
+
+/** The last 3 lines of what a command printed. */
+export function outputTail(pieces: readonly OutputPiece[]): string[] {
+  const text = pieces.map((piece) => piece.text).join("");
+  const printed = text.replaceAll("\r", "").trimEnd();
+  return printed ? printed.split("\n").slice(-3) : [];
+}

@@ -1,0 +1,77 @@
+import { memo, useLayoutEffect, useRef } from "react";
+import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
+import { ScrollArea } from "../../../ui/index.ts";
+import { commandFooter } from "./activity-words.ts";
+import { useStayAtEnd } from "./use-stay-at-end.ts";
+import { isCommand, useTaskActivity } from "./use-task-activity.ts";
+
+export type AgentOutputViewProps = { sessionId: string; focusedId: string | null };
+
+/** Everything that the agent's commands printed, to read only. */
+export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) {
+  const { entries, output, available, ready } = useTaskActivity(sessionId);
+  const commands = entries.filter(isCommand);
+  const scrolling = useStayAtEnd();
+  const focused = useRef<HTMLElement>(null);
+  const isThere = commands.some(({ id }) => id === focusedId);
+  useLayoutEffect(() => {
+    const list = scrolling.ref.current;
+    if (!isThere || !list || !focused.current) return;
+    list.scrollTop += focused.current.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  }, [focusedId, isThere, scrolling.ref]);
+
+  if (!available) return <p className="p-4 text-ink-soft">Agent output is part of the Velmo desktop app.</p>;
+  if (!ready) return null;
+  if (!commands.length) {
+    return (
+      <p className="p-4 text-ink-soft">
+        No commands yet. The commands Velmo runs for this task, local and on your servers, print here live. This view is
+        read-only; your own shell is the other view.
+      </p>
+    );
+  }
+  return (
+    <ScrollArea {...scrolling} className="h-full font-mono text-small" label="Agent output" role="log">
+      {commands.map((entry) => (
+        <section
+          key={entry.id}
+          ref={entry.id === focusedId ? focused : undefined}
+          aria-current={entry.id === focusedId || undefined}
+          className="border-b border-line px-4 py-3 aria-[current]:shadow-[inset_0_0_0_1.5px_var(--live)]"
+        >
+          <CommandOutput entry={entry} output={output[entry.id]} />
+        </section>
+      ))}
+    </ScrollArea>
+  );
+}
+
+const CommandOutput = memo(function CommandOutput({
+  entry,
+  output = [],
+}: {
+  entry: CommandEntry;
+  output?: readonly OutputPiece[];
+}) {
+  return (
+    <>
+      <p className="font-medium wrap-anywhere whitespace-pre-wrap">
+        <span className="text-ink-faint select-none">{entry.host ? `${entry.host} $ ` : "$ "}</span>
+        {entry.command}
+      </p>
+      {output.length > 0 && (
+        <pre className="mt-1 leading-[18px] wrap-anywhere whitespace-pre-wrap text-ink-soft">
+          {/* A line may be told in several pieces: they stand in one text. */}
+          {output.map(({ seq, stream, text }) => (
+            <span key={seq} className={stream === "stderr" ? "text-warn" : undefined}>
+              {text}
+            </span>
+          ))}
+        </pre>
+      )}
+      <footer className={`mt-1.5 font-sans ${entry.status === "failed" ? "text-bad" : "text-ink-faint"}`}>
+        {commandFooter(entry)}
+      </footer>
+    </>
+  );
+});

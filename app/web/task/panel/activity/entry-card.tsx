@@ -1,0 +1,128 @@
+import { memo, type ReactNode } from "react";
+import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
+import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
+import { ActivityCard } from "./activity-card.tsx";
+import { entryTime, formatDuration, turnSummaryText } from "./activity-words.ts";
+import { CommandActivityCard } from "./command-card.tsx";
+import { FileActivityCard } from "./file-card.tsx";
+
+export type Leads = {
+  /** `changed`: the task created or edited the file, and did not only read it. */
+  onOpenFile: (path: string, changed: boolean) => void;
+  /** Shows a command's whole output, by its entry's id. */
+  onOpenOutput: (entryId: string) => void;
+};
+
+const Strong = ({ children }: { children: ReactNode }) => <strong className="font-medium text-ink">{children}</strong>;
+const Code = ({ children }: { children: ReactNode }) => <code className="text-small text-ink">{children}</code>;
+const NO_OUTPUT: readonly OutputPiece[] = [];
+
+/** One entry of the feed. */
+export const ActivityEntryCard = memo(function ActivityEntryCard({
+  entry,
+  output = NO_OUTPUT,
+  folder,
+  onOpenFile,
+  onOpenOutput,
+}: { entry: ActivityEntry; output?: readonly OutputPiece[]; folder: string } & Leads) {
+  const time = entryTime(entry.at);
+  switch (entry.kind) {
+    case "command":
+      return <CommandActivityCard {...{ entry, output, onOpenOutput }} />;
+    case "file":
+      return <FileActivityCard {...{ entry, folder, onOpenFile }} />;
+    case "connection":
+      return <ConnectionCard {...{ entry, time }} />;
+    case "search":
+      return (
+        <ActivityCard
+          Icon={Search}
+          tone={entry.status === "failed" ? "bad" : "muted"}
+          meta={time}
+          title={<>Searched {entry.label ? <Code>{entry.label}</Code> : entry.tool}</>}
+        />
+      );
+    case "tool": {
+      const running = entry.status === "running";
+      return (
+        <ActivityCard
+          Icon={Wrench}
+          busy={running}
+          tone={entry.status === "failed" ? "bad" : "muted"}
+          meta={running ? "running" : formatDuration(entry.durationMs)}
+          title={entry.label + (entry.error ? ` — ${entry.error}` : "")}
+        />
+      );
+    }
+    case "error":
+      return (
+        <ActivityCard
+          Icon={TriangleAlert}
+          tone="bad"
+          meta={time}
+          title={(entry.sessionId ? "" : "Velmo Code (not from this task): ") + entry.message}
+        />
+      );
+    case "permission":
+      return <ActivityCard Icon={ShieldCheck} meta={time} title={<PermissionTitle entry={entry} />} />;
+    case "milestone":
+      return <MilestoneCard {...{ entry, time }} />;
+    default:
+      // A newer shell may tell more.
+      return null;
+  }
+});
+
+function ConnectionCard({ entry, time }: { entry: ConnectionEntry; time: string }) {
+  const { target, status, name, detail } = entry;
+  const failed = status === "failed";
+  const what =
+    target === "ssh"
+      ? failed
+        ? "Could not connect to "
+        : "Connected to "
+      : status === "connected"
+        ? "Repository "
+        : "Repository, ";
+  return (
+    <ActivityCard
+      Icon={target === "ssh" ? Server : GitBranch}
+      tone={failed ? "bad" : "ok"}
+      meta={time}
+      title={
+        <>
+          {what}
+          <Strong>{name}</Strong>
+          {detail && ` · ${detail}`}
+        </>
+      }
+    />
+  );
+}
+
+function PermissionTitle({ entry }: { entry: PermissionEntry }) {
+  if (entry.state === "replied") return <>Permission answered{entry.reply && `: ${entry.reply}`}</>;
+  return (
+    <>
+      Asked your permission: <Code>{[entry.permission, ...entry.patterns].join(" ")}</Code>
+    </>
+  );
+}
+
+function MilestoneCard({ entry, time }: { entry: MilestoneEntry; time: string }) {
+  const done = entry.state === "completed";
+  return (
+    <ActivityCard
+      Icon={done ? CircleCheck : ListChecks}
+      busy={!done && entry.turn}
+      tone={done ? "ok" : "muted"}
+      meta={formatDuration(entry.durationMs) || time}
+      title={
+        <>
+          <Strong>{entry.text}</Strong>
+          {entry.summary && ` · ${turnSummaryText(entry.summary)}`}
+        </>
+      }
+    />
+  );
+}

@@ -1,0 +1,57 @@
+import type { FileEntry } from "../../../../bridge/records.ts";
+import { FilePlus, FileText, Pencil, Trash2 } from "../../../ui/index.ts";
+import { relativeToFolder } from "../../tool-calls.ts";
+import { LocalFileBrowser } from "../not-there-yet.ts";
+import { ActivityCard } from "./activity-card.tsx";
+import { entryTime, fileVerb } from "./activity-words.ts";
+
+const ICONS = { read: FileText, create: FilePlus, edit: Pencil, delete: Trash2 };
+
+/** A file that the agent read or changed; one in the task's folder leads to where it is shown. */
+export function FileActivityCard({
+  entry,
+  folder,
+  onOpenFile,
+}: {
+  entry: FileEntry;
+  folder: string;
+  onOpenFile: (path: string, changed: boolean) => void;
+}) {
+  const { op, host, status, error, additions = 0, deletions = 0 } = entry;
+  const path = host ? entry.path : relativeToFolder(entry.path, folder);
+  const changed = op !== "read";
+  const leads = !host && status !== "failed" && op !== "delete" && path !== entry.path && (changed || LocalFileBrowser !== null);
+  return (
+    <ActivityCard
+      Icon={ICONS[op] ?? Pencil}
+      busy={status === "running"}
+      tone={status === "failed" ? "bad" : "muted"}
+      meta={entryTime(entry.at)}
+      title={
+        <>
+          {fileVerb(entry)}{" "}
+          {leads ? (
+            <button
+              type="button"
+              className="text-left text-ink hover:underline"
+              title={changed ? "Show the change" : "Open the file"}
+              onClick={() => onOpenFile(path, changed)}
+            >
+              {path}
+            </button>
+          ) : (
+            <span className="text-ink">{path}</span>
+          )}
+          {(additions !== 0 || deletions !== 0) && (
+            <span className="text-small tabular-nums">
+              {" "}
+              <span className="text-good">+{additions}</span> <span className="text-bad">−{deletions}</span>
+            </span>
+          )}
+          {host && ` on ${host}`}
+          {error && ` — ${error}`}
+        </>
+      }
+    />
+  );
+}

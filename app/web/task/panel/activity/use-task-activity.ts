@@ -1,0 +1,31 @@
+import { useEffect, useMemo, useState } from "react";
+import type { ActivityEntry, CommandEntry } from "../../../../bridge/records.ts";
+import { getActivityBridge } from "../../activity-entries.ts";
+import { oncePerFrame } from "../../next-frame.ts";
+import { type ActivityState, followActivity, NO_ACTIVITY } from "./activity-state.ts";
+
+/** What the agent did in a task, kept current while the view is there. `ready` once the shell has answered. */
+export function useTaskActivity(taskId: string) {
+  const [state, setState] = useState<ActivityState | null>(null);
+  useEffect(() => {
+    const activity = getActivityBridge();
+    if (!activity) return;
+    let latest: ActivityState | null = null;
+    // A busy command prints far more often than the page is drawn.
+    const frame = oncePerFrame(() => setState(latest));
+    const stop = followActivity(activity, taskId, (next) => {
+      latest = next;
+      frame.ask();
+    });
+    return () => {
+      stop();
+      frame.cancel();
+      setState(null);
+    };
+  }, [taskId]);
+  const { order, entries, output } = state ?? NO_ACTIVITY;
+  const inOrder = useMemo(() => order.map((id) => entries[id]!), [order, entries]);
+  return { entries: inOrder, output, ready: state !== null, available: getActivityBridge() !== null };
+}
+
+export const isCommand = (entry: ActivityEntry): entry is CommandEntry => entry.kind === "command";

@@ -1,0 +1,64 @@
+import { type ReactNode, useEffect, useRef } from "react";
+import { ChevronRight } from "../../../ui/index.ts";
+import { baseName } from "../../tool-calls.ts";
+import type { ChangeRow } from "./change-rows.ts";
+import { PatchView } from "./patch-view.tsx";
+
+const CHANGE_STATUS_LABELS: Readonly<Record<string, string>> = { added: "Added", deleted: "Deleted", modified: "Changed" };
+
+/** One changed file, which opens to its diff. Its head stays in sight while the diff is read; `children` are its buttons. */
+export function ChangedFile({
+  row: { path, status, additions, deletions, patch },
+  open,
+  onToggle,
+  marked,
+  children,
+}: {
+  row: ChangeRow;
+  open: boolean;
+  onToggle: () => void;
+  /** It was asked for: it stands out, and comes into view with each number. */
+  marked: number | null;
+  children?: ReactNode;
+}) {
+  const item = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (marked !== null) item.current?.scrollIntoView({ block: "nearest" });
+  }, [marked]);
+  const name = baseName(path);
+  return (
+    <li ref={item} className="border-b border-line" aria-current={marked !== null || undefined}>
+      <div
+        className={`sticky top-0 z-1 flex min-h-10 flex-wrap items-center gap-x-1 bg-ground pr-2.5 ${marked !== null ? "shadow-[inset_2px_0_var(--live)]" : ""}`}
+      >
+        <button
+          type="button"
+          className="flex h-10 min-w-52 flex-1 items-center gap-2 pl-3 text-left -outline-offset-2"
+          aria-expanded={open}
+          title={path}
+          onClick={onToggle}
+        >
+          <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${open ? "rotate-90" : ""}`} />
+          <span className="flex min-w-0">
+            <span className="truncate text-ink-soft">{path.slice(0, -name.length)}</span>
+            <span className="max-w-full flex-none truncate font-medium">{name}</span>
+          </span>
+          <span className="text-small text-ink-faint">{CHANGE_STATUS_LABELS[status]}</span>
+          <LineCounts {...{ additions, deletions }} />
+        </button>
+        {children}
+      </div>
+      {open &&
+        (patch ? <PatchView patch={patch} /> : <p className="px-9 pb-3 text-ink-soft">Written in full; see it in Files.</p>)}
+    </li>
+  );
+}
+
+/** How many lines were added and taken out. */
+export function LineCounts({ additions, deletions }: { additions: number; deletions: number }) {
+  return (
+    <span className="flex-none text-small tabular-nums">
+      <span className="text-good">+{additions}</span> <span className="text-bad">−{deletions}</span>
+    </span>
+  );
+}

@@ -1,0 +1,201 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { Button, IconButton, Notice, RefreshCw } from "../../../ui/index.ts";
+import { changedFileKey, type EditedFile } from "../../edited-files.ts";
+import type { Asked } from "../panel-tabs.ts";
+import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
+import { ChangedFile } from "./changed-file.tsx";
+import { useTaskChanges } from "./use-task-changes.ts";
+
+export type ChangesPaneProps = {
+  sessionId: string;
+  folder: string;
+  /** A change of either asks for the list to be read again. */
+  refreshKey: number;
+  revision: number;
+  working: boolean;
+  /** What the task's own tool calls say they changed. */
+  fromTools: readonly EditedFile[];
+  /** Unknown until the folder's Git state was read. */
+  gitRepo?: boolean;
+  /** The file to unfold and mark. */
+  focusChange: Asked<{ path: string }>;
+  onCount: (rows: number) => void;
+  /** At least one file was put back. */
+  onFilesChanged: () => void;
+};
+
+/** What one task changed in its folder, to read, to keep and to put back. */
+export function ChangesPane(props: ChangesPaneProps) {
+  const { sessionId, folder, working, fromTools, onCount, focusChange } = props;
+  const version = `${props.refreshKey} ${props.revision}`;
+  const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
+  const { listed, error, failures, busy } = changes;
+  const rows = useMemo(() => {
+    if (!listed) return null;
+    if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
+    return trackedRows(listed.changes, { fromTools, working, folder });
+  }, [listed, fromTools, working, folder]);
+  useEffect(() => {
+    if (rows) onCount(rows.length);
+  }, [rows, onCount]);
+
+  const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
+  const toggle = (path: string) => setOpen((paths) => new Set(paths.has(path) ? without(paths, path) : [...paths, path]));
+  const marked = useFocusedChange(rows, folder, focusChange, (path) => setOpen((paths) => new Set([...paths, path])));
+
+  const canReview = !working && rows?.some(({ managed }) => managed);
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
+        <span className="min-w-40 flex-1 text-ink-soft" role="status">
+          {summaryOf(rows)}
+        </span>
+        {canReview && (
+          <>
+            <Button variant="quiet" size="small" disabled={busy} onClick={() => void changes.keep(null)}>
+              Accept all
+            </Button>
+            <PutBackButton {...{ busy }} armed={changes.isArmed(null)} question="Undo all?" onPress={() => changes.putBack(null)}>
+              Undo all changes
+            </PutBackButton>
+          </>
+        )}
+        <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>
+          <RefreshCw />
+        </IconButton>
+      </header>
+      <div className="ui-scroll flex-1">
+        <div className="flex flex-col gap-2 p-3 empty:hidden">
+          {error && <Notice tone="bad">{error}</Notice>}
+          {failures.length > 0 && (
+            <Notice
+              tone="bad"
+              action={
+                <Button size="small" onClick={changes.dismissFailures}>
+                  Dismiss
+                </Button>
+              }
+            >
+              {failures.map((failure) => (
+                <p key={failure.path} className="wrap-anywhere">
+                  {failure.path}: {failure.error}
+                </p>
+              ))}
+            </Notice>
+          )}
+          {listed?.from === "engine" && !listed.diff.length && fromTools.length > 0 && (
+            <Notice>
+              {props.gitRepo
+                ? "The files this task edited. Git was started after these edits, so only the edits the task reported are listed."
+                : "The files this task edited. This folder is not a Git repository, so only edits the task reported are listed; start one from the Git menu to track every change."}
+            </Notice>
+          )}
+          {listed?.from === "shell" && listed.truncated && (
+            <Notice>
+              This folder has more files than can be watched at once, so changes are listed for the files that were read.
+            </Notice>
+          )}
+        </div>
+        <ul>
+          {rows?.map((row) => (
+            <ChangedFile
+              key={row.path}
+              row={row}
+              open={open.has(row.path)}
+              onToggle={() => toggle(row.path)}
+              marked={marked?.path === row.path ? marked.nonce : null}
+            >
+              {canReview && row.managed && (
+                <>
+                  {row.edited && (
+                    <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
+                      edited since
+                    </span>
+                  )}
+                  <Button
+                    variant="quiet"
+                    size="small"
+                    disabled={busy}
+                    aria-label={`Accept ${row.path}`}
+                    onClick={() => void changes.keep(row.path)}
+                  >
+                    Accept
+                  </Button>
+                  <PutBackButton
+                    {...{ busy }}
+                    label={`Reject ${row.path}`}
+                    armed={changes.isArmed(row.path)}
+                    question="Reject?"
+                    onPress={() => changes.putBack(row.path)}
+                  >
+                    Reject
+                  </PutBackButton>
+                </>
+              )}
+            </ChangedFile>
+          ))}
+        </ul>
+      </div>
+    </div>
+  );
+}
+
+const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
+
+function summaryOf(rows: readonly ChangeRow[] | null): string {
+  if (!rows) return "Reading changes…";
+  if (!rows.length) return "No changes yet.";
+  return `${rows.length} ${rows.length === 1 ? "file" : "files"} changed by this task`;
+}
+
+/** Unfolds and marks the file that was asked for, as soon as it is listed; each request counts once. */
+function useFocusedChange(
+  rows: readonly ChangeRow[] | null,
+  folder: string,
+  request: ChangesPaneProps["focusChange"],
+  unfold: (path: string) => void,
+): ChangesPaneProps["focusChange"] {
+  const [marked, setMarked] = useState<ChangesPaneProps["focusChange"]>(null);
+  const used = useRef<number | null>(null);
+  useEffect(() => {
+    if (!request || request.nonce === used.current) return;
+    const key = changedFileKey(request.path, folder);
+    const row = rows?.find(({ path }) => changedFileKey(path, folder) === key);
+    if (!row) return;
+    used.current = request.nonce;
+    unfold(row.path);
+    setMarked({ path: row.path, nonce: request.nonce });
+  }, [rows, request, folder, unfold]);
+  return marked;
+}
+
+/** Asks at the first press and does it at the second. */
+function PutBackButton({
+  armed,
+  busy,
+  question,
+  label,
+  onPress,
+  children,
+}: {
+  armed: boolean;
+  busy: boolean;
+  question: string;
+  label?: string;
+  onPress: () => void;
+  children: string;
+}) {
+  return (
+    <Button
+      variant={armed ? "danger" : "quiet"}
+      size="small"
+      disabled={busy}
+      aria-label={label}
+      aria-pressed={armed}
+      // The second half of a double click is no answer to the question.
+      onClick={({ detail }) => !(armed && detail > 1) && onPress()}
+    >
+      {armed ? question : children}
+    </Button>
+  );
+}

@@ -1,0 +1,57 @@
+/** One line of a drawn diff, with its mark and its place in the file before and after. */
+export type PatchRow = { text: string; oldLine?: number; newLine?: number };
+
+const LINE_HEADER = /^@@ line (\d+) @@$/;
+const RANGE_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
+
+/**
+ * The hunks of a patch: of the short diffs headed "@@ line 12 @@", whose number counts in the old text, and of unified ones.
+ * Only what stands outside a unified diff's hunks is taken for file headers: in a hunk, "--- " begins a removed comment.
+ */
+export function parsePatchText(patch: string): PatchRow[][] {
+  const unified = /^@@ -\d/m.test(patch);
+  const hunks: PatchRow[][] = [];
+  let hunk: PatchRow[] = [];
+  let oldLine = 1;
+  let newLine = 1;
+  /** How many lines a unified hunk still holds of each text. */
+  let left = { before: 0, after: 0 };
+
+  function begin(first: PatchRow[] = []) {
+    if (hunk.length) hunks.push(hunk);
+    hunk = first;
+  }
+
+  for (const text of patch.split("\n")) {
+    const line = LINE_HEADER.exec(text);
+    const range = RANGE_HEADER.exec(text);
+    if (line) {
+      begin();
+      // What earlier hunks added or took out has moved the new text.
+      newLine += Number(line[1]) - oldLine;
+      oldLine = Number(line[1]);
+    } else if (range) {
+      begin([{ text }]);
+      const [, oldStart, before = "1", newStart, after = "1"] = range;
+      oldLine = Number(oldStart);
+      newLine = Number(newStart);
+      left = { before: Number(before), after: Number(after) };
+    } else if (text.startsWith("\\")) {
+      // "\ No newline at end of file" is no line of the file.
+      hunk.push({ text });
+    } else if (unified ? left.before + left.after <= 0 : /^(diff --git|index) /.test(text)) {
+    } else if (text.startsWith("-")) {
+      hunk.push({ text, oldLine: oldLine++ });
+      left.before--;
+    } else if (text.startsWith("+")) {
+      hunk.push({ text, newLine: newLine++ });
+      left.after--;
+    } else {
+      hunk.push({ text, oldLine: oldLine++, newLine: newLine++ });
+      left.before--;
+      left.after--;
+    }
+  }
+  begin();
+  return hunks;
+}

@@ -1,0 +1,78 @@
+import { type CSSProperties, memo, useMemo, useState } from "react";
+import { Button } from "../../../ui/index.ts";
+import { type PatchRow, parsePatchText } from "./patch-text.ts";
+
+/** So many lines are drawn at once, and so much of one line: a generated file must not hold up the page. */
+const LINES_AT_ONCE = 1_000;
+const LINE_LENGTH = 2_000;
+
+/** A file's change, line by line. */
+export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
+  const { hunks, total, digits } = useMemo(() => {
+    const hunks = parsePatchText(patch);
+    let last = 10;
+    for (const { oldLine = 0, newLine = 0 } of hunks.flat()) last = Math.max(last, oldLine, newLine);
+    return { hunks, total: hunks.flat().length, digits: String(last).length };
+  }, [patch]);
+  const [limit, setLimit] = useState(LINES_AT_ONCE);
+
+  let room = limit;
+  return (
+    <div className="pb-2 font-mono text-small" style={{ "--digits": `${digits}ch` } as CSSProperties}>
+      {hunks.map((hunk, at) => {
+        const shown = hunk.slice(0, Math.max(0, room));
+        room -= hunk.length;
+        if (!shown.length) return null;
+        return (
+          // A patch is drawn as a whole: its hunks have no other name than their place.
+          <section key={at} aria-label={`Hunk ${at + 1}`}>
+            <h4 className="px-4 pt-2.5 pb-1 font-sans font-medium text-ink-faint">Hunk {at + 1}</h4>
+            {shown.map((row, line) => (
+              <PatchLine key={line} row={row} />
+            ))}
+          </section>
+        );
+      })}
+      {total > limit && (
+        <div className="flex items-center gap-3 px-4 pt-3 font-sans text-ink-soft">
+          <Button size="small" onClick={() => setLimit(limit + LINES_AT_ONCE)}>
+            Show more lines
+          </Button>
+          {limit.toLocaleString()} of {total.toLocaleString()} lines are shown.
+        </div>
+      )}
+    </div>
+  );
+});
+
+const LOOKS = {
+  header: { line: "text-ink-faint", mark: "" },
+  added: { line: "bg-good-tint", mark: "text-good" },
+  removed: { line: "bg-bad-tint", mark: "text-bad" },
+  context: { line: "text-ink-soft", mark: "" },
+};
+function kindOf(text: string): keyof typeof LOOKS {
+  if (text.startsWith("@@")) return "header";
+  if (text.startsWith("+")) return "added";
+  return text.startsWith("-") ? "removed" : "context";
+}
+
+function PatchLine({ row: { text, oldLine, newLine } }: { row: PatchRow }) {
+  const kind = kindOf(text);
+  const { line, mark } = LOOKS[kind];
+  const hidden = text.length - LINE_LENGTH;
+  const number = `w-(--digits) flex-none text-right select-none ${mark || "text-ink-faint"}`;
+  return (
+    <div className={`flex gap-2 pr-4 pl-3 leading-[18px] ${line}`} data-line={kind}>
+      <span className={number}>{oldLine}</span>
+      <span className={number}>{newLine}</span>
+      {/* What wraps goes on under the text and not under its mark. */}
+      <span className="min-w-0 flex-1 pl-[1ch] -indent-[1ch] wrap-anywhere whitespace-pre-wrap [tab-size:4]">
+        {/* Set apart, the mark could stand alone at a line's end. */}
+        <span className={mark}>{text.slice(0, 1) || " "}</span>
+        {text.slice(1, LINE_LENGTH)}
+        {hidden > 0 && <span className="text-ink-faint"> … {hidden.toLocaleString()} more characters</span>}
+      </span>
+    </div>
+  );
+}

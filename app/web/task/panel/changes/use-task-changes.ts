@@ -1,0 +1,119 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { FileChange, RejectedChange } from "../../../../bridge/records.ts";
+import { errorMessageOr } from "../../../foundation/errors.ts";
+import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../engine-client.ts";
+import type { SessionDiff } from "../../engine-records.ts";
+
+/** The shell's record of what each task changed, when this shell keeps one. */
+export function getLocalChangesBridge(): LocalBridge["changes"] | null {
+  const changes = getLocalBridge()?.changes;
+  return typeof changes?.list === "function" ? changes : null;
+}
+
+/** What one reading gave: the shell's record, or the engine's list where the shell keeps none. */
+export type ListedChanges =
+  { from: "shell"; truncated: boolean; changes: readonly FileChange[] } | { from: "engine"; diff: readonly SessionDiff[] };
+
+/** How long a first press on "Reject" waits for the second. */
+const CONFIRM_WINDOW_MS = 4_000;
+
+type Task = { sessionId: string; folder: string };
+
+/** One task's changed files, read anew when `version` changes, and the person's word on them. */
+export function useTaskChanges({ sessionId, folder }: Task, version: string, onFilesChanged: () => void) {
+  const [listed, setListed] = useState<ListedChanges | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [failures, setFailures] = useState<readonly RejectedChange[]>([]);
+  const [busy, setBusy] = useState(false);
+  const asked = useRef(0);
+  const shown = useRef(0);
+
+  /** A failure of the deed before it stays to be read. */
+  const read = useCallback(
+    async (after: { failed: boolean } = { failed: false }) => {
+      const number = ++asked.current;
+      const answer = await list({ sessionId, folder }).catch((thrown) => ({
+        error: errorMessageOr(thrown, "Could not read the changes."),
+      }));
+      // What was asked for later is shown already.
+      if (number < shown.current) return;
+      shown.current = number;
+      if ("error" in answer) return setError(answer.error);
+      setListed(answer);
+      if (!after.failed) setError(null);
+    },
+    [sessionId, folder],
+  );
+  useEffect(() => void read(), [read, version]);
+
+  const arming = useArming();
+
+  /** Runs the deed unless one runs already, and reads the list again; the deed gives its failure. */
+  async function decide(deed: (changes: LocalBridge["changes"]) => Promise<string | null>, failure: string) {
+    const changes = getLocalChangesBridge();
+    if (busy || !changes) return;
+    setBusy(true);
+    arming.disarm();
+    const failed = await deed(changes).catch((thrown) => errorMessageOr(thrown, failure));
+    if (failed !== null) setError(failed || failure);
+    await read({ failed: failed !== null });
+    setBusy(false);
+  }
+  const pathsOf = (path: string | null) => (path === null ? null : [path]);
+
+  return {
+    listed,
+    error,
+    /** The files that could not be put back. */
+    failures,
+    dismissFailures: () => setFailures([]),
+    busy,
+    isArmed: arming.isArmed,
+    refresh: () => void read(),
+    /** Keeps one file's change, or with null all. */
+    keep: (path: string | null) =>
+      decide(async (changes) => {
+        const answer = await changes.accept(folder, sessionId, pathsOf(path));
+        return answer.ok ? null : answer.error;
+      }, "Could not keep the changes."),
+    /** Puts one file back as it was, or with null all: at the second press, the first one only asks. */
+    putBack(path: string | null) {
+      if (busy) return;
+      if (!arming.isArmed(path)) return arming.arm(path);
+      void decide(async (changes) => {
+        const answer = await changes.reject(folder, sessionId, pathsOf(path));
+        if (!answer.ok) return answer.error;
+        setFailures(answer.results.filter(({ ok }) => !ok));
+        if (answer.results.some(({ ok }) => ok)) onFilesChanged();
+        return null;
+      }, "Could not put the files back.");
+    },
+  };
+}
+
+async function list({ sessionId, folder }: Task): Promise<ListedChanges | { error: string }> {
+  const changes = getLocalChangesBridge();
+  if (!changes) return { from: "engine", diff: await fetchSessionDiff(sessionId, folder) };
+  const answer = await changes.list(folder, sessionId);
+  return answer.ok ? { from: "shell", truncated: answer.truncated, changes: answer.changes } : { error: answer.error };
+}
+
+/** What the next press would put back: a path, or null for everything. */
+function useArming() {
+  const [armed, setArmed] = useState<{ path: string | null } | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  function disarm() {
+    clearTimeout(timer.current);
+    setArmed(null);
+  }
+  return {
+    isArmed: (path: string | null) => armed !== null && armed.path === path,
+    arm(path: string | null) {
+      disarm();
+      setArmed({ path });
+      timer.current = setTimeout(disarm, CONFIRM_WINDOW_MS);
+    },
+    disarm,
+  };
+}

@@ -21,6 +21,8 @@ export function FileActivityCard({
   const path = host ? entry.path : relativeToFolder(entry.path, folder);
   const changed = op !== "read";
   const leads = !host && status !== "failed" && op !== "delete" && path !== entry.path && (changed || LocalFileBrowser !== null);
+  // A long path breaks after a folder and not within a name.
+  const shown = path.split(/(?<=[\\/])/).map((part) => [<wbr key={part} />, part]);
   return (
     <ActivityCard
       Icon={ICONS[op] ?? Pencil}
@@ -37,10 +39,10 @@ export function FileActivityCard({
               title={changed ? "Show the change" : "Open the file"}
               onClick={() => onOpenFile(path, changed)}
             >
-              {path}
+              {shown}
             </button>
           ) : (
-            <span className="text-ink">{path}</span>
+            <span className="text-ink">{shown}</span>
           )}
           {(additions !== 0 || deletions !== 0) && (
             <span className="text-small tabular-nums">

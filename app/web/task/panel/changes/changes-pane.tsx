@@ -47,18 +47,24 @@ export function ChangesPane(props: ChangesPaneProps) {
   return (
     <div className="flex h-full flex-col">
       <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
-        <span className="min-w-40 flex-1 text-ink-soft" role="status">
+        <span className="min-w-42 flex-1 text-ink-soft" role="status">
           {summaryOf(rows)}
         </span>
         {canReview && (
-          <>
+          <div className="ml-auto flex">
             <Button variant="quiet" size="small" disabled={busy} onClick={() => void changes.keep(null)}>
               Accept all
             </Button>
-            <PutBackButton {...{ busy }} armed={changes.isArmed(null)} question="Undo all?" onPress={() => changes.putBack(null)}>
+            <PutBackButton
+              {...{ busy }}
+              armed={changes.isArmed(null)}
+              className="min-w-32"
+              question="Undo all?"
+              onPress={() => changes.putBack(null)}
+            >
               Undo all changes
             </PutBackButton>
-          </>
+          </div>
         )}
         <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>
           <RefreshCw />
@@ -106,7 +112,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               marked={marked?.path === row.path ? marked.nonce : null}
             >
               {canReview && row.managed && (
-                <>
+                <div className="ml-auto flex items-center">
                   {row.edited && (
                     <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
                       edited since
@@ -125,12 +131,13 @@ export function ChangesPane(props: ChangesPaneProps) {
                     {...{ busy }}
                     label={`Reject ${row.path}`}
                     armed={changes.isArmed(row.path)}
+                    className="min-w-18"
                     question="Reject?"
                     onPress={() => changes.putBack(row.path)}
                   >
                     Reject
                   </PutBackButton>
-                </>
+                </div>
               )}
             </ChangedFile>
           ))}
@@ -169,12 +176,13 @@ function useFocusedChange(
   return marked;
 }
 
-/** Asks at the first press and does it at the second. */
+/** Asks at the first press and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
 function PutBackButton({
   armed,
   busy,
   question,
   label,
+  className,
   onPress,
   children,
 }: {
@@ -182,6 +190,7 @@ function PutBackButton({
   busy: boolean;
   question: string;
   label?: string;
+  className: string;
   onPress: () => void;
   children: string;
 }) {
@@ -189,6 +198,7 @@ function PutBackButton({
     <Button
       variant={armed ? "danger" : "quiet"}
       size="small"
+      className={className}
       disabled={busy}
       aria-label={label}
       aria-pressed={armed}

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import type { CommandEntry } from "../../../../bridge/records.ts";
+import { commandFooter, commandStatus, formatDuration, outputTail } from "./activity-words.ts";
+
+const NOW = 1_000_000;
+const ended = { status: "failed", exit: null, durationMs: 61_240 };
+
+test.each([
+  [{ status: "running", startedAt: NOW - 75_000, timeoutBudgetMs: 120_000 }, "running… · 1m 15s / 2m 00s", "running…"],
+  [{ status: "running", awaitingApproval: true, startedAt: null }, "waiting for your approval", "running…"],
+  [{ ...ended, status: "completed", exit: 0 }, "exit 0 · 61 s", "exit 0 · 61.2 s"],
+  [{ ...ended, signal: "SIGTERM" }, "exit SIGTERM · 61 s", "exit SIGTERM · 61.2 s"],
+  [{ ...ended, durationMs: undefined }, "exit ?", "exit ?"],
+  [{ ...ended, timedOut: true, error: "Too slow." }, "timed out · 61 s", "timed out after 61.2 s"],
+  [{ ...ended, error: "No shell." }, "could not run · 61 s", "could not run: No shell."],
+])("%j reads %s", (entry, status, footer) => {
+  const command = { streams: "combined", ...entry } as CommandEntry;
+  expect(commandStatus(command, NOW)).toBe(status);
+  expect(commandFooter(command)).toBe(`${footer} · stdout and stderr combined`);
+});
+
+test.each([
+  [-3, "0 ms"],
+  [999.4, "999 ms"],
+  [1_000, "1.0 s"],
+  [9_999, "10.0 s"],
+  [10_400, "10 s"],
+  [Number.NaN, ""],
+  [null, ""],
+])("%s ms is %j", (ms, text) => expect(formatDuration(ms)).toBe(text));
+
+test("the tail of an output is its last three lines, however they were told", () => {
+  const piece = (text: string) => ({ seq: 1, stream: "combined" as const, text });
+  expect(outputTail([piece("one\r\ntwo\r\nth"), piece("ree\r\nfour\r\n\r\n")])).toEqual(["two", "three", "four"]);
+  expect(outputTail([piece("\r\n ")])).toEqual([]);
+});

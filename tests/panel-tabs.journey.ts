@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import type { TaskPanelTab } from "../app/web/task/panel/panel-tabs.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+import type { Part } from "./parts/task-panel.tsx";
+import { engineOf, openTask } from "./running-engine.ts";
+import { showPart } from "./studio-part.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+declare const part: Part;
+
+let model: ModelServer;
+let app: Running;
+let dir: string;
+const file = (name: string) => join(dir, name);
+const text = (name: string) => readFileSync(file(name), "utf8");
+const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Does it" } }] });
+
+const show = (sessionId: string, initialTab: TaskPanelTab) =>
+  app.page.evaluate((shown) => part.show(shown), { sessionId, folder: dir, initialTab });
+const leave = () => app.page.evaluate(() => part.show(null));
+const newTask = () => openTask(engineOf(app), dir);
+const button = (name: string | RegExp) => app.page.getByRole("button", { name, exact: true });
+
+beforeAll(async () => {
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url, SHELL: "/bin/bash" } });
+  dir = join(app.home, "shop");
+  mkdirSync(dir);
+  const person = await newPerson(app, "ada");
+  person.end();
+  await signIn(app, person.token);
+  const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await picked).toBe(dir);
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  await showPart(app.page, "task-panel");
+});
+afterAll(async () => {
+  await app?.stop();
+  await model?.close();
+});
+
+test("each change is read, kept or put back; putting back takes two presses and spares the person's own edits", async () => {
+  const { page } = app;
+  writeFileSync(file("prices.sql"), "-- tea\nselect 2;\n");
+  writeFileSync(file("notes.txt"), "one\n");
+  const task = await newTask();
+  await show(task.id, "changes");
+  await page.getByText("No changes yet.").waitFor();
+  model.say(
+    bash("printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt"),
+    { text: "Done." },
+  );
+  await task.say("Raise the prices.");
+  await task.allow();
+  // The panel has moved to what the agent did.
+  await page.getByRole("log", { name: "Agent activity" }).waitFor();
+  await page.getByRole("tab", { name: "Changes" }).click();
+  await page.getByText("4 files changed by this task").waitFor({ timeout: 30_000 });
+
+  await button(/^prices\.sql/).click();
+  expect(await page.getByLabel("Hunk 1").locator("[data-line=removed]").allInnerTexts()).toEqual([
+    expect.stringMatching(/^1\s+--- tea$/),
+    expect.stringMatching(/^2\s+-select 2;$/),
+  ]);
+
+  const reject = button("Reject prices.sql");
+  await reject.click();
+  expect([await reject.innerText(), text("prices.sql")]).toEqual(["Reject?", "select 9;\n"]);
+  await until(async () => expect(await reject.innerText()).toBe("Reject"));
+  await reject.dblclick();
+  expect([await reject.innerText(), text("prices.sql")]).toEqual(["Reject?", "select 9;\n"]);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  await reject.click();
+  await page.getByText("3 files changed by this task").waitFor();
+  expect(text("prices.sql")).toBe("-- tea\nselect 2;\n");
+
+  await button("Accept menu.txt").click();
+  await page.getByText("2 files changed by this task").waitFor();
+  writeFileSync(file("notes.txt"), "mine\n");
+  await button("Undo all changes").click();
+  await button("Undo all?").click();
+  await page
+    .getByRole("alert")
+    .getByText(/^notes\.txt: ./)
+    .waitFor();
+  expect([text("notes.txt"), text("menu.txt"), existsSync(file("new.txt"))]).toEqual(["mine\n", "menu", false]);
+  await page.getByText("edited since").waitFor();
+  await page.getByRole("alert").getByRole("button", { name: "Dismiss" }).click();
+  expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
+  await leave();
+});
+
+test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
+  const { page } = app;
+  const task = await newTask();
+  model.say(bash("for i in $(seq 1 60); do printf 'li'; sleep 0.05; echo ne $i; sleep 0.05; done; exit 3"), { text: "Done." });
+  await task.say("Count.");
+  await task.allow();
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  await show(task.id, "activity");
+  const card = page.getByRole("log", { name: "Agent activity" }).getByRole("article").filter({ hasText: "Full output" });
+  await card.getByText(/^running… · [2-9]s \/ 2m 00s$/).waitFor();
+  await until(async () => expect((await card.locator("pre").innerText()).split("\n")).toHaveLength(3));
+  await card.getByRole("button", { name: "Full output" }).click();
+  const output = page.getByRole("log", { name: "Agent output" });
+  await output.getByText(/^exit 3 · \d+\.\d s · stdout and stderr combined$/).waitFor({ timeout: 20_000 });
+  const lines = Array.from({ length: 60 }, (_, at) => `line ${at + 1}\n`);
+  expect(await output.locator("pre").textContent()).toBe(lines.join(""));
+  await leave();
+});
+
+test("shells start in the task's folder, go on when the page is left, and end with their tab", async () => {
+  const { page } = app;
+  const task = await newTask();
+  const tabs = () => page.getByRole("tablist", { name: "Terminals" }).getByRole("tab").allInnerTexts();
+  await show(task.id, "preview");
+  await page.getByRole("tab", { name: "Terminal" }).click();
+  await until(async () => expect(await tabs()).toEqual(["bash"]));
+  const screen = page.locator(".xterm-rows").filter({ visible: true });
+  await screen.getByText(/[$#]/).first().waitFor();
+  await page.keyboard.type("pwd; sleep 1; echo later $((40 + 2))\n");
+  await leave();
+  await show(task.id, "preview");
+  await page.getByRole("tab", { name: "Terminal" }).click();
+  await screen.getByText(dir, { exact: true }).waitFor();
+  await screen.getByText("later 42", { exact: true }).waitFor();
+
+  await button("New terminal").click();
+  await until(async () => expect(await tabs()).toEqual(["bash 1", "bash 2"]));
+  await screen.getByText(/[$#]/).first().waitFor();
+  await page.keyboard.type("exit 3\n");
+  await until(async () => expect(await tabs()).toEqual(["bash 1", "bash 2 · exit 3"]));
+  await button("Close bash 2 · exit 3").click();
+  for (let count = 2; count <= 8; count++) {
+    await button("New terminal").click();
+    await until(async () => expect(await tabs()).toHaveLength(count));
+  }
+  await button("New terminal").click();
+  await page.getByRole("alert").getByText("close one to open another").waitFor();
+  expect(await tabs()).toHaveLength(8);
+  for (let count = 8; count > 0; count--)
+    await button(/^Close bash/)
+      .last()
+      .click();
+  await page
+    .getByText("No terminal is open. Use + to start one in this folder.")
+    .waitFor({ timeout: 5_000 })
+    .catch(() => {});
+  expect(await page.evaluate((dir) => velmoDesktop.local.terminal.list(dir), dir)).toEqual([]);
+});

@@ -76,7 +76,7 @@ Object.assign(globalThis, {
     places.forEach(({ id, x, y, width, height, radius }, at) => {
       const canvas = drawn.get(id) ?? make(id);
       drawn.set(id, canvas);
-      canvas.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;border-radius:${radius}px;z-index:${2147480000 + at};cursor:default;outline:0`;
+      canvas.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;border-radius:${radius}px;z-index:${2147480000 + at};cursor:default;outline:0;overflow:clip`;
       if (!canvas.isConnected) document.documentElement.append(canvas);
     });
   },

@@ -6,6 +6,15 @@ import { type RefObject, useEffect, useState } from "react";
 import type { Rectangle } from "../../bridge/records.ts";
 import { oncePerFrame } from "../task/next-frame.ts";
 
+const shown = new Map<Element, number>();
+/** Tells the styles how much of the window's right side is under such pages, for what floats there and must be seen. */
+function leaveRoom(element: Element, left: number | null) {
+  if (left === null) shown.delete(element);
+  else shown.set(element, left);
+  const room = shown.size ? Math.max(0, innerWidth - Math.min(...shown.values())) : 0;
+  document.documentElement.style.setProperty("--laid-over", `${room}px`);
+}
+
 /** Tells where the element is, in the page's pixels, now and after each change, until the returned function is called. */
 export function observeElementBounds(element: Element, onRect: (rect: Rectangle) => void): () => void {
   let last = "";
@@ -15,6 +24,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
     const place = [x, y, width, height, devicePixelRatio].join();
     if (place === last) return;
     last = place;
+    leaveRoom(element, x);
     onRect({ x: Math.max(0, x), y: Math.max(0, y), width, height });
   };
   const { ask, cancel } = oncePerFrame(measure);
@@ -27,6 +37,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
     cancel();
     sizes.disconnect();
     window.removeEventListener("resize", ask);
+    leaveRoom(element, null);
   };
 }
 

@@ -3,6 +3,9 @@ import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
 import { guardPreview } from "./guard.ts";
 
+/** Those of the studio's cards, in its pixels. */
+const CORNERS = 13;
+
 type Preview = { view: WebContentsView; key: string | null; arrived: Promise<unknown> };
 
 type Collaborators = {
@@ -51,6 +54,7 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       if (!isOn(window, view)) window.contentView.addChildView(view);
       const zoom = zoomOf(window);
       const scaled = (side: number) => Math.round(side * zoom);
+      view.setBorderRadius(scaled(CORNERS));
       view.setBounds({ x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) });
       if (!previewNeedsLoad(preview.key, url, run, failed.has(page))) return;
       preview.key = previewKey(url, run);

@@ -15,26 +15,28 @@ export const clampTaskPanelWidth = (width: number, row: number) =>
     ? Math.round(Math.min(mostPanelWidth(row), Math.max(MIN_TASK_PANEL_WIDTH, width)))
     : MIN_TASK_PANEL_WIDTH;
 
-const firstWidth = (row: number) => clampTaskPanelWidth(row * 0.46, row);
+const defaultPanelWidth = (row: number) => clampTaskPanelWidth(row * 0.46, row);
 
 /** The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
-  const [width, setWidth] = useState(() => {
-    const stored = readStoredNumber(TASK_PANEL_WIDTH_KEY);
-    return stored === null ? firstWidth(innerWidth) : clampTaskPanelWidth(stored, innerWidth);
-  });
+  // What the person chose comes back when a window that became too small for it grows again.
+  const [chosen, setChosen] = useState(() => readStoredNumber(TASK_PANEL_WIDTH_KEY) ?? defaultPanelWidth(innerWidth));
+  const [row, setRow] = useState(innerWidth);
+  const width = clampTaskPanelWidth(chosen, row);
   const latest = useRef({ width, rowWidth, rowRight });
   latest.current = { width, rowWidth, rowRight };
 
   const deeds = useMemo(() => {
+    const measure = () => setRow(latest.current.rowWidth());
     const set = (wanted: number) => {
       const next = clampTaskPanelWidth(wanted, latest.current.rowWidth());
       latest.current.width = next;
-      setWidth(next);
+      setChosen(next);
+      measure();
     };
     const store = () => localStore.set(TASK_PANEL_WIDTH_KEY, String(latest.current.width));
     return {
-      fit: () => set(latest.current.width),
+      measure,
       /** To where the pointer is across the window. */
       drag: (pointerX: number) => set((latest.current.rowRight() ?? pointerX) - pointerX),
       endDrag: store,
@@ -45,13 +47,14 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       },
       reset() {
         localStore.remove(TASK_PANEL_WIDTH_KEY);
-        set(firstWidth(latest.current.rowWidth()));
+        set(defaultPanelWidth(latest.current.rowWidth()));
       },
     };
   }, []);
   useEffect(() => {
-    window.addEventListener("resize", deeds.fit);
-    return () => window.removeEventListener("resize", deeds.fit);
+    deeds.measure();
+    window.addEventListener("resize", deeds.measure);
+    return () => window.removeEventListener("resize", deeds.measure);
   }, [deeds]);
   return { width, ...deeds };
 }

@@ -81,9 +81,12 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     show(tab);
   }
 
-  // Each request counts once, when it comes. They stand before the signs: a page that is shown already has the last word.
+  // Each request counts once, when it comes; the tab that the panel opened on was asked for with it. They stand before the signs: a page that is shown already has the last word.
+  const answered = useRef(tabRequest?.nonce);
   useEffect(() => {
-    if (tabRequest) show(tabRequest.tab);
+    if (!tabRequest || tabRequest.nonce === answered.current) return;
+    answered.current = tabRequest.nonce;
+    show(tabRequest.tab);
   }, [tabRequest?.nonce]);
   useEffect(() => {
     if (focusChange) choose("changes");

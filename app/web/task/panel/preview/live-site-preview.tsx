@@ -137,7 +137,7 @@ function LiveSiteSurface({ site: { error, status } }: { site: LiveSite }) {
           {error}
         </Notice>
       )}
-      <div ref={placeholder} className={`min-h-0 flex-1 ${error ? "" : "bg-white"}`} />
+      <div ref={placeholder} className={`mx-2.5 mb-2.5 min-h-0 flex-1 rounded-card ${error ? "" : "bg-white"}`} />
     </>
   );
 }

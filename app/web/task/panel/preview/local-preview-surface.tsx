@@ -37,8 +37,10 @@ export function LocalPreviewSurface({ url, run, reloads, width }: Props) {
   }, [reloads]);
 
   return (
-    <div className={`flex min-h-0 flex-1 justify-center ${width ? "bg-sunken" : ""}`}>
-      <div ref={placeholder} data-preview-surface="" className="h-full max-w-full bg-white" style={{ width: width ?? "100%" }} />
+    <div className={`flex min-h-0 flex-1 justify-center px-2.5 ${width ? "bg-sunken pt-2.5" : ""} pb-2.5`}>
+      <div className="max-w-full rounded-card border border-line bg-white" style={{ width: width ? width + 2 : "100%" }}>
+        <div ref={placeholder} data-preview-surface="" className="h-full" />
+      </div>
     </div>
   );
 }

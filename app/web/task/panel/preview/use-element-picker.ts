@@ -55,6 +55,15 @@ export function useElementPicker() {
     note(false);
     void getPickerBridge()?.cancel();
   }, [note]);
+  useEffect(() => {
+    if (!picking) return;
+    // The page hears Escape only once somebody has clicked into it.
+    const endOnEscape = (event: KeyboardEvent) => {
+      if (event.key === "Escape") cancel();
+    };
+    window.addEventListener("keydown", endOnEscape);
+    return () => window.removeEventListener("keydown", endOnEscape);
+  }, [picking, cancel]);
   return { available: getPickerBridge() !== null, picking, failure, forget: () => setFailure(null), start, cancel };
 }
 export type ElementPicker = ReturnType<typeof useElementPicker>;

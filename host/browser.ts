@@ -29,7 +29,7 @@ export interface PageOwner {
 }
 export type Page = { targetId: string; sessionId: string };
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
-type Opening = { opener: PageOwner; url: string; frameName: string; features: string[] };
+type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Cdp };
 
 const UNATTENDED: PageOwner = {
@@ -153,7 +153,7 @@ export class Browser {
       return { targetId, sessionId };
     } finally {
       this.#making.splice(this.#making.indexOf(session), 1);
-      if (!this.#making.length) this.#leaveOthersAlone();
+      if (!this.#making.length) this.#sortOthers();
     }
   }
 
@@ -232,7 +232,7 @@ export class Browser {
       const owner = this.#owners.get(event.sessionId);
       if (event.method === "Page.windowOpen" && owner) {
         const { url, windowName, windowFeatures } = event.params;
-        this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures });
+        this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures, at: Date.now() });
       }
       if (event.method === "Page.frameAttached") owner?.frames.add(event.params.frameId);
       if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);
@@ -279,10 +279,19 @@ export class Browser {
       expected({ sessionId, info });
       return;
     }
+    // A page without an opener may be the one that is being made, whose maker will look for it here.
+    if (this.#making.length && !info.openerId) this.#attached.set(info.targetId, { sessionId, info });
+    else await this.#sort({ sessionId, info });
+  }
+
+  /** Finds out who wanted a page that the shell did not make. */
+  async #sort({ sessionId, info }: Attached) {
     const opener = this.#targets.get(info.openerId);
+    // A window that Chromium announced and then refused never comes.
+    this.#opened = this.#opened.filter(({ at }) => Date.now() - at < 5_000);
     const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
     if (at >= 0) {
-      const [{ opener: by, ...opened }] = this.#opened.splice(at, 1) as [Opening];
+      const [{ opener: by, at: _at, ...opened }] = this.#opened.splice(at, 1) as [Opening];
       const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
       if (!keep) this.#refuse(info.targetId, sessionId);
       return;
@@ -292,8 +301,10 @@ export class Browser {
       this.#openingCame = null;
       return;
     }
-    this.#attached.set(info.targetId, { sessionId, info });
-    if (!this.#making.length) this.#leaveOthersAlone();
+    // A page that another DevTools client opened is that client's own.
+    await this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
+      .then(() => this.send("Target.detachFromTarget", { sessionId }))
+      .catch(() => {});
   }
 
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
@@ -304,14 +315,10 @@ export class Browser {
   }
   #refused = new Set<string>();
 
-  /** Pages that another DevTools client opened are that client's own. */
-  #leaveOthersAlone() {
-    for (const [targetId, { sessionId }] of this.#attached) {
-      this.#attached.delete(targetId);
-      void this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
-        .then(() => this.send("Target.detachFromTarget", { sessionId }))
-        .catch(() => {});
-    }
+  #sortOthers() {
+    const others = [...this.#attached.values()];
+    this.#attached.clear();
+    for (const other of others) void this.#sort(other);
   }
 
   /** For a page that another DevTools client opened, or a worker: never another partition's files or headers. */

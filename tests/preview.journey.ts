@@ -1,8 +1,11 @@
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../app/bridge/records.ts";
+import { newPerson, signIn } from "./accounts.ts";
 import { freePort, launch, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -10,7 +13,7 @@ declare const picked: Picked[];
 
 const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{position:absolute;top:400px}</style>
 <input placeholder="Name" style="position:absolute;top:200px">
-<button id="save" class="btn container card" style="position:absolute;left:20px;top:20px;width:100px;height:40px">Save  it</button>
+<button id="save" class="btn container card" onclick="this.after('Saved')" style="position:absolute;left:20px;top:20px;width:100px;height:40px">Save  it</button>
 <a href="/more" style="position:absolute;top:80px">more</a>
 <a href="https://outside.example/a" style="position:absolute;top:100px">outside</a>
 <a href="/away" style="position:absolute;top:120px">away</a>
@@ -66,6 +69,10 @@ const place = () =>
     return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
   });
 
+/** The overlay is there once the page shows its cursor. */
+const ready = (page: Page) =>
+  until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
+
 test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
   await show();
   await until(async () => expect(await place()).toEqual(RECT));
@@ -112,9 +119,6 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
 describe("picking an element", () => {
   const start = () => app.page.evaluate(() => velmoDesktop.picker.start());
   const answer = () => until(() => app.page.evaluate(() => picked.splice(0)[0] ?? Promise.reject(new Error("Nothing yet."))));
-  /** The overlay is there once the page shows its cursor. */
-  const ready = (page: Page) =>
-    until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
   beforeEach(async () => {
     await show(3);
     await until(async () => expect(new URL((await preview()).url()).pathname).toBe("/"));
@@ -174,5 +178,94 @@ describe("picking an element", () => {
     expect(await answer()).toMatchObject({ ok: false, error: expect.stringMatching(/^The pick ended: ./) });
     await app.page.evaluate(() => velmoDesktop.local.hidePreview());
     expect(await start()).toEqual({ ok: false, error: "There is no page in the Preview to pick from." });
+  });
+});
+
+describe("beside a task's chat", () => {
+  const button = (name: string) => app.page.getByRole("button", { name, exact: true });
+  const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
+  const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
+  /** The app as it runs now; each start of it has a port of its own. */
+  const running = () =>
+    until((): Page => {
+      const pages = app.browser.contexts().flatMap((context) => context.pages());
+      const page = pages.find((item) => /^http:.127/.test(item.url().replace("//", ".")) && !item.url().includes(`:${port}`));
+      if (!page) throw new Error("The task's app is not shown.");
+      return page;
+    });
+
+  beforeAll(async () => {
+    const { token, end } = await newPerson(app, "ada");
+    end();
+    await signIn(app, token);
+    const dir = join(app.home, "shop");
+    mkdirSync(dir);
+    writeFileSync(join(dir, "package.json"), JSON.stringify({ scripts: { dev: "node server.cjs" } }));
+    writeFileSync(
+      join(dir, "server.cjs"),
+      `require("node:http").createServer((_request, response) => {
+        response.setHeader("content-type", "text/html");
+        response.end(${JSON.stringify(PAGE)});
+      }).listen(process.env.PORT, "127.0.0.1");`,
+    );
+    const chosen = app.page.evaluate(() => velmoDesktop.local.pickFolder());
+    const dialog = await app.dialog("Choose a project folder");
+    await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+    await dialog.getByRole("button", { name: "Use this folder" }).click();
+    await chosen;
+    const task = await app.page.evaluate(async (directory) => {
+      await velmoDesktop.local.start();
+      return (await velmoDesktop.local.call("POST", "/session", { directory })).data as { id: string };
+    }, dir);
+    await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+    await button("Show the panel").click();
+  });
+
+  test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
+    await button("Run").click();
+    await button("Restart").waitFor();
+    await inPlace();
+    // A start ends with one more load, past the caches.
+    await new Promise((resolve) => setTimeout(resolve, 1_500));
+    await (await running()).getByPlaceholder("Name").fill("Ada");
+
+    await app.page.keyboard.press("Control+k");
+    await until(async () => expect(await place()).toBe(null));
+    await app.page.keyboard.press("Escape");
+    await inPlace();
+    const line = (await app.page.getByRole("separator", { name: "Resize the panel" }).boundingBox())!;
+    const before = (await surface())!;
+    await app.page.mouse.move(line.x + 1, 400);
+    await app.page.mouse.down();
+    await app.page.mouse.move(line.x + 81, 400, { steps: 4 });
+    await until(async () => expect(await place()).toBe(null));
+    await app.page.mouse.up();
+    await inPlace();
+    expect((await surface())!.width).toBeLessThan(before.width);
+    await button("Hide the panel").click();
+    await until(async () => expect(await place()).toBe(null));
+    await button("Show the panel").click();
+    await inPlace();
+    expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe("Ada");
+
+    await button("Restart").click();
+    await until(async () => expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe(""), 20_000);
+    await button("Restart").waitFor();
+  });
+
+  test("a part of it that the person points at stands in their message", async () => {
+    await button("Select element").click();
+    await button("Cancel selecting").waitFor();
+    await app.page.keyboard.press("Escape");
+    await button("Select element").click();
+    await button("Cancel selecting").waitFor();
+    await ready(await running());
+    const { x, y } = (await surface())!;
+    await app.page.mouse.click(x + 60, y + 40);
+    const message = app.page.getByRole("textbox", { name: "Message", exact: true });
+    await until(async () =>
+      expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),
+    );
+    await button("Select element").waitFor();
   });
 });

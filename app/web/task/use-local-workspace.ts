@@ -11,6 +11,8 @@ export type LocalWorkspace = {
   logs: readonly RunnerLogEntry[];
   /** Grows each time the static preview should load its page anew. */
   reloads: number;
+  /** When the counting began: another view of the workspace counts anew. */
+  since: number;
   /** Asks the workspace for something; null outside the desktop application. */
   act: (action: WorkspaceAction) => Promise<unknown>;
   /** Reads the state anew, for what must not be judged by an older one; null when the shell doesn't answer. */
@@ -25,6 +27,7 @@ export function useLocalWorkspace(): LocalWorkspace {
   const [state, setState] = useState<WorkspaceSnapshot | null>(null);
   const [logs, setLogs] = useState<readonly RunnerLogEntry[]>([]);
   const [reloads, setReloads] = useState(0);
+  const [since] = useState(() => performance.now());
   const refresh = useCallback(async () => {
     const snapshot = await getLocalBridge()
       ?.workspace.get()
@@ -53,5 +56,5 @@ export function useLocalWorkspace(): LocalWorkspace {
       for (const end of ends) end();
     };
   }, [refresh]);
-  return useMemo(() => ({ state, logs, reloads, act, refresh }), [state, logs, reloads, refresh]);
+  return useMemo(() => ({ state, logs, reloads, since, act, refresh }), [state, logs, reloads, since, refresh]);
 }

@@ -1,4 +1,5 @@
 /** The running app of a task, as a view of its own laid over the window: it shares nothing with the studio's page. */
+import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
 import { guardPreview } from "./guard.ts";
@@ -61,7 +62,9 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       failed.delete(page);
       // A load that fails is tried again at the next show.
       const loaded = page.loadURL(url).catch(() => {});
-      preview.arrived = Promise.race([loaded, new Promise<void>((resolve) => page.once("did-navigate", () => resolve()))]);
+      const there = new Promise<void>((resolve) => page.once("did-navigate", () => resolve()));
+      // Some pages never finish loading.
+      preview.arrived = Promise.race([loaded, there.then(() => pause(1_000))]);
     },
     /** Takes the view off the window; its page lives on as it is. */
     hidePreview(window: BaseWindow) {

@@ -55,7 +55,11 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   const [changes, setChanges] = useState(0);
   const [filesPutBack, setFilesPutBack] = useState(0);
   const [openRequest, setOpenRequest] = useState<Asked<{ path: string }>>(null);
-  const [terminals, setTerminals] = useState({ made: false, view: "shell" as TerminalView, focusedId: null as string | null });
+  const [terminals, setTerminals] = useState({
+    made: active === "terminal",
+    view: "shell" as TerminalView,
+    focusedId: null as string | null,
+  });
   const chosenAt = useRef<number | null>(null);
   const [follower] = useState(createFollower);
 

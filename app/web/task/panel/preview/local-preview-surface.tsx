@@ -10,13 +10,17 @@ type Props = {
   url: string;
   /** Counts the app's starts: another one loads the page anew. */
   run: number | undefined;
-  /** Grows with each wish of the workspace to see the page afresh. */
+  /** Grows with each wish of the workspace to see the page afresh, counted anew from another `since`. */
   reloads: number;
+  since: number;
   width: number | null;
 };
 
+/** The page shown last, and the wish that it has followed: who comes back to it finds what they typed there. */
+let followed: { page: string; wish: string } | null = null;
+
 /** Keeps the place of the running app, which the shell lays over it. */
-export function LocalPreviewSurface({ url, run, reloads, width }: Props) {
+export function LocalPreviewSurface({ url, run, reloads, since, width }: Props) {
   const placeholder = useRef<HTMLDivElement>(null);
   const covered = usePopupOverlap(placeholder);
 
@@ -33,8 +37,12 @@ export function LocalPreviewSurface({ url, run, reloads, width }: Props) {
     };
   }, [url, run, covered]);
   useEffect(() => {
-    if (reloads > 0) getLocalBridge()?.reloadPreview();
-  }, [reloads]);
+    const before = followed;
+    followed = { page: `${run} ${url}`, wish: `${since} ${reloads}` };
+    // Another page is loaded afresh by showing it.
+    const isSettled = before && (before.page !== followed.page || before.wish === followed.wish);
+    if (reloads > 0 && !isSettled) getLocalBridge()?.reloadPreview();
+  }, [url, run, since, reloads]);
 
   return (
     <div className={`flex min-h-0 flex-1 justify-center px-2.5 ${width ? "bg-sunken pt-2.5" : ""} pb-2.5`}>

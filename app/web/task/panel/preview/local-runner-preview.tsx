@@ -48,7 +48,7 @@ const BUSY: readonly RunStatus[] = ["installing", "starting", "verifying"];
 
 /** The app of the task's folder: how it runs, the buttons for it, and the app itself. */
 export function LocalRunnerPreview({ folder, workspace }: { folder: string; workspace: LocalWorkspace }) {
-  const { state, logs, reloads, act } = workspace;
+  const { state, logs, reloads, since, act } = workspace;
   // The window may still be in another task's folder.
   const here = samePath(state?.folder?.dir, folder) ? state : null;
   const runner: Partial<RunnerSnapshot> = here?.runner ?? {};
@@ -143,7 +143,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
         </Notice>
       )}
       {shown ? (
-        <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} width={PREVIEW_DEVICE_WIDTHS[device]} />
+        <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} since={since} width={PREVIEW_DEVICE_WIDTHS[device]} />
       ) : (
         <div className="flex min-h-0 flex-1">
           {!here ? (

@@ -87,12 +87,16 @@ const StartupsSigninRoute = createRoute({
   component: notYet("Sign in"),
 });
 const StartupsSignupRoute = createRoute({ ...parent, path: "/startups/signup", component: notYet("Sign up") });
-const StudioKindRoute = createRoute({ ...parent, path: "/studio/$kind", component: notYet("Studio") });
+const StudioKindRoute = createRoute({
+  ...parent,
+  path: "/studio/$kind",
+  component: lazy(() => import("./studio/home/kind-page.tsx"), "StudioKindRoutePage"),
+});
 const WorkspaceIdRoute = createRoute({
   ...parent,
   path: "/workspace/$id",
   validateSearch: search.workspaceSearch,
-  component: notYet("Workspace"),
+  component: lazy(() => import("./workspace/plain-chat-page.tsx"), "PlainChatPage"),
 });
 
 const routeTree = rootRoute.addChildren([

@@ -95,18 +95,19 @@ test.each([
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
 
-test("staged files leave together or not at all", () => {
+test("staged files go with a message together or not at all, and wait until it is sent", () => {
   const store = createAttachmentStagingStore();
   const stage = (mimeType: string, content: Uint8Array) => store.stage({ mimeType, content, name: "a" });
   const text = stage("text/plain", bytes("a"));
   const picture = stage("image/png", new Uint8Array([1, 2, 3]));
   expect(() => stage("text/plain", new Uint8Array(128 * 1024).fill(65))).toThrow("must total 128 KB or less");
   expect(() => stage("application/zip", bytes("a"))).toThrow("Tasks on this computer take pictures");
-  expect(store.take([picture, { id: "local-gone" }])).toBe(null);
-  const parts = store.take([picture, text]) ?? [];
+  expect(store.parts([picture, { id: "local-gone" }])).toBe(null);
+  const parts = store.parts([picture, text]) ?? [];
   expect(parts.map(({ type }) => type)).toEqual(["file", "text"]);
   expect(picturesFromParts(parts)).toEqual([{ url: "data:image/png;base64,AQID", filename: "a" }]);
-  expect(store.has(text)).toBe(false);
+  expect(store.parts([picture, text])).toEqual(parts);
+  expect([store.discard(text), store.has(text)]).toEqual([true, false]);
 });
 
 test("attached text counts for a message's length", () => {

@@ -72,9 +72,10 @@ export type ComposerProps = {
   onConsumeConsoleLogs?: () => string;
   onDiscardConsoleLogs?: () => void;
 
-  /** Each new nonce puts this text there, or none, and the format in front of it. */
+  /** Each new nonce puts this text there, or none. */
   seedNonce?: number | string;
   seedText?: string;
+  /** Stands in front of the text. Another one takes its place, and the person's words stay. */
   seedFormat?: OutputFormat;
   seedFiles?: { files: readonly File[]; nonce: number | string };
   autoFocus?: boolean;

@@ -22,6 +22,7 @@ import { usePromptSuggestions } from "./suggestion-menu.tsx";
 import { TokenMirror, type TokenMirrorHandle } from "./token-mirror.tsx";
 import {
   afterSending,
+  type Draft,
   insertToken,
   LOGO_SPACER,
   reconcileEdit,
@@ -29,6 +30,7 @@ import {
   shownTokens,
   snapOutOfToken,
   tokensOf,
+  withFormatInFront,
 } from "./tokens.ts";
 import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
@@ -92,10 +94,16 @@ export function ChatComposer(props: ComposerProps) {
     onSelect: (choice, from, to) =>
       box.edit((current) => insertToken(current, from, to, `/${choice.name}`, { kind: "command", choice })),
   });
+  // Nobody is looking for anything while the box holds what the host put there.
+  const [seeded, setSeeded] = useState("");
+  function seed(next: Draft) {
+    box.reset(next);
+    setSeeded(next.text);
+  }
   const suggestions = usePromptSuggestions({
     inputValue: text,
     cursorPosition: caret,
-    disabled: !newChat || disabled || sending || isAgentActive || slash.open || command !== undefined,
+    disabled: !newChat || disabled || sending || isAgentActive || slash.open || command !== undefined || text === seeded,
     anchorRef: card,
     suggestPrompts: props.suggestPrompts,
     onSelect: (prompt, from, to) => box.edit((current) => replaceRange(current, from, to, prompt)),
@@ -154,23 +162,30 @@ export function ChatComposer(props: ComposerProps) {
     }
   }
 
-  function chooseFormat(format: OutputFormat, at?: number) {
+  function chooseFormat(format: OutputFormat) {
     host.current.onFormatChosen?.(format);
     box.edit((current) => {
-      const from = snapOutOfToken(Math.min(at ?? box.latest().caret, current.text.length), shownTokens(current), "nearest");
+      const from = snapOutOfToken(Math.min(box.latest().caret, current.text.length), shownTokens(current), "nearest");
       return insertToken(current, from, from, LOGO_SPACER + format.output.noun, { kind: "format", format });
     });
   }
 
-  const seedNow = useRef({ chooseFormat, addFiles });
-  seedNow.current = { chooseFormat, addFiles };
+  const seedNow = useRef({ addFiles });
+  seedNow.current = { addFiles };
+  const seededFormat = useRef<OutputFormat>(undefined);
   useEffect(() => {
     const { seedNonce, seedText = "", seedFormat } = host.current;
     if (seedNonce === undefined) return;
-    box.reset({ text: seedText, tokens: [] });
-    if (seedFormat) seedNow.current.chooseFormat(seedFormat, 0);
+    seededFormat.current = seedFormat;
+    seed(withFormatInFront({ text: seedText, tokens: [] }, undefined, seedFormat));
     textBox.current?.focus();
   }, [props.seedNonce]);
+  useEffect(() => {
+    const [before, after] = [seededFormat.current, host.current.seedFormat];
+    if (before?.blueprintId === after?.blueprintId) return;
+    seededFormat.current = after;
+    seed(withFormatInFront(box.latest().draft, before, after));
+  }, [props.seedFormat?.blueprintId]);
   useEffect(() => {
     seedNow.current.addFiles(host.current.seedFiles?.files ?? []);
   }, [props.seedFiles?.nonce]);

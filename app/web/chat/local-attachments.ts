@@ -200,12 +200,10 @@ export function createAttachmentStagingStore() {
     /** Whether it was here. */
     discard: ({ id }: AttachmentReference) => staged.delete(id),
     has: ({ id }: AttachmentReference) => staged.has(id),
-    /** Their parts, in this order, which then leave; null, and nothing leaves, when one isn't here. */
-    take(references: readonly AttachmentReference[]): LocalMessagePart[] | null {
+    /** Their parts, in this order; null when one isn't here. They stay until they are discarded: a message may fail. */
+    parts(references: readonly AttachmentReference[]): LocalMessagePart[] | null {
       const found = references.flatMap(({ id }) => staged.get(id)?.part ?? []);
-      if (found.length < references.length) return null;
-      for (const { id } of references) staged.delete(id);
-      return found;
+      return found.length < references.length ? null : found;
     },
   };
 }

@@ -71,6 +71,13 @@ export function removeToken(draft: Draft, token: Token): Edited {
   return { draft: { text: value, tokens: moveFrom(others, endOf(token), delta) }, caret };
 }
 
+/** Puts one format in front of the draft in place of another; the one before may be gone from there by now. */
+export function withFormatInFront(draft: Draft, before: OutputFormat | undefined, after: OutputFormat | undefined): Draft {
+  const old = tokensOf(draft, "format").find(({ start, format }) => !start && format.blueprintId === before?.blueprintId);
+  const rest = old ? removeToken(draft, old).draft : draft;
+  return after ? insertToken(rest, 0, 0, LOGO_SPACER + after.output.noun, { kind: "format", format: after }).draft : rest;
+}
+
 /** Puts other words in place of a range; a token that the range touches ends. */
 export function replaceRange(draft: Draft, from: number, to: number, words: string): Edited {
   const kept = draft.tokens.filter((token) => endOf(token) <= from || token.start >= to);

@@ -7,7 +7,7 @@ import { useDocumentTitle } from "./document-title.ts";
 import { NotHereYet } from "./message-pages.tsx";
 import { useMaybeAuthenticatedApi } from "./session-context.tsx";
 
-const StudioHome = lazy(() => import("../studio/studio-home.tsx").then((module) => ({ default: module.StudioHome })));
+const StudioHome = lazy(() => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome })));
 
 /** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
 export function HomePage() {

@@ -28,10 +28,8 @@ export function wholeNumber(value: unknown): number | undefined {
   return Number.isInteger(number) ? number : undefined;
 }
 
-/** Leaves out what wasn't accepted, so that it leaves the address too. */
-function only<Values extends Query>(values: Values): { [Name in keyof Values]?: Exclude<Values[Name], undefined> } {
-  return Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined)) as never;
-}
+/** What wasn't accepted stays named, as undefined: the router would pass on the address's own value for a missing one. */
+const only = <Values extends Query>(values: Values) => values as { [Name in keyof Values]?: Exclude<Values[Name], undefined> };
 
 const authValues = (query: Query) => ({
   auth: AUTH_MODES.find((mode): mode is AuthMode => mode === query.auth),

@@ -16,10 +16,10 @@ export function VelmoMark({ size = 40, className = "" }: { size?: number; classN
 }
 
 /** "velmo studio" in the brand's own voice; nothing else is set in the serif at this size. */
-export function Wordmark({ className = "" }: { className?: string }) {
+export function Wordmark({ name = "velmo", className = "" }: { name?: string; className?: string }) {
   return (
     <span className={`font-serif text-display font-normal tracking-[-0.025em] whitespace-nowrap ${className}`}>
-      <b className="font-[650]">velmo</b> studio
+      <b className="font-[650]">{name.toLowerCase()}</b> studio
     </span>
   );
 }

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { applyKindInstruction } from "./kind-request.ts";
+import { findStudioKind } from "./kinds.ts";
+import { extractRequestChecklist } from "./request-checklist.ts";
+
+test.each<[request: string, subject: string | null, ...features: string[]]>([
+  ["Make a racing game with 3 tracks, a garage and nitro boosts.", "racing game", "3 tracks", "a garage", "nitro boosts"],
+  ["Hi there! Can you make me a snake game with power-ups and a leaderboard?", "snake game", "power-ups and a leaderboard"],
+  ["I'd like to create a chess game featuring: Bots, bots; clocks, etc.", "chess game", "Bots", "clocks"],
+  ["A platformer:\n- double jump\n2) 3 worlds\n• Also boss fights!", null, "double jump", "3 worlds", "boss fights"],
+  ["St. Patrick's Day puzzle game with 2 modes", "St. Patrick's Day puzzle game", "2 modes"],
+  ["A game with enemies that shoot when you jump", "game", "enemies that shoot when you jump"],
+  // More than a list says: a wrong list would be worse than none.
+  ["Dr. Who themed puzzle game with 2 modes", null],
+  ["Build a game where the player has a sword and a shield.", null],
+  ["- double jump\nIf it rains, show a game with umbrellas", null],
+  ["A game with 3 levels, when you win, fireworks", null],
+  ["A game with lives, (boss fight, and coins", null],
+  ["Thanks for the help", null],
+])("%s", (request, subject, ...features) => expect(extractRequestChecklist(request)).toEqual({ subject, features }));
+
+test("a long request without end or space is read at once", () => {
+  const started = performance.now();
+  for (const run of [".", " ", "!a", "and ", "1", "i would ", ","]) extractRequestChecklist(`A game with ${run.repeat(20_000)}x`);
+  expect(performance.now() - started).toBeLessThan(1_000);
+});
+
+test("what a request mentions stays where its words are", () => {
+  const text = "Use [0] for a Site";
+  const mention = { position: 4, length: 3, gatekeeperId: "g", description: { title: "T", url: "https://a.example" } };
+  const sent = applyKindInstruction(
+    findStudioKind("game"),
+    text,
+    [mention],
+    [{ position: 14, length: 4, noun: "Site", icon: "appWindow" }],
+  );
+  const wordsAt = ({ position, length }: { position: number; length: number }) => sent.text.slice(position, position + length);
+  expect([...(sent.capsules ?? []), ...(sent.formats ?? [])].map(wordsAt)).toEqual(["[0]", "Site"]);
+  expect(applyKindInstruction(findStudioKind("game"), " ", null, null)).toEqual({ text: " ", capsules: null, formats: null });
+});

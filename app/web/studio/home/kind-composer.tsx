@@ -1,0 +1,263 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useEffect, useRef, useState } from "react";
+import { loadAgentMode, saveAgentMode } from "../../chat/agent-modes.ts";
+import { ChatComposer } from "../../chat/composer.tsx";
+import { FileInput } from "../../chat/file-chooser.tsx";
+import { createAttachmentStagingStore, MAX_LOCAL_ATTACHMENTS } from "../../chat/local-attachments.ts";
+import type { AgentMode } from "../../foundation/limits.ts";
+import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useOutputFormats } from "../../foundation/use-output-formats.ts";
+import { hasLocalBridge } from "../../task/engine-client.ts";
+import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
+import { useStudio } from "../studio-context.tsx";
+import { TaskComposerTray } from "./composer-tray.tsx";
+import { GuestStudioComposer } from "./guest-composer.tsx";
+import type { StudioKind } from "./kinds.ts";
+import { useNewWorkspace } from "./new-workspace.ts";
+import { type Request, startInCloud, startOnThisComputer } from "./start-task.ts";
+import {
+  CLOUD,
+  initialTaskPlace,
+  isAutomationPrompt,
+  isCloudOnlyFormat,
+  NEW_FOLDER,
+  needsApkNote,
+  rememberTaskPlace,
+  type TaskPlace,
+  thisComputer,
+  thisComputerInside,
+} from "./task-place.ts";
+import { intakeUploadFolder } from "./upload-folder.ts";
+
+/** Each new nonce puts the text into the message box, in place of what is there. */
+export type ComposerSeed = { text: string; nonce: number };
+/** Each new nonce attaches the files. */
+export type FilesSeed = { files: readonly File[]; nonce: number };
+type Props = {
+  /** The kind of thing to make, on that kind's page. */
+  kind?: StudioKind;
+  /** An output format to begin with, where there is no kind. */
+  formatId?: string;
+  /** The project that the task will be in, unless the person chooses another. */
+  projectId?: string | null;
+  seed?: ComposerSeed;
+  filesSeed?: FilesSeed;
+};
+
+const DEFAULT_TASK_PLACEHOLDER = "Assign a task or type / for more";
+
+/** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
+export function StudioKindComposer(props: Props) {
+  const { guest } = useStudio();
+  const placeholder = props.kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER;
+  return guest ? <GuestStudioComposer placeholder={placeholder} /> : <HomeTaskComposer {...props} placeholder={placeholder} />;
+}
+
+function HomeTaskComposer({
+  kind,
+  formatId: givenFormatId,
+  projectId: givenProjectId = null,
+  seed,
+  filesSeed,
+  placeholder,
+}: Props & { placeholder: string }) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { selectedModel } = useStudio();
+  const navigate = useNavigate();
+  const workspace = useNewWorkspace(api);
+  const [staging] = useState(createAttachmentStagingStore);
+  const isHere = useIsMounted();
+
+  const [mode, setMode] = useState(loadAgentMode);
+  function changeMode(next: AgentMode) {
+    setMode(next);
+    saveAgentMode(next);
+  }
+  const [projectId, setProjectId] = useState(givenProjectId);
+  useEffect(() => setProjectId(givenProjectId), [givenProjectId]);
+
+  const formatId = kind?.formatId ?? givenFormatId;
+  const automation = isAutomationPrompt(seed?.text);
+  const cloudOnly = automation || isCloudOnlyFormat(formatId);
+  const [place, setPlace] = useState<TaskPlace>(() => (automation ? CLOUD : initialTaskPlace(formatId, hasLocalBridge())));
+  const placedFor = useRef(formatId);
+  useEffect(() => {
+    if (placedFor.current === formatId) return;
+    placedFor.current = formatId;
+    setPlace(initialTaskPlace(formatId, hasLocalBridge()));
+  }, [formatId]);
+  useEffect(() => {
+    if (automation) setPlace(CLOUD);
+  }, [automation, seed?.nonce]);
+  const here = place.kind === "local";
+
+  const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);
+
+  // Files bring a task to the cloud, once: somebody who then chooses this computer again means it.
+  const filesMovedIt = useRef(false);
+  const filesStayHere = useRef(false);
+  function choosePlace(next: TaskPlace) {
+    if (next.kind === "local" && cloudOnly) return;
+    if (next.kind === "local" && filesMovedIt.current) filesStayHere.current = true;
+    setPlace(next);
+    rememberTaskPlace(next);
+  }
+  function moveToCloudForFiles() {
+    if (!here || filesStayHere.current) return;
+    filesMovedIt.current = true;
+    setPlace(CLOUD);
+    addToast({
+      title: "Files go with a cloud task",
+      description: `Tasks on ${thisComputer()} take text only, so this one runs in the cloud.`,
+      variant: "info",
+    });
+  }
+
+  const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
+  const attach = (files: readonly File[]) => setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
+  useEffect(() => {
+    if (filesSeed?.files.length) attach(filesSeed.files);
+  }, [filesSeed]);
+  const fileChooser = useRef<HTMLInputElement>(null);
+  const folderChooser = useRef<HTMLInputElement>(null);
+  function attachFolder(chosen: readonly File[]) {
+    const { name, files } = intakeUploadFolder(chosen);
+    if (files.length) attach(files);
+    else addToast({ title: `${name} has no files to attach`, variant: "error" });
+  }
+
+  const [starting, setStarting] = useState(false);
+  async function send(request: Request) {
+    if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
+      const id = await startOnThisComputer(request, {
+        kind,
+        dir: place.dir,
+        staging,
+        onFolder: setPlace,
+        onStarting: setStarting,
+      });
+      // It can take a minute, and the person may have gone on to something else; the sidebar lists the task.
+      if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
+    } else {
+      const { id, chat } = await startInCloud(request, { kind, workspace, staging, mode, projectId });
+      void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
+    }
+  }
+
+  return (
+    <>
+      {needsApkNote(kind, place) && <ApkNote onUseThisComputer={() => choosePlace(NEW_FOLDER)} />}
+      <div className="px-1.5 pb-2">
+        <TaskComposerTray
+          place={place}
+          onPlaceChange={choosePlace}
+          projectId={projectId}
+          onProjectChange={setProjectId}
+          onUploadFiles={() => fileChooser.current?.click()}
+          onUploadFolder={() => folderChooser.current?.click()}
+          cloudOnly={cloudOnly}
+        />
+      </div>
+      <ChatComposer
+        newChat
+        offerFormats
+        autoFocus
+        minRows={2}
+        attachLabel=""
+        placeholderText={placeholder}
+        selectedModel={selectedModel}
+        getOverseer={workspace.get}
+        createCapsuleGatekeeper={(account, url) => workspace.get().newGatekeeper(account, url)}
+        suggestPrompts={async (text, signal) => {
+          const prompts = await api.suggestPrompts(text);
+          return signal.aborted ? [] : prompts;
+        }}
+        seedText={seed?.text}
+        seedNonce={seed?.nonce ?? 0}
+        seedFormat={here ? undefined : format}
+        seedFiles={chosenFiles}
+        {...(here && { stageAttachment: staging.stage, maxAttachments: MAX_LOCAL_ATTACHMENTS })}
+        discardAttachment={staging.discard}
+        onFilesAdded={moveToCloudForFiles}
+        onFormatChosen={({ output }) => {
+          if (!here) return;
+          setPlace(CLOUD);
+          addToast({
+            title: `${output.noun} is made in the cloud`,
+            description: "This task now runs in the cloud, where it can be previewed and exported.",
+            variant: "info",
+          });
+        }}
+        onSend={(message, modelId, capsules, attachments, formats) => send({ message, modelId, capsules, attachments, formats })}
+        footerStart={
+          <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
+            <Button
+              size="small"
+              className="rounded-full aria-pressed:border-accent aria-pressed:bg-tint"
+              aria-pressed={mode === "agent"}
+              onClick={() => changeMode(mode === "agent" ? "build" : "agent")}
+            >
+              Approve for me
+            </Button>
+          </Tooltip>
+        }
+        footerEnd={
+          <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
+            <Button
+              variant="quiet"
+              data-square=""
+              aria-label="Chat only"
+              aria-pressed={mode === "chat"}
+              onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
+            >
+              <MessageCircle />
+            </Button>
+          </Tooltip>
+        }
+      />
+      {starting && (
+        <p role="status" className="flex items-center justify-center gap-2 pt-2.5 text-ink-soft">
+          <Spinner />
+          Starting Velmo on {thisComputerInside()}. The first task can take up to a minute.
+        </p>
+      )}
+      <FileInput inputRef={fileChooser} onFiles={attach} />
+      <FileInput inputRef={folderChooser} folder onFiles={attachFolder} />
+    </>
+  );
+}
+
+function useIsMounted() {
+  const mounted = useRef(false);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+    };
+  }, []);
+  return mounted;
+}
+
+function ApkNote({ onUseThisComputer }: { onUseThisComputer: () => void }) {
+  const needed = `An APK needs ${thisComputer()}. `;
+  if (!hasLocalBridge()) {
+    return (
+      <Notice tone="warn" className="mb-2.5">
+        {needed}Open this in the Velmo desktop app to get an installable Android app.
+      </Notice>
+    );
+  }
+  return (
+    <Notice
+      tone="warn"
+      className="mb-2.5"
+      action={
+        <Button size="small" onClick={onUseThisComputer}>
+          Use {thisComputer()}
+        </Button>
+      }
+    >
+      {needed}A cloud task makes a mobile web app, not an installable Android app.
+    </Notice>
+  );
+}

@@ -1,0 +1,73 @@
+import { Navigate, useParams } from "@tanstack/react-router";
+import { useState } from "react";
+import { isDesktop } from "../../foundation/desktop.ts";
+import { useDocumentTitle } from "../../foundation/document-title.ts";
+import { takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
+import { Button } from "../../ui/index.ts";
+import { StudioTopBar } from "../top-bar.tsx";
+import { type ComposerSeed, StudioKindComposer } from "./kind-composer.tsx";
+import type { KindExample } from "./kind-examples.ts";
+import { findStudioKind, type StudioKind } from "./kinds.ts";
+import "./home.css";
+
+/** The page of `/studio/$kind`; what has none leads to where it is made. */
+export function StudioKindRoutePage() {
+  const kind = findStudioKind(useParams({ from: "/studio/$kind" }).kind);
+  if (!kind || !isDesktop()) return <Navigate to="/" search={kind?.formatId ? { format: kind.formatId } : {}} replace />;
+  if (kind.route) return <Navigate to={kind.route} replace />;
+  return <StudioKindPage key={kind.id} kind={kind} />;
+}
+
+function StudioKindPage({ kind }: { kind: StudioKind }) {
+  useDocumentTitle(kind.label);
+  const [seed, setSeed] = useState<ComposerSeed>(() => ({ text: takePendingHomePrompt()?.text ?? "", nonce: 0 }));
+  const [showsAll, setShowsAll] = useState(false);
+  const { headline, subline, examples, examplesLabel } = kind;
+  return (
+    <div className="flex h-full flex-col">
+      <StudioTopBar />
+      <div className="home-scroll">
+        <div className="kind-page">
+          <header className="text-center text-balance">
+            <h1 className="font-serif text-display sm:text-[52px]">{headline}</h1>
+            <p className="mt-3 text-read text-ink-soft">{subline}</p>
+          </header>
+          <span className="flex-1" />
+          {examples.length > 0 && (
+            <section aria-labelledby="kind-examples" className="border-t border-line pt-3 pb-5">
+              <header className="flex items-center justify-between pb-2">
+                <h2 id="kind-examples" className="font-medium">
+                  {examplesLabel}
+                </h2>
+                <Button variant="quiet" size="small" onClick={() => setShowsAll(!showsAll)}>
+                  {showsAll ? "Show less" : "Show all"}
+                </Button>
+              </header>
+              <div className="kind-examples" data-all={showsAll ? "" : undefined}>
+                {examples.map((example) => (
+                  <ExampleCard
+                    key={example.title}
+                    example={example}
+                    onPick={() => setSeed(({ nonce }) => ({ text: example.prompt, nonce: nonce + 1 }))}
+                  />
+                ))}
+              </div>
+            </section>
+          )}
+        </div>
+        <div className="home-composer">
+          <StudioKindComposer kind={kind} seed={seed} />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function ExampleCard({ example: { title, prompt, colors }, onPick }: { example: KindExample; onPick: () => void }) {
+  const style = { "--darker": colors[0], "--lighter": colors[1] } as React.CSSProperties;
+  return (
+    <button type="button" title={prompt} className="kind-example" style={style} onClick={onPick}>
+      <span className="truncate">{title}</span>
+    </button>
+  );
+}

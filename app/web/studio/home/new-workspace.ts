@@ -1,0 +1,52 @@
+import { useEffect, useRef, useState } from "react";
+import type { WorkspaceStub } from "../../chat/slash-commands.ts";
+import type { AccountStub } from "../../foundation/rpc-session.ts";
+
+/**
+ * The workspace that a task will begin in. It is made when something first needs it, such as a file to upload, and stays
+ * the same until it is let go of.
+ */
+export function createNewWorkspace() {
+  let held: { api: AccountStub; stub: WorkspaceStub; id: string | null } | null = null;
+  return {
+    get(api: AccountStub): WorkspaceStub {
+      if (held?.api === api) return held.stub;
+      // After a lost connection the same workspace is opened again: it may have files already.
+      const id = held?.id ?? null;
+      const stub = (id === null ? api.newBrimlo() : api.openBrimlo(id)) as unknown as WorkspaceStub;
+      const opened = { api, stub, id };
+      held = opened;
+      if (id === null) {
+        stub.getMetadata().then(
+          (workspace) => {
+            opened.id = workspace.id;
+          },
+          // Whoever needs the workspace hears of the failure.
+          () => {},
+        );
+      }
+      return stub;
+    },
+    /** The next one is another. */
+    release() {
+      held?.stub[Symbol.dispose]();
+      held = null;
+    },
+  };
+}
+
+/** One for as long as the view is there. `get` is always the same function. */
+export function useNewWorkspace(api: AccountStub) {
+  const session = useRef(api);
+  session.current = api;
+  const [workspace] = useState(() => {
+    const { get, release } = createNewWorkspace();
+    return { get: () => get(session.current), release };
+  });
+  useEffect(
+    // The message box goes at the same moment, and takes its files back through the workspace.
+    () => () => void setTimeout(workspace.release),
+    [workspace],
+  );
+  return workspace;
+}

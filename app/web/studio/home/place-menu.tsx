@@ -1,0 +1,108 @@
+import { useState } from "react";
+import type { RecentFolder } from "../../../bridge/records.ts";
+import { getLocalBridge } from "../../task/engine-client.ts";
+import { Cloud, FolderOpen, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Upload } from "../../ui/index.ts";
+import { TrayChip, type TrayProps } from "./composer-tray.tsx";
+import { CLOUD, folderBaseName, NEW_FOLDER, thisComputer } from "./task-place.ts";
+
+const SHOWN_FOLDERS = 6;
+const NEW_FOLDER_HINT = "A new folder is made for this task when you send it";
+const CLOUD_ONLY_NOTE =
+  "Slides, documents, sheets, diagrams and designs are made in the cloud, where they can be previewed and exported.";
+// No folder's path is one of these.
+const IN_CLOUD = "cloud";
+const IN_NEW_FOLDER = "new";
+
+/** Chooses between the cloud, a new folder on this computer, and a folder that is there. */
+export function TaskPlaceMenu({
+  place,
+  onPlaceChange,
+  onUploadFiles,
+  onUploadFolder,
+  cloudOnly,
+}: Omit<TrayProps, "projectId" | "onProjectChange">) {
+  const bridge = getLocalBridge();
+  const [folders, setFolders] = useState<RecentFolder[]>([]);
+  const here = place.kind === "local";
+  const value = here ? (place.dir ?? IN_NEW_FOLDER) : IN_CLOUD;
+  const label = !here ? "Cloud" : place.dir ? folderBaseName(place.dir) : `${thisComputer()} · New folder`;
+
+  function load() {
+    bridge?.folders().then(
+      ({ recent }) => setFolders(recent.slice(0, SHOWN_FOLDERS)),
+      // The list stays as it was.
+      () => {},
+    );
+  }
+  async function chooseFolder() {
+    try {
+      const dir = await bridge?.pickFolder();
+      if (dir) onPlaceChange({ kind: "local", dir });
+    } catch (error) {
+      console.error("Could not open the folder picker:", error);
+    }
+  }
+  const titled = (title: string, text: string) => (
+    <span title={title} className="block truncate">
+      {text}
+    </span>
+  );
+
+  return (
+    <Menu
+      side="top"
+      onOpenChange={(open) => open && load()}
+      className="w-70"
+      trigger={
+        <TrayChip
+          icon={here ? <Laptop /> : <Cloud />}
+          label={label}
+          active={here}
+          tooltip={here ? (place.dir ?? NEW_FOLDER_HINT) : undefined}
+        />
+      }
+    >
+      <MenuRadioGroup value={value} options={[{ value: IN_CLOUD, label: "Cloud" }]} onChange={() => onPlaceChange(CLOUD)} />
+      <MenuSeparator />
+      <MenuLabel>{thisComputer()}</MenuLabel>
+      {cloudOnly ? (
+        <p className="px-2.5 pb-1.5 text-small text-ink-soft">{CLOUD_ONLY_NOTE}</p>
+      ) : (
+        <>
+          {bridge?.newTaskFolder && (
+            <MenuRadioGroup
+              value={value}
+              options={[{ value: IN_NEW_FOLDER, label: titled(NEW_FOLDER_HINT, "New folder") }]}
+              onChange={() => onPlaceChange(NEW_FOLDER)}
+            />
+          )}
+          {folders.length > 0 && (
+            <>
+              <MenuLabel>Use an existing folder</MenuLabel>
+              <MenuRadioGroup
+                value={value}
+                options={folders.map(({ dir, name }) => ({ value: dir, label: titled(dir, name) }))}
+                onChange={(dir) => onPlaceChange({ kind: "local", dir })}
+              />
+            </>
+          )}
+          <MenuItem icon={<FolderOpen />} onSelect={() => void chooseFolder()}>
+            Choose a folder…
+          </MenuItem>
+        </>
+      )}
+      {!here && (
+        <>
+          <MenuSeparator />
+          <MenuLabel>Bring files to the cloud</MenuLabel>
+          <MenuItem icon={<Upload />} onSelect={onUploadFiles}>
+            Upload files…
+          </MenuItem>
+          <MenuItem icon={<Upload />} onSelect={onUploadFolder}>
+            Upload a folder…
+          </MenuItem>
+        </>
+      )}
+    </Menu>
+  );
+}

@@ -1,0 +1,95 @@
+import { useNavigate } from "@tanstack/react-router";
+import { useCallback, useEffect, useState } from "react";
+import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
+import { LayoutGrid, Sparkles } from "../../ui/index.ts";
+import { useStudio } from "../studio-context.tsx";
+import { StudioTopBar } from "../top-bar.tsx";
+import {
+  BuildCardArt,
+  CreateCardArt,
+  CreateVideoCard,
+  LocalFileDropZone,
+  StudioBrandMark,
+  StudioHomeCard,
+} from "./home-cards.tsx";
+import { type ComposerSeed, type FilesSeed, StudioKindComposer } from "./kind-composer.tsx";
+import { KindPickerDialog } from "./kind-picker.tsx";
+import { type KindPicker, kindOfFormat } from "./kinds.ts";
+import "./home.css";
+
+/** Where every task begins. `prompt` and `format` are what a link to the home asks for. */
+export function StudioHome({ prompt, format }: { prompt?: string; format?: string }) {
+  const kind = format === undefined ? undefined : kindOfFormat(format);
+  return kind ? <ToKindPage kind={kind.id} prompt={prompt} /> : <HomeFront prompt={prompt} format={format} />;
+}
+
+/** A link that names what to make is meant for that kind's page, and so is its text. */
+function ToKindPage({ kind, prompt }: { kind: string; prompt?: string }) {
+  const navigate = useNavigate();
+  useEffect(() => {
+    if (prompt) savePendingHomePrompt(prompt);
+    void navigate({ to: "/studio/$kind", params: { kind }, replace: true });
+  }, [kind, prompt, navigate]);
+  return null;
+}
+
+function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
+  const seed = useHomeSeed(prompt);
+  const [picker, setPicker] = useState<KindPicker | null>(null);
+  const closePicker = useCallback(() => setPicker(null), []);
+  const [files, setFiles] = useState<FilesSeed>();
+  return (
+    <div className="flex h-full flex-col">
+      <StudioTopBar />
+      <div className="home-scroll">
+        <div className="home-front">
+          {picker ? (
+            <KindPickerDialog picker={picker} onClose={closePicker} />
+          ) : (
+            <>
+              <div className="mb-8 flex items-center justify-between gap-4">
+                <StudioBrandMark />
+                <CreateVideoCard />
+              </div>
+              <div className="home-cards">
+                <StudioHomeCard
+                  icon={<LayoutGrid />}
+                  title="Build"
+                  subtitle="Websites, apps, and games"
+                  art={<BuildCardArt />}
+                  onClick={() => setPicker("build")}
+                />
+                <StudioHomeCard
+                  icon={<Sparkles />}
+                  title="Create"
+                  subtitle="Slides, images, and videos"
+                  art={<CreateCardArt />}
+                  onClick={() => setPicker("create")}
+                />
+                <LocalFileDropZone onFiles={(files) => setFiles((before) => ({ files, nonce: (before?.nonce ?? 0) + 1 }))} />
+              </div>
+            </>
+          )}
+        </div>
+        <div className="home-composer">
+          <StudioKindComposer formatId={format} seed={seed} filesSeed={files} />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** What the message box begins with: a link's text, else what the person typed before they signed in. */
+function useHomeSeed(prompt: string | undefined): ComposerSeed {
+  const { guest } = useStudio();
+  const navigate = useNavigate();
+  const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
+  useEffect(() => {
+    const text = prompt ?? (guest ? undefined : takePendingHomePrompt()?.text);
+    if (!text) return;
+    setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
+    // The address no longer asks for it: coming back to the home doesn't write it again.
+    if (prompt) void navigate({ to: "/", replace: true });
+  }, [prompt, guest, navigate]);
+  return seed;
+}

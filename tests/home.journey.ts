@@ -1,0 +1,192 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+
+const HOME = "http://velmo-app.localhost/";
+const file = (name: string, text: string) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) });
+
+let model: ModelServer;
+let app: Running;
+let page: Running["page"];
+let person: Awaited<ReturnType<typeof newPerson>>;
+
+beforeAll(async () => {
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  page = app.page;
+  person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+});
+afterAll(async () => {
+  person?.end();
+  await app?.stop();
+  await model?.close();
+});
+beforeEach(async () => {
+  model.reset();
+  await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
+  await page.goto(HOME);
+});
+
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
+const box = () => page.getByRole("combobox", { name: "Message" });
+const send = () => box().press("Enter");
+const toast = (words: string) => page.getByLabel("Notifications").getByText(words).first();
+const attach = (...files: ReturnType<typeof file>[]) => page.locator('input[aria-label="Add files"]').last().setInputFiles(files);
+const uploaded = () => page.locator(".composer-tile[data-state=ready]");
+async function choosePlace(from: string | RegExp, to: string) {
+  await button(from).click();
+  await page.getByRole("menuitemradio", { name: to, exact: true }).click();
+}
+
+/** The workspaces made since the last look, each with its first message. */
+const seen = new Set<string>();
+async function newWorkspaces() {
+  const made = (await person.account.listBrimlos()).filter(({ id }) => !seen.has(id));
+  return Promise.all(
+    made.map(async ({ id }) => {
+      seen.add(id);
+      const { messages } = await (await person.account.openBrimlo(id)).getChatHistory(0);
+      return { id, first: messages[0] };
+    }),
+  );
+}
+
+test("a request becomes a workspace with exactly these words, in the project that was chosen, and is answered before one's eyes", async () => {
+  let finish = () => {};
+  const waiting = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  model.say({ text: ["Three names: ", "Rye"], until: waiting });
+  await button("Choose project").click();
+  await page.getByRole("menuitem", { name: "New project…" }).click();
+  await page.getByLabel("Project name").fill("Bakery");
+  await page.keyboard.press("Enter");
+  await button("Bakery").waitFor();
+  await box().fill("Names for a bakery\n\n  **please**");
+  await attach(file("notes.txt", "We bake rye."));
+  await uploaded().waitFor();
+  await button("Send message").click();
+
+  await page.getByText("Three names: Rye").waitFor();
+  await page.getByText("notes.txt").waitFor();
+  const [made, ...others] = await newWorkspaces();
+  expect(others).toEqual([]);
+  expect(page.url()).toContain(`/workspace/${made!.id}?chat=0`);
+  expect(made!.first).toMatchObject({ message: "Names for a bakery\n\n  **please**", attachments: [{ name: "notes.txt" }] });
+  expect(await page.evaluate(() => localStorage.getItem("velmo:studio-projects"))).toContain(made!.id);
+  finish();
+  await page.getByText("Velmo is answering").waitFor({ state: "detached" });
+  expect(await page.getByText("Three names: Rye").count()).toBe(1);
+});
+
+test("what the server refuses stays in the box, and the next try needs no second upload", async () => {
+  const long = "word ".repeat(40_001);
+  await attach(file("notes.txt", "We bake rye."));
+  await uploaded().waitFor();
+  await box().fill(long);
+  await send();
+  await toast("Could not start the task").waitFor();
+  await toast("This message is too long to send").waitFor();
+  expect([(await box().inputValue()).length, await uploaded().count()]).toEqual([long.length, 1]);
+  await box().fill("Shorter");
+  await send();
+  await page.waitForURL(/workspace/);
+  const [made, ...others] = await newWorkspaces();
+  expect(others).toEqual([]);
+  expect(made!.first).toMatchObject({ message: "Shorter", attachments: [{ name: "notes.txt" }] });
+});
+
+test("a request for this computer makes a folder named after it and starts the engine's task there", async () => {
+  model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "list.txt", content: "rye" } }] }, { text: "Done." });
+  await choosePlace("Cloud", "New folder");
+  await box().fill("List our bread: the loaves.");
+  await send();
+  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
+  const { dir } = recent[0]!;
+  expect(dir).toMatch(/list-our-bread-the-loaves-\d{4}-\d\d-\d\d-\d{4}$/);
+  await until(() => expect(model.work()[0]?.said).toContain("List our bread: the loaves."), 20_000);
+  await until(() => expect(existsSync(join(dir, "list.txt"))).toBe(true), 20_000);
+  expect(await newWorkspaces()).toEqual([]);
+  await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
+
+  // The next task in that folder is asked about first.
+  await page.goto(HOME);
+  await button(/New folder/).click();
+  await page.getByRole("menuitemradio", { name: /^list-our-bread/ }).click();
+  await box().fill("And the cakes");
+  await send();
+  const question = await app.dialog(/existing folder/);
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await until(async () => expect(await button("Send message").getAttribute("aria-busy")).toBe(null));
+  expect(await box().inputValue()).toBe("And the cakes");
+  expect(page.url()).toBe(HOME);
+  expect(readdirSync(join(dir, ".."))).toHaveLength(1);
+});
+
+test("files move a task to the cloud once; chosen again, this computer keeps them, through a failed start too", async () => {
+  await choosePlace("Cloud", "New folder");
+  await attach(file("one.txt", "The first"));
+  await toast("Files go with a cloud task").waitFor();
+  await uploaded().waitFor();
+  await choosePlace("Cloud", "New folder");
+  await box().fill("Read it out");
+  await send();
+  await toast("Attach the files again").waitFor();
+  await button("Remove attachment").click();
+  await attach(file("two.txt", "The second"));
+  await uploaded().waitFor();
+  await button(/New folder/).waitFor();
+  await box().fill("word ".repeat(39_999));
+  await send();
+  await toast("Could not start the task").waitFor();
+  await box().fill("Read it out");
+  model.say({ text: "The second" });
+  await send();
+  const question = await app.dialog(/existing folder/).catch(() => null);
+  await question?.getByRole("button", { name: "Use this folder" }).click();
+  await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  await until(() => expect(JSON.stringify(model.work()[0]?.body.messages)).toContain("The second"), 20_000);
+});
+
+test("a kind's request carries its instruction and checklist; what only the cloud makes can't be sent elsewhere", async () => {
+  await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
+  await button(/^Build/).click();
+  await button("Game development").click();
+  await page.getByRole("heading", { name: "Press start on any idea." }).waitFor();
+  await choosePlace(/New folder/, "Cloud");
+  await box().fill("Make a racing game with 3 tracks, a garage");
+  await send();
+  await page.waitForURL(/workspace/);
+  const [game] = await newWorkspaces();
+  expect(game!.first).toMatchObject({
+    message: expect.stringMatching(
+      /^Build this as a browser game.* The game: Make a racing game [\s\S]*\n- 3 tracks\n- a garage$/,
+    ),
+  });
+
+  await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
+  await page.goto(`${HOME}?format=format.slides&prompt=Our%20year`);
+  await page.getByRole("heading", { name: "Decks that make the point." }).waitFor();
+  await until(async () => expect(await box().inputValue()).toMatch(/Slide Our year$/));
+  await button("Cloud").click();
+  await page.getByText("are made in the cloud, where they can be previewed").waitFor();
+  expect(await page.getByRole("menuitemradio").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await page.getByTitle(/^Make a 10-slide investor pitch/).click();
+  await until(async () => expect(await box().inputValue()).toMatch(/Slide Make a 10-slide investor pitch/));
+  await send();
+  await page.waitForURL(/workspace/);
+  const [deck] = await newWorkspaces();
+  expect(deck!.first).toMatchObject({
+    message: expect.stringMatching(/^Slide Make a 10-slide/),
+    formats: [{ position: 0, length: 5, noun: "Slide" }],
+  });
+});

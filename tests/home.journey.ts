@@ -150,8 +150,6 @@ test("files move a task to the cloud once; chosen again, this computer keeps the
   await box().fill("Read it out");
   model.say({ text: "The second" });
   await send();
-  const question = await app.dialog(/existing folder/).catch(() => null);
-  await question?.getByRole("button", { name: "Use this folder" }).click();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
   await until(() => expect(JSON.stringify(model.work()[0]?.body.messages)).toContain("The second"), 20_000);
 });

@@ -1,7 +1,7 @@
 /** What Send does on the home: a finished message becomes a task, or everything stays and the person hears why. */
 import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../../server-api/index.ts";
 import { messageLimitDetail } from "../../chat/agent-modes.ts";
-import type { AttachmentStagingStore } from "../../chat/local-attachments.ts";
+import { type AttachmentStagingStore, messageLengthError } from "../../chat/local-attachments.ts";
 import type { WorkspaceStub } from "../../chat/slash-commands.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
@@ -20,6 +20,8 @@ export type Request = {
   attachments: AttachmentReference[] | null;
   formats: MessageFormat[] | null;
 };
+
+const NOT_STARTED = "Could not start the task";
 
 function refuse(title: string, description?: string): never {
   addToast({ title, description, variant: "error" });
@@ -58,7 +60,7 @@ export async function startInCloud(request: Request, { kind, workspace, staging,
     console.error("Failed to start task:", error);
     // What was uploaded or connected is there for the next try.
     if (!attachments?.length && !capsules?.length) workspace.release();
-    return refuse("Could not start the task", messageLimitDetail(error) ?? undefined);
+    return refuse(NOT_STARTED, messageLimitDetail(error) ?? undefined);
   }
 }
 
@@ -89,6 +91,10 @@ export async function startOnThisComputer(request: Request, { kind, dir, staging
       "They were added for a cloud task. Remove them and add them again for this computer.",
     );
   }
+  const text = withKindInstruction(kind, message);
+  // Before a folder is made for it.
+  const tooLong = messageLengthError(text, parts);
+  if (tooLong) return refuse(NOT_STARTED, tooLong);
   if (!confirmPasswordInMessage(message)) throw new Error("The person took the message back.");
   const folder = dir ? await confirmFolder(dir) : await makeFolder(message);
   if (!folder) throw new Error("No folder was chosen for the task.");
@@ -96,12 +102,12 @@ export async function startOnThisComputer(request: Request, { kind, dir, staging
 
   onStarting(true);
   try {
-    const id = await startLocalTask(folder, withKindInstruction(kind, message), parts);
+    const id = await startLocalTask(folder, text, parts);
     attachments.forEach(staging.discard);
     return id;
   } catch (error) {
     console.error("Failed to start local task:", error);
-    return refuse("Could not start the task", error instanceof LocalEngineError ? error.message : undefined);
+    return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
     onStarting(false);
   }

@@ -39,7 +39,10 @@ export function TerminalPane({ source, connecting, reconnectLabel, active = true
     // Each attempt opens the terminal anew.
   }, [source, attempt]);
   useEffect(() => {
-    if (active) screen.current?.activate();
+    if (!active) return;
+    // A click on the pane's tab brings it to the front and then puts the focus on the tab.
+    const soon = setTimeout(() => screen.current?.activate());
+    return () => clearTimeout(soon);
   }, [active]);
 
   return (

@@ -35,7 +35,8 @@ function Shells({ folder, visible, bridge }: TerminalTabsProps & { bridge: Termi
     return `${name} · ${code === null ? "closed" : `exit ${code}`}`;
   };
   return (
-    <Tabs value={selected ?? ""} onValueChange={select} className="flex h-full flex-col">
+    // By keyboard a shell is chosen with Enter: it takes the focus, and with it the arrow keys.
+    <Tabs value={selected ?? ""} onValueChange={select} activationMode="manual" className="flex h-full flex-col">
       <div className="flex h-10 flex-none items-center gap-1 border-b border-line px-2.5">
         <TabList aria-label="Terminals" title={folder} className="min-w-0">
           {shells?.map((shell, at) => {

@@ -26,6 +26,7 @@ export function ChangedFile({
     if (marked !== null) item.current?.scrollIntoView({ block: "nearest" });
   }, [marked]);
   const name = baseName(path);
+  const folder = path.slice(0, -name.length);
   return (
     <li ref={item} className="border-b border-line" aria-current={marked !== null || undefined}>
       <div
@@ -40,8 +41,9 @@ export function ChangedFile({
         >
           <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${open ? "rotate-90" : ""}`} />
           <span className="flex min-w-0">
-            <span className="truncate text-ink-soft">{path.slice(0, -name.length)}</span>
-            <span className="max-w-full flex-none truncate font-medium">{name}</span>
+            {/* Where there is little room, the folder gives way first. */}
+            <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
+            <span className="truncate font-medium">{name}</span>
           </span>
           <span className="text-small text-ink-faint">{CHANGE_STATUS_LABELS[status]}</span>
           <LineCounts {...{ additions, deletions }} />

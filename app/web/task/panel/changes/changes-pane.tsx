@@ -4,6 +4,7 @@ import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
+import { FileReview, ReviewAll } from "./review-buttons.tsx";
 import { useTaskChanges } from "./use-task-changes.ts";
 
 export type ChangesPaneProps = {
@@ -29,7 +30,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const { sessionId, folder, working, fromTools, onCount, focusChange } = props;
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
-  const { listed, error, failures, busy } = changes;
+  const { listed, error, failures } = changes;
   const rows = useMemo(() => {
     if (!listed) return null;
     if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
@@ -50,22 +51,7 @@ export function ChangesPane(props: ChangesPaneProps) {
         <span className="min-w-42 flex-1 text-ink-soft" role="status">
           {summaryOf(rows)}
         </span>
-        {canReview && (
-          <div className="ml-auto flex">
-            <Button variant="quiet" size="small" disabled={busy} onClick={() => void changes.keep(null)}>
-              Accept all
-            </Button>
-            <PutBackButton
-              {...{ busy }}
-              armed={changes.isArmed(null)}
-              className="min-w-32"
-              question="Undo all?"
-              onPress={() => changes.putBack(null)}
-            >
-              Undo all changes
-            </PutBackButton>
-          </div>
-        )}
+        {canReview && <ReviewAll changes={changes} />}
         <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>
           <RefreshCw />
         </IconButton>
@@ -111,34 +97,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               onToggle={() => toggle(row.path)}
               marked={marked?.path === row.path ? marked.nonce : null}
             >
-              {canReview && row.managed && (
-                <div className="ml-auto flex items-center">
-                  {row.edited && (
-                    <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
-                      edited since
-                    </span>
-                  )}
-                  <Button
-                    variant="quiet"
-                    size="small"
-                    disabled={busy}
-                    aria-label={`Accept ${row.path}`}
-                    onClick={() => void changes.keep(row.path)}
-                  >
-                    Accept
-                  </Button>
-                  <PutBackButton
-                    {...{ busy }}
-                    label={`Reject ${row.path}`}
-                    armed={changes.isArmed(row.path)}
-                    className="min-w-18"
-                    question="Reject?"
-                    onPress={() => changes.putBack(row.path)}
-                  >
-                    Reject
-                  </PutBackButton>
-                </div>
-              )}
+              {canReview && row.managed && <FileReview row={row} changes={changes} />}
             </ChangedFile>
           ))}
         </ul>
@@ -174,38 +133,4 @@ function useFocusedChange(
     setMarked({ path: row.path, nonce: request.nonce });
   }, [rows, request, folder, unfold]);
   return marked;
-}
-
-/** Asks at the first press and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
-function PutBackButton({
-  armed,
-  busy,
-  question,
-  label,
-  className,
-  onPress,
-  children,
-}: {
-  armed: boolean;
-  busy: boolean;
-  question: string;
-  label?: string;
-  className: string;
-  onPress: () => void;
-  children: string;
-}) {
-  return (
-    <Button
-      variant={armed ? "danger" : "quiet"}
-      size="small"
-      className={className}
-      disabled={busy}
-      aria-label={label}
-      aria-pressed={armed}
-      // The second half of a double click is no answer to the question.
-      onClick={({ detail }) => !(armed && detail > 1) && onPress()}
-    >
-      {armed ? question : children}
-    </Button>
-  );
 }

@@ -23,8 +23,9 @@ export function parsePatchText(patch: string): PatchRow[][] {
   }
 
   for (const text of patch.split("\n")) {
-    const line = LINE_HEADER.exec(text);
-    const range = RANGE_HEADER.exec(text);
+    const isHeader = text.startsWith("@@");
+    const line = isHeader && LINE_HEADER.exec(text);
+    const range = isHeader && RANGE_HEADER.exec(text);
     if (line) {
       begin();
       // What earlier hunks added or took out has moved the new text.

@@ -3,7 +3,7 @@ import { Button } from "../../../ui/index.ts";
 import { type PatchRow, parsePatchText } from "./patch-text.ts";
 
 /** So many lines are drawn at once, and so much of one line: a generated file must not hold up the page. */
-const LINES_AT_ONCE = 1_000;
+const LINES_AT_ONCE = 500;
 const LINE_LENGTH = 2_000;
 
 /** A file's change, line by line. */
@@ -63,7 +63,11 @@ function PatchLine({ row: { text, oldLine, newLine } }: { row: PatchRow }) {
   const hidden = text.length - LINE_LENGTH;
   const number = `w-(--digits) flex-none text-right select-none ${mark || "text-ink-faint"}`;
   return (
-    <div className={`flex gap-2 pr-4 pl-3 leading-[18px] ${line}`} data-line={kind}>
+    // What is out of sight is not laid out yet.
+    <div
+      className={`flex gap-2 pr-4 pl-3 leading-[18px] [contain-intrinsic-block-size:auto_18px] [content-visibility:auto] ${line}`}
+      data-line={kind}
+    >
       <span className={number}>{oldLine}</span>
       <span className={number}>{newLine}</span>
       {/* What wraps goes on under the text and not under its mark. */}

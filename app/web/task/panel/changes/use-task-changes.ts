@@ -14,6 +14,8 @@ export function getLocalChangesBridge(): LocalBridge["changes"] | null {
 export type ListedChanges =
   { from: "shell"; truncated: boolean; changes: readonly FileChange[] } | { from: "engine"; diff: readonly SessionDiff[] };
 
+export type TaskChanges = ReturnType<typeof useTaskChanges>;
+
 /** How long a first press on "Reject" waits for the second. */
 const CONFIRM_WINDOW_MS = 4_000;
 

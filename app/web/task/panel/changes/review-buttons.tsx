@@ -1,0 +1,87 @@
+import type { ReactNode } from "react";
+import { Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
+import type { ChangeRow } from "./change-rows.ts";
+import type { TaskChanges } from "./use-task-changes.ts";
+
+/** Keeps every change, or puts every file back. */
+export function ReviewAll({ changes }: { changes: TaskChanges }) {
+  return (
+    <div className="ml-auto flex">
+      <Button variant="quiet" size="small" disabled={changes.busy} onClick={() => void changes.keep(null)}>
+        Accept all
+      </Button>
+      <PutBackButton changes={changes} path={null} question="Undo all?" className="min-w-32">
+        Undo all changes
+      </PutBackButton>
+    </div>
+  );
+}
+
+/** Keeps one file's change, or puts the file back. */
+export function FileReview({ row: { path, edited }, changes }: { row: ChangeRow; changes: TaskChanges }) {
+  return (
+    <div className="ml-auto flex items-center">
+      {edited && (
+        <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
+          edited since
+        </span>
+      )}
+      <Button
+        variant="quiet"
+        size="small"
+        disabled={changes.busy}
+        aria-label={`Accept ${path}`}
+        title={`Accept ${path}`}
+        onClick={() => void changes.keep(path)}
+      >
+        <ShortText Icon={Check}>Accept</ShortText>
+      </Button>
+      <PutBackButton changes={changes} path={path} question="Reject?" label={`Reject ${path}`} className="@min-[440px]:min-w-18">
+        <ShortText Icon={Undo2}>Reject</ShortText>
+      </PutBackButton>
+    </div>
+  );
+}
+
+/** In a narrow panel a sign stands for the word, so that the file's name can be read. */
+const ShortText = ({ Icon, children }: { Icon: Icon; children: string }) => (
+  <>
+    <Icon className="@min-[440px]:hidden" />
+    <span className="hidden @min-[440px]:inline">{children}</span>
+  </>
+);
+
+/** Asks at the first press and does it at the second. Wide enough for both texts, so that nothing moves under the pointer. */
+function PutBackButton({
+  changes,
+  path,
+  question,
+  label,
+  className,
+  children,
+}: {
+  changes: TaskChanges;
+  /** Null stands for every file. */
+  path: string | null;
+  question: string;
+  label?: string;
+  className: string;
+  children: ReactNode;
+}) {
+  const armed = changes.isArmed(path);
+  return (
+    <Button
+      variant={armed ? "danger" : "quiet"}
+      size="small"
+      className={className}
+      disabled={changes.busy}
+      aria-label={label}
+      title={label}
+      aria-pressed={armed}
+      // The second half of a double click is no answer to the question.
+      onClick={({ detail }) => !(armed && detail > 1) && changes.putBack(path)}
+    >
+      {armed ? question : children}
+    </Button>
+  );
+}

@@ -64,7 +64,10 @@ const windows = createWindows({
   readToken: async () => sessionStore.get(),
   events: {
     created: (window) => services.workspace?.attach(window),
-    pageReplaced: (window) => services.preview?.hidePreview(window),
+    pageReplaced(window) {
+      services.preview?.cancelPick(window);
+      services.preview?.hidePreview(window);
+    },
     closed: () => {},
     lookAtToken: (window) => void engine.lookAtToken(window),
   },

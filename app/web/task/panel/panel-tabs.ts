@@ -1,4 +1,4 @@
-import { Activity, AppWindow, Files, type Icon, ListChecks, PencilRuler, SquareTerminal } from "../../ui/index.ts";
+import { Activity, AppWindow, FileDiff, Files, type Icon, ListChecks, SquareTerminal } from "../../ui/index.ts";
 
 export type TaskPanelTab = "preview" | "files" | "changes" | "terminal" | "activity" | "tasks";
 
@@ -6,7 +6,7 @@ export type TaskPanelTab = "preview" | "files" | "changes" | "terminal" | "activ
 export const PANEL_TABS: readonly { id: TaskPanelTab; label: string; Icon: Icon }[] = [
   { id: "preview", label: "Preview", Icon: AppWindow },
   { id: "files", label: "Files", Icon: Files },
-  { id: "changes", label: "Changes", Icon: PencilRuler },
+  { id: "changes", label: "Changes", Icon: FileDiff },
   { id: "terminal", label: "Terminal", Icon: SquareTerminal },
   { id: "activity", label: "Activity", Icon: Activity },
   { id: "tasks", label: "Tasks", Icon: ListChecks },

@@ -81,7 +81,7 @@ test("trying again tells the agent what was done before the failure", async () =
     { fails: { status: 400, body: '{"error":{"message":"This model is away"}}' } },
   );
   await say("Make a shop");
-  for (const command of ["mkdir", "password"]) {
+  for (const command of ["mkdir -p assets", "echo password=hunter2 > a.txt"]) {
     await card("Velmo wants to run a command").getByText(command).waitFor({ timeout: 40_000 });
     await button("Allow once").click();
   }

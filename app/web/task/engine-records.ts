@@ -65,6 +65,8 @@ export type PermissionRequest = {
   permission: string;
   patterns?: string[];
   metadata?: Record<string, unknown>;
+  /** What an answer for good lets pass. */
+  always?: string[];
   /** The tool call that waits for it. */
   tool?: { messageID?: string; callID?: string };
 };

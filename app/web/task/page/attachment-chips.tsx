@@ -36,14 +36,14 @@ type ChipsProps = { attachments: readonly PendingAttachment[]; onRemove: (id: st
 function AttachmentChips({ attachments, onRemove }: ChipsProps) {
   if (!attachments.length) return null;
   return (
-    <ul className="flex max-h-44 flex-wrap gap-1.5 overflow-auto" aria-label="Attached files">
+    <ul className="flex max-h-[28vh] flex-wrap gap-1.5 overflow-auto" aria-label="Attached files">
       {attachments.map((item) => {
         const { id, name, status, error } = item;
         return (
           <li
             key={id}
             className={`flex min-w-0 items-center gap-2 rounded-[10px] border py-1 pr-1 pl-2 ${
-              error ? "w-full border-bad/40 bg-bad-tint" : "max-w-60 border-line bg-surface"
+              error ? "w-full border-line" : "max-w-60 border-line bg-surface"
             }`}
           >
             <Sign item={item} />

@@ -12,7 +12,7 @@ function PlanStepMark({ status }: { status: TaskStatus }) {
 export function PlanCard({ todos, status }: { todos: readonly PlanItem[]; status: TaskStatus }) {
   return (
     <section aria-label="Plan" className="rounded-card border border-line px-3.5 pt-2.5 pb-3">
-      <h3 className="mb-1.5 text-small text-ink-faint">Plan</h3>
+      <h3 className="mb-1.5 text-small font-medium text-ink-faint">Plan</h3>
       <ol className="grid gap-1">
         {todos.map((item, index) => {
           const state = planItemState(item, status);

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useId, useState } from "react";
 import type { QuestionCard } from "../../../bridge/records.ts";
 import { Button, Checkbox, Pill, TextInput } from "../../ui/index.ts";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../engine-records.ts";
-import { PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
+import { askedFor, PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
 
 /** A card often takes the place of another: the second half of a double click must not answer it. */
 const SETTLE_MS = 300;
@@ -59,13 +59,15 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
     : runs?.length
       ? "Velmo wants to run this project"
       : "Velmo wants to show this project in the preview";
-  const about = isRun ? (elsewhere ? [elsewhere] : (runs ?? [])) : (request.patterns ?? []).filter(Boolean);
+  const about = isRun ? (elsewhere ? [elsewhere] : (runs ?? [])) : askedFor(request);
   const reply = (answer: PermissionReply) => {
     setAnswering(true);
     // The engine takes the request away when it has the answer.
     onReply(answer).catch(() => setAnswering(false));
   };
   const disabled = answering || !settled;
+  // An answer for good reaches further than this one command.
+  const coverage = !isRun && request.always?.length ? `Allows from now on: ${request.always.join(", ")}` : undefined;
   return (
     <RequestCard
       title={title}
@@ -75,7 +77,7 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
             Deny
           </Button>
           {(!isRun || runs) && (
-            <Button disabled={disabled} onClick={() => reply("always")}>
+            <Button disabled={disabled} title={coverage} onClick={() => reply("always")}>
               Always allow
             </Button>
           )}

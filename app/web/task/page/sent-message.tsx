@@ -35,7 +35,7 @@ function SentFileList({ files }: { files: readonly { path: string }[] }) {
   const [all, setAll] = useState(false);
   return (
     <section aria-label="Sent files" className="grid min-w-0 justify-items-end gap-1">
-      <h3 className="text-small text-ink-faint">Sent files</h3>
+      <h3 className="text-small font-normal text-ink-faint">Sent files</h3>
       <ul className="flex min-w-0 flex-wrap justify-end gap-1.5">
         {(all ? files : files.slice(0, FEW)).map(({ path }, index) => (
           <li

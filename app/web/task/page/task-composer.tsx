@@ -81,6 +81,8 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
     } finally {
       isSending.current = false;
       setSending(false);
+      // The button that was pressed has lost the focus by then.
+      if (document.activeElement === document.body) textBox.current?.focus();
     }
   }
 

@@ -4,7 +4,7 @@ import type { ToolPart } from "../engine-records.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
 import { TaskStatusIcon } from "../task-status-mark.tsx";
 import type { ToolsBlock } from "../timeline.ts";
-import { relativeToFolder, toolTargetLabel } from "../tool-calls.ts";
+import { relativeToFolder, summarizeToolGroup, toolCategory, toolProgressLabel, toolTargetLabel } from "../tool-calls.ts";
 
 type Props = {
   block: ToolsBlock;
@@ -14,10 +14,20 @@ type Props = {
   onOpenChange: ((path: string) => void) | null;
 };
 
+/** A group at work doesn't say yet that it did what is still open, or what the person may refuse. */
+function workingSummary({ parts, outcomes, summary }: ToolsBlock): string {
+  const done = parts.filter((_, index) => outcomes[index] !== "running");
+  if (done.length) return summarizeToolGroup(done);
+  const first = parts[0];
+  if (!first) return summary;
+  return toolCategory(first.tool) === "command" ? "Running a command" : toolProgressLabel(first).text;
+}
+
 /** Steps of the agent in one sentence; each of them behind it. */
 export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
-  const { summary, additions, deletions, failed } = block;
+  const { additions, deletions, failed } = block;
+  const works = block.running && status === "running";
   const isOver = status !== "pending" && status !== "running";
   const brokeOff = isOver && (block.interrupted > 0 || block.running);
   return (
@@ -29,14 +39,14 @@ export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
         onClick={() => setOpen(!open)}
       >
         <span className="grid h-5 w-4 flex-none place-content-center">
-          {block.running && status === "running" ? (
+          {works ? (
             <Spinner className="size-3!" />
           ) : (
             <ChevronRight className={`size-3.5 transition-transform duration-100 ${open ? "rotate-90" : ""}`} />
           )}
         </span>
         <span className="min-w-0 [overflow-wrap:anywhere]">
-          {summary}
+          {works ? workingSummary(block) : block.summary}
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
           {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}

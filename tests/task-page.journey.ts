@@ -54,10 +54,14 @@ test("a message is answered step by step, and a step can be stopped", async () =
   model.say({ calls: [bash("sleep 3")] }, { text: "**Slept** well." });
   await say("Sleep for me");
   await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
-  await page.getByText("Waiting for your approval").waitFor();
+  const step = (text: string) => page.getByRole("status").filter({ hasText: text }).first().waitFor();
+  await step("Waiting for your approval");
   await button("Allow once").click();
-  await page.getByText("Running does sleep").waitFor();
-  await page.getByText(/· [12]s/).waitFor();
+  await step("Running does sleep");
+  await page
+    .getByText(/· [12]s$/)
+    .first()
+    .waitFor();
   expect(await button("Copy reply").count()).toBe(0);
   await becomes("Completed");
   expect(await page.locator("strong", { hasText: "Slept" }).count()).toBe(1);
@@ -67,7 +71,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   model.say({ calls: [bash("sleep 60")] });
   await say("Sleep longer");
   await button("Allow once").click();
-  await page.getByText("Running does sleep").waitFor();
+  await step("Running does sleep");
   await button("Stop").click();
   await becomes("Stopped");
 });
@@ -155,23 +159,24 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await button("Deny").click();
 });
 
-test("one request is asked at a time", async () => {
+test("one request is asked at a time, and a helper's counts too", async () => {
   await openTask(await newFolder("Requests"));
   const options = [
     { label: "Red", description: "Like a rose" },
     { label: "Blue", description: "Like the sea" },
   ];
+  model.sayAbout("Mix the paint", { calls: [bash("touch mixed")] }, { text: "Mixed." });
   model.say(
     {
       calls: [
-        bash("touch a"),
+        { name: "task", args: { description: "Mixes", prompt: "Mix the paint", subagent_type: "general" } },
         { name: "question", args: { questions: [{ question: "Which colour?", header: "Colour", options }] } },
       ],
     },
     { text: "Done." },
   );
-  await say("Paint it");
-  await card("Velmo wants to run a command").waitFor({ timeout: 40_000 });
+  await say("Begin");
+  await card("Velmo wants to run a command").getByText("touch mixed").waitFor({ timeout: 40_000 });
   await app.page.getByText("1 more request is waiting for your answer after this one.").waitFor();
   await button("Allow once").click();
   await card("Which colour?").getByRole("button", { name: "Blue" }).click();

@@ -58,6 +58,15 @@ describe("late, early and foreign events", () => {
     const renamed = { type: "session.updated", directory: null, properties: { info: { id: task, title: "Shop" } } };
     expect(reduce(done, [renamed]).title).toBe("Shop");
   });
+  test("a helper's request is the task's, a stranger's is not", () => {
+    const task = { type: "tool", tool: "task", state: { status: "running", metadata: { sessionId: "helper" } } };
+    const working = { ...EMPTY_CHAT, messages: [{ info: { id: "m" }, parts: [task] }] } as unknown as LocalChatState;
+    const asked = reduce(
+      working,
+      ["helper", "stranger"].map((sessionID) => event("permission.asked", { id: sessionID, sessionID })),
+    );
+    expect(asked.permissions.map(({ id }) => id)).toEqual(["helper"]);
+  });
   test("pressing Stop is no error", () => {
     const failed = reduce(done, [event("session.error", { error: { name: "Bad", data: { message: "No model." } } })]);
     expect(failed.error).toBe("No model.");

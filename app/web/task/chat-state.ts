@@ -39,7 +39,17 @@ export const EMPTY_CHAT: LocalChatState = {
   title: "",
 };
 
-function concerns(taskId: string, { type, properties }: EngineEvent): boolean {
+/**
+ * Whether what a session of the engine asks is asked in this task: by its agent, or by a helper that the agent gave a subtask
+ * to. Helpers have sessions of their own, and nobody else would answer them.
+ */
+export const asksInTask = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
+  sessionId === taskId ||
+  (typeof sessionId === "string" &&
+    messages.some(({ parts }) => parts.some((part) => isToolPart(part) && part.state?.metadata?.sessionId === sessionId)));
+
+function concerns(taskId: string, { messages }: LocalChatState, { type, properties }: EngineEvent): boolean {
+  if (/^(permission|question)\./.test(type)) return asksInTask(taskId, messages, properties.sessionID);
   const { sessionID, info, part } = properties;
   const named = [sessionID, isRecord(info) && info.sessionID, isRecord(part) && part.sessionID].find(
     (id) => typeof id === "string",
@@ -49,7 +59,7 @@ function concerns(taskId: string, { type, properties }: EngineEvent): boolean {
 
 /** The state after an event; the very same state when the event says nothing about this task. */
 export function reduceEngineEvent(state: LocalChatState, taskId: string, event: EngineEvent): LocalChatState {
-  if (!concerns(taskId, event)) return state;
+  if (!concerns(taskId, state, event)) return state;
   const { properties } = event;
   switch (event.type) {
     case "message.updated": {

@@ -7,7 +7,10 @@ import { useDocumentTitle } from "./document-title.ts";
 import { NotHereYet } from "./message-pages.tsx";
 import { useMaybeAuthenticatedApi } from "./session-context.tsx";
 
-const StudioHome = lazy(() => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome })));
+const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
+const StudioHome = lazy(loadStudioHome);
+// The application opens here: the home is fetched while the sign-in is still being checked.
+if (isDesktop() && window.location.pathname === "/") void loadStudioHome().catch(() => {});
 
 /** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
 export function HomePage() {

@@ -116,7 +116,7 @@ export function MenuRadioGroup<Value extends string>({
     <RadioGroup value={value} onValueChange={(next) => onChange(next as Value)}>
       {options.map((option) => (
         <RadioItem key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
-          <span className="flex-1">
+          <span className="min-w-0 flex-1">
             {option.label}
             {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
           </span>

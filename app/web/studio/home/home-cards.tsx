@@ -31,12 +31,20 @@ export function CreateVideoCard() {
   );
 }
 
-type CardProps = { icon: ReactNode; title: string; subtitle: string; art: ReactNode; onClick: () => void };
+type CardProps = {
+  icon: ReactNode;
+  title: string;
+  subtitle: string;
+  art: ReactNode;
+  /** The person comes back from what it opened. */
+  autoFocus: boolean;
+  onClick: () => void;
+};
 
 /** One of the home's two ways in. */
-export function StudioHomeCard({ icon, title, subtitle, art, onClick }: CardProps) {
+export function StudioHomeCard({ icon, title, subtitle, art, ...button }: CardProps) {
   return (
-    <button type="button" className="home-card" onClick={onClick}>
+    <button type="button" className="home-card" {...button}>
       <span className="flex items-center gap-1.5 text-read font-semibold">
         <span className="text-ink-soft">{icon}</span>
         {title}

@@ -216,7 +216,8 @@ function HomeTaskComposer({
         }
       />
       {starting && (
-        <p role="status" className="flex items-center justify-center gap-2 pt-2.5 text-ink-soft">
+        // Stands in the room below, so that nothing moves.
+        <p role="status" className="-mb-6 flex h-6 items-center justify-center gap-2 text-small text-ink-soft">
           <Spinner />
           Starting Velmo on {thisComputerInside()}. The first task can take up to a minute.
         </p>

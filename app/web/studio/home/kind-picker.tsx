@@ -8,6 +8,8 @@ export function KindThumbnail({ kind }: { kind: string }) {
   return <span className="kind-thumbnail">{KIND_THUMBNAILS[kind]}</span>;
 }
 
+const focusOnce = (element: HTMLElement | null) => element?.focus();
+
 /** Every kind of one collection, in place of the home's cards. */
 export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onClose: () => void }) {
   const { title, groups } = KIND_PICKERS[picker];
@@ -23,7 +25,7 @@ export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onCl
     void (route ? navigate({ to: route }) : navigate({ to: "/studio/$kind", params: { kind: id } }));
   }
   return (
-    <section role="dialog" aria-labelledby={heading} className="kind-picker">
+    <section ref={focusOnce} role="dialog" tabIndex={-1} aria-labelledby={heading} className="kind-picker">
       <header className="flex items-center justify-between">
         <h2 id={heading} className="text-title">
           {title}

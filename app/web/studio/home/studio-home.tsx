@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { LayoutGrid, Sparkles } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
@@ -36,6 +36,11 @@ function ToKindPage({ kind, prompt }: { kind: string; prompt?: string }) {
 function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
   const seed = useHomeSeed(prompt);
   const [picker, setPicker] = useState<KindPicker | null>(null);
+  const lastPicker = useRef<KindPicker>(null);
+  const openPicker = (next: KindPicker) => {
+    lastPicker.current = next;
+    setPicker(next);
+  };
   const closePicker = useCallback(() => setPicker(null), []);
   const [files, setFiles] = useState<FilesSeed>();
   return (
@@ -57,14 +62,16 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
                   title="Build"
                   subtitle="Websites, apps, and games"
                   art={<BuildCardArt />}
-                  onClick={() => setPicker("build")}
+                  autoFocus={lastPicker.current === "build"}
+                  onClick={() => openPicker("build")}
                 />
                 <StudioHomeCard
                   icon={<Sparkles />}
                   title="Create"
                   subtitle="Slides, images, and videos"
                   art={<CreateCardArt />}
-                  onClick={() => setPicker("create")}
+                  autoFocus={lastPicker.current === "create"}
+                  onClick={() => openPicker("create")}
                 />
                 <LocalFileDropZone onFiles={(files) => setFiles((before) => ({ files, nonce: (before?.nonce ?? 0) + 1 }))} />
               </div>

@@ -75,7 +75,7 @@ test("a streamed word leaves every other block the same object", () => {
   const changed = after.filter((block) => !before.includes(block));
   expect(changed.map(({ kind }) => kind)).toEqual(["text", "plan", "reply"]);
   expect(changed[0]).toMatchObject({ text: "Hello" });
-  expect(buildTaskTurns([...next.messages], false)[0]!.blocks).toBe(after);
+  expect(buildTaskTurns([...next.messages], true)[0]!.blocks).toBe(after);
 });
 
 test.each<[ToolPart[], string]>([

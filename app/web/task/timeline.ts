@@ -49,7 +49,8 @@ export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
 export const buildTaskTimeline = (messages: readonly EngineMessage[], idle: boolean): TimelineBlock[] =>
   buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
 
-type KnownTurn = { messages: readonly EngineMessage[]; idle: boolean; next: string | null; turn: TimelineTurn };
+/** `idle` is null for one without open calls, which looks the same in any case. */
+type KnownTurn = { messages: readonly EngineMessage[]; idle: boolean | null; next: string | null; turn: TimelineTurn };
 const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
 const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
@@ -68,13 +69,16 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
     const known = knownTurns.get(own[0]!);
-    if (known && known.idle === idle && known.next === next && sameItems(known.messages, own)) return known.turn;
+    const holds = known && (known.idle ?? idle) === idle && known.next === next;
+    if (holds && sameItems(known.messages, own)) return known.turn;
     const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, idle, next) };
-    knownTurns.set(own[0]!, { messages: own, idle, next, turn });
+    const open = turn.blocks.some((block) => block.kind === "tools" && isOpen(block));
+    knownTurns.set(own[0]!, { messages: own, idle: open ? idle : null, next, turn });
     return turn;
   });
 }
 
+const isOpen = ({ running, interrupted }: ToolsBlock) => running || interrupted > 0;
 const timed = (at: number | undefined) => (at === undefined ? {} : { at });
 
 const userBlocks = new WeakMap<EngineMessage, UserBlock | null>();
@@ -117,7 +121,8 @@ const toolsBlocks = new WeakMap<ToolPart, { idle: boolean; block: ToolsBlock }>(
 function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): ToolsBlock {
   const first = parts[0]!;
   const known = toolsBlocks.get(first);
-  if (known && known.idle === idle && known.block.at === at && sameItems(known.block.parts, parts)) return known.block;
+  const holds = known && (known.idle === idle || !isOpen(known.block)) && known.block.at === at;
+  if (holds && sameItems(known.block.parts, parts)) return known.block;
   const outcomes = parts.map((part) => toolOutcome(part, idle));
   const count = (outcome: ToolOutcome) => outcomes.filter((item) => item === outcome).length;
   const edits = parts

@@ -1,4 +1,10 @@
+// Made once: a long chat shows hundreds of times, and making a format takes longer than everything else about them.
 const SOME_TIME_AGO = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
+const DAY = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
+const MOMENT = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+/** The date and the time of day. */
+export const formatMoment = (time: number) => MOMENT.format(time);
 
 /** "just now", "5 minutes ago", "yesterday", and from a week on the date. */
 export function formatRelativeTime(time: number, now: number): string {
@@ -10,5 +16,5 @@ export function formatRelativeTime(time: number, now: number): string {
   if (hours < 24) return SOME_TIME_AGO.format(-hours, "hour");
   const days = Math.round(hours / 24);
   if (days < 7) return SOME_TIME_AGO.format(-days, "day");
-  return new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
+  return DAY.format(time);
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { Check, Copy, GitFork, IconButton, Pin, PinOff, Square, Volume2 } from "../../ui/index.ts";
 import type { ReplyBlock } from "../timeline.ts";
-import { formatRelativeTime } from "./relative-time.ts";
+import { formatMoment, formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { speakableText } from "./speakable-text.ts";
 
@@ -72,11 +72,7 @@ export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, s
         </IconButton>
       )}
       {at !== undefined && (
-        <time
-          className="px-1.5"
-          dateTime={new Date(at).toISOString()}
-          title={new Date(at).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" })}
-        >
+        <time className="px-1.5" dateTime={new Date(at).toISOString()} title={formatMoment(at)}>
           {formatRelativeTime(at, now)}
         </time>
       )}

@@ -53,6 +53,11 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
     () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange }),
     [status, busy, folder, retryAt, retry, retrying, onOpenChange],
   );
+  // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
+  const pastView = useMemo<TranscriptView>(
+    () => ({ status: "stopped", busy: false, folder, retryAt: null, retry: () => {}, retrying: false, onOpenChange }),
+    [folder, onOpenChange],
+  );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
 
   const requests = useRequests(task, workspace);
@@ -69,7 +74,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
         {phase.kind === "unavailable" && <UnavailableBox message={phase.message} onRetry={task.reconnect} />}
         <Replies id={id} turns={turns} fork={task.fork}>
           {turns.map((turn) => (
-            <Turn key={turn.key} turn={turn} view={view} />
+            <Turn key={turn.key} turn={turn} view={turn === lastTurn ? view : pastView} />
           ))}
         </Replies>
         {live && (tellsError || first || busy) && (

@@ -36,7 +36,8 @@ export const ReplyContext = createContext<ReplyDeeds | null>(null);
 /** What the person asked, and what came of it. */
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
-    <article className="group/turn grid min-w-0 gap-3.5">
+    // Out of sight it is not drawn, which a long chat needs; its padding is room for what reaches over the text's edge.
+    <article className="group/turn -mx-2 grid min-w-0 gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]">
       {turn.blocks.map((block) => (
         <TranscriptBlock key={block.id} block={block} view={view} />
       ))}

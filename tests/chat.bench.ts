@@ -1,0 +1,160 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { CDPSession } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import type { EngineMessage, EngineSession } from "../app/web/task/engine-records.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { compare } from "./compare.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+declare const frames: number[];
+
+const PARTS = 5_000;
+/** What the model streams in one answer, a word every 5 milliseconds. */
+const words = Array.from({ length: 200 }, (_, n) => `word${n} `);
+let model: ModelServer;
+let app: Running;
+let devtools: CDPSession;
+let folder: string;
+const tasks = { long: "", short: "" };
+
+const call = async <Answer>(method: string, path: string, body?: unknown) =>
+  (
+    await app.page.evaluate(
+      ([method, path, directory, body]) => velmoDesktop.local.call(method as string, path as string, { directory }, body),
+      [method, path, folder, body],
+    )
+  ).data as Answer;
+const say = (id: string, text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] });
+const idle = (id: string) =>
+  until(async () => expect(await call<object>("GET", "/session/status")).not.toHaveProperty(id), 60_000);
+
+/** The same turn again and again, as the engine would have kept it. */
+function lengthen(session: EngineSession, turn: EngineMessage[]) {
+  const id = "ses_00000000benchbenchbenchbe";
+  const count = Math.ceil(PARTS / turn.flatMap(({ parts }) => parts).length);
+  let made = 0;
+  const next = (kind: string) => `${kind}_0000${String(++made).padStart(8, "0")}benchbenchbenc`;
+  const messages = Array.from({ length: count }, (_, number) => {
+    const time = { created: number, completed: number };
+    const ids = new Map(turn.map(({ info }) => [info.id, next("msg")]));
+    return turn.map(({ info, parts }) => {
+      const messageID = ids.get(info.id)!;
+      const parentID = ids.get((info as { parentID?: string }).parentID ?? "");
+      return {
+        info: { ...info, time, id: messageID, sessionID: id, ...(parentID && { parentID }) },
+        parts: parts.map((part) => ({ ...part, id: next("prt"), messageID, sessionID: id })),
+      };
+    });
+  }).flat();
+  return { info: { ...session, id, title: "Long" }, messages };
+}
+
+beforeAll(async () => {
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  const ada = await newPerson(app, "ada");
+  ada.end();
+  await signIn(app, ada.token);
+  devtools = await app.page.context().newCDPSession(app.page);
+  await devtools.send("Performance.enable");
+  await app.page.evaluate(() => velmoDesktop.local.start());
+  folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Bench")))!;
+  const file = join(folder, "a.ts");
+  model.say(
+    { calls: [{ name: "write", args: { filePath: file, content: "export {};\n" } }] },
+    { text: "It is **written**.", calls: [{ name: "read", args: { filePath: file } }] },
+    { text: "And read: `export {}`." },
+  );
+  const session = await call<EngineSession>("POST", "/session", {});
+  await say(session.id, "Write a file.");
+  await until(async () => expect(await call<EngineMessage[]>("GET", `/session/${session.id}/message`)).toHaveLength(4), 60_000);
+  await idle(session.id);
+  const long = lengthen(session, await call<EngineMessage[]>("GET", `/session/${session.id}/message`));
+  const saved = join(app.home, "long.json");
+  writeFileSync(saved, JSON.stringify(long));
+  const env = { ...process.env, HOME: app.home, XDG_DATA_HOME: join(app.home, "data"), OPENCODE_DISABLE_MODELS_FETCH: "1" };
+  execFileSync(join(import.meta.dirname, "../bin/opencode"), ["import", saved], { cwd: folder, env });
+  tasks.long = long.info.id;
+  tasks.short = session.id;
+}, 200_000);
+afterAll(async () => {
+  await app?.stop();
+  await model?.close();
+});
+
+const worked = async () => {
+  const { metrics } = await devtools.send("Performance.getMetrics");
+  return metrics.find(({ name }) => name === "TaskDuration")!.value;
+};
+/** Waits until the page has drawn what it shows. */
+const settled = () =>
+  until(async () => {
+    const before = await worked();
+    await app.page.waitForTimeout(300);
+    expect((await worked()) - before).toBeLessThan(0.06);
+  }, 30_000);
+
+/** Lets the model say its words in a task, and measures from the first to the last. */
+async function stream<Measure>(id: string, measure: () => Promise<Measure>): Promise<[before: Measure, after: Measure]> {
+  // The task's own row leads there without loading the page anew.
+  await app.page.locator(`nav a[href="/local/${id}"]`).click();
+  await app.page.locator("article").first().waitFor();
+  await idle(id);
+  await settled();
+  let before: Promise<Measure> | undefined;
+  let finished: Promise<boolean> | undefined;
+  model.say((request) => {
+    before = measure();
+    finished = request.finished;
+    return { text: words };
+  });
+  await say(id, "Talk.");
+  await until(() => expect(finished).toBeDefined(), 30_000);
+  await finished;
+  return [await before!, await measure()];
+}
+
+test("a streamed word", async () => {
+  const streamed = async (id: string) => {
+    const [before, after] = await stream(id, worked);
+    return after - before;
+  };
+  await compare({
+    name: `The page's work for words that stream into a task of ${PARTS} parts, against a short one`,
+    limit: 1.2,
+    rounds: 7,
+    bare: () => streamed(tasks.short),
+    ours: () => streamed(tasks.long),
+  });
+});
+
+test("frames", async () => {
+  await app.page.evaluate(() => {
+    const frames: number[] = [];
+    const note = (at: number) => {
+      frames.push(at);
+      requestAnimationFrame(note);
+    };
+    requestAnimationFrame(note);
+    Object.assign(globalThis, { frames });
+  });
+  const drawn = async () => ({ frames: await app.page.evaluate(() => frames.length), at: performance.now() });
+  const pace = ([before, after]: Awaited<ReturnType<typeof drawn>>[]) =>
+    (after!.at - before!.at) / (after!.frames - before!.frames);
+  await compare({
+    name: "The time between two frames while 200 words a second stream in, against a page at rest",
+    limit: 1.1,
+    rounds: 7,
+    bare: async () => {
+      const before = await drawn();
+      await app.page.waitForTimeout(1_000);
+      return pace([before, await drawn()]);
+    },
+    ours: async () => pace(await stream(tasks.long, drawn)),
+  });
+});

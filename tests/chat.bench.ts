@@ -61,7 +61,7 @@ beforeAll(async () => {
   ada.end();
   await signIn(app, ada.token);
   devtools = await app.page.context().newCDPSession(app.page);
-  await devtools.send("Performance.enable");
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
   await app.page.evaluate(() => velmoDesktop.local.start());
   folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Bench")))!;
   const file = join(folder, "a.ts");

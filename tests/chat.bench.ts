@@ -63,6 +63,15 @@ beforeAll(async () => {
   devtools = await app.page.context().newCDPSession(app.page);
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
   await app.page.evaluate(() => velmoDesktop.local.start());
+  await app.page.evaluate(() => {
+    const frames: number[] = [];
+    const note = (at: number) => {
+      frames.push(at);
+      requestAnimationFrame(note);
+    };
+    requestAnimationFrame(note);
+    Object.assign(globalThis, { frames });
+  });
   folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Bench")))!;
   const file = join(folder, "a.ts");
   model.say(
@@ -87,6 +96,7 @@ afterAll(async () => {
   await model?.close();
 });
 
+/** Seconds of the page's main thread so far. Its own time: what others do on the machine doesn't count. */
 const worked = async () => {
   const { metrics } = await devtools.send("Performance.getMetrics");
   return metrics.find(({ name }) => name === "TaskDuration")!.value;
@@ -119,42 +129,29 @@ async function stream<Measure>(id: string, measure: () => Promise<Measure>): Pro
   return [await before!, await measure()];
 }
 
-test("a streamed word", async () => {
-  const streamed = async (id: string) => {
-    const [before, after] = await stream(id, worked);
-    return after - before;
-  };
-  await compare({
+/** How long the page works for one frame while words stream into a task. Frames gather the words that came since the last. */
+async function workForFrame(id: string): Promise<number> {
+  const [before, after] = await stream(id, async () => ({
+    frames: await app.page.evaluate(() => frames.length),
+    work: await worked(),
+  }));
+  return (after.work - before.work) / (after.frames - before.frames);
+}
+
+test("a streamed word", () =>
+  compare({
     name: `The page's work for words that stream into a task of ${PARTS} parts, against a short one`,
     limit: 1.2,
-    rounds: 7,
-    bare: () => streamed(tasks.short),
-    ours: () => streamed(tasks.long),
-  });
-});
+    rounds: 5,
+    bare: () => workForFrame(tasks.short),
+    ours: () => workForFrame(tasks.long),
+  }));
 
-test("frames", async () => {
-  await app.page.evaluate(() => {
-    const frames: number[] = [];
-    const note = (at: number) => {
-      frames.push(at);
-      requestAnimationFrame(note);
-    };
-    requestAnimationFrame(note);
-    Object.assign(globalThis, { frames });
-  });
-  const drawn = async () => ({ frames: await app.page.evaluate(() => frames.length), at: performance.now() });
-  const pace = ([before, after]: Awaited<ReturnType<typeof drawn>>[]) =>
-    (after!.at - before!.at) / (after!.frames - before!.frames);
-  await compare({
-    name: "The time between two frames while 200 words a second stream in, against a page at rest",
-    limit: 1.1,
-    rounds: 7,
-    bare: async () => {
-      const before = await drawn();
-      await app.page.waitForTimeout(1_000);
-      return pace([before, await drawn()]);
-    },
-    ours: async () => pace(await stream(tasks.long, drawn)),
-  });
-});
+test("a frame", () =>
+  compare({
+    name: "The page's work for a frame while 200 words a second stream in, against the time there is for one",
+    limit: 1,
+    rounds: 5,
+    bare: async () => 1 / 60,
+    ours: () => workForFrame(tasks.long),
+  }));

@@ -1,6 +1,6 @@
 /** The agent's tool calls in words: what each one did, is doing, and to what. */
 import type { PlanItem } from "../../bridge/records.ts";
-import { type EngineMessage, isRecord, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+import { type EngineMessage, type EnginePart, isRecord, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
 export type ToolOutcome = "completed" | "failed" | "running" | "interrupted";
@@ -179,6 +179,20 @@ function progressText(part: ToolPart): string {
     default:
       return toolPhrase(part.tool ?? "").doing;
   }
+}
+
+const editsOf = new WeakMap<EngineMessage, number>();
+/** How many edits of files have ended. It grows exactly when the task's files may have changed. */
+export function countEdits(messages: readonly EngineMessage[]): number {
+  return messages.reduce((sum, message) => {
+    let edits = editsOf.get(message);
+    if (edits === undefined) {
+      const isEdit = (part: EnginePart) => part.state?.status === "completed" && toolCategory(part.tool) === "edit";
+      edits = message.parts.filter((part) => isToolPart(part) && isEdit(part)).length;
+      editsOf.set(message, edits);
+    }
+    return sum + edits;
+  }, 0);
 }
 
 /** The call that the agent is busy with: an open one since the person's latest words. */

@@ -6,7 +6,6 @@ import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { localTaskTitle } from "../engine-client.ts";
-import { isToolPart } from "../engine-records.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
@@ -14,7 +13,7 @@ import { useRemotePreviewState } from "../remote-preview.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
 import { tellFailure } from "../tell-failure.ts";
-import { baseName, toolCategory } from "../tool-calls.ts";
+import { baseName, countEdits } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
 import { TaskComposer } from "./task-composer.tsx";
@@ -42,10 +41,7 @@ export function LocalTaskPage({ id }: { id: string }) {
   usePreviewRestore(id, useRemotePreviewState());
 
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
-  const edits = useMemo(() => {
-    const parts = messages.flatMap((message) => message.parts).filter(isToolPart);
-    return parts.filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed").length;
-  }, [messages]);
+  const edits = useMemo(() => countEdits(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
 

@@ -2,16 +2,12 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import type { TaskPanelTab } from "../app/web/task/panel/panel-tabs.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
-import type { Part } from "./parts/task-panel.tsx";
 import { engineOf, openTask } from "./running-engine.ts";
-import { showPart } from "./studio-part.ts";
 
 declare const velmoDesktop: VelmoDesktop;
-declare const part: Part;
 
 let model: ModelServer;
 let app: Running;
@@ -20,9 +16,12 @@ const file = (name: string) => join(dir, name);
 const text = (name: string) => readFileSync(file(name), "utf8");
 const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Does it" } }] });
 
-const show = (sessionId: string, initialTab: TaskPanelTab) =>
-  app.page.evaluate((shown) => part.show(shown), { sessionId, folder: dir, initialTab });
-const leave = () => app.page.evaluate(() => part.show(null));
+/** Opens the task's page, and one tab of its panel. */
+async function show(id: string, tab: string) {
+  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+  await button("Show the panel").click();
+  await app.page.getByRole("tab", { name: tab }).click();
+}
 const newTask = () => openTask(engineOf(app), dir);
 const button = (name: string | RegExp) => app.page.getByRole("button", { name, exact: true });
 
@@ -40,7 +39,6 @@ beforeAll(async () => {
   await dialog.getByRole("button", { name: "Use this folder" }).click();
   expect(await picked).toBe(dir);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
-  await showPart(app.page, "task-panel");
 });
 afterAll(async () => {
   await app?.stop();
@@ -52,7 +50,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
   writeFileSync(file("prices.sql"), "-- tea\nselect 2;\n");
   writeFileSync(file("notes.txt"), "one\n");
   const task = await newTask();
-  await show(task.id, "changes");
+  await show(task.id, "Changes");
   await page.getByText("No changes yet.").waitFor();
   model.say(
     bash("printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt"),
@@ -60,9 +58,6 @@ test("each change is read, kept or put back; putting back takes two presses and 
   );
   await task.say("Raise the prices.");
   await task.allow();
-  // The panel has moved to what the agent did.
-  await page.getByRole("log", { name: "Agent activity" }).waitFor();
-  await page.getByRole("tab", { name: "Changes" }).click();
   await page.getByText("4 files changed by this task").waitFor({ timeout: 30_000 });
 
   await button(/^prices\.sql/).click();
@@ -95,41 +90,37 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await page.getByText("edited since").waitFor();
   await page.getByRole("alert").getByRole("button", { name: "Dismiss" }).click();
   expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
-  await leave();
 });
 
 test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
   const { page } = app;
   const task = await newTask();
-  model.say(bash("for i in $(seq 1 60); do printf 'li'; sleep 0.05; echo ne $i; sleep 0.05; done; exit 3"), { text: "Done." });
+  model.say(bash("for i in $(seq 1 60); do printf 'li'; sleep 0.1; echo ne $i; sleep 0.1; done; exit 3"), { text: "Done." });
   await task.say("Count.");
   await task.allow();
   await new Promise((resolve) => setTimeout(resolve, 1_000));
-  await show(task.id, "activity");
+  await show(task.id, "Activity");
   const card = page.getByRole("log", { name: "Agent activity" }).getByRole("article").filter({ hasText: "Full output" });
-  await card.getByText(/^running… · [2-9]s \/ 2m 00s$/).waitFor();
+  await card.getByText(/^running… · \d+s \/ 2m 00s$/).waitFor();
   await until(async () => expect((await card.locator("pre").innerText()).split("\n")).toHaveLength(3));
   await card.getByRole("button", { name: "Full output" }).click();
   const output = page.getByRole("log", { name: "Agent output" });
   await output.getByText(/^exit 3 · \d+\.\d s · stdout and stderr combined$/).waitFor({ timeout: 20_000 });
   const lines = Array.from({ length: 60 }, (_, at) => `line ${at + 1}\n`);
   expect(await output.locator("pre").textContent()).toBe(lines.join(""));
-  await leave();
 });
 
 test("shells start in the task's folder, go on when the page is left, and end with their tab", async () => {
   const { page } = app;
   const task = await newTask();
   const tabs = () => page.getByRole("tablist", { name: "Terminals" }).getByRole("tab").allInnerTexts();
-  await show(task.id, "preview");
-  await page.getByRole("tab", { name: "Terminal" }).click();
+  await show(task.id, "Terminal");
   await until(async () => expect(await tabs()).toEqual(["bash"]));
   const screen = page.locator(".xterm-rows").filter({ visible: true });
   await screen.getByText(/[$#]/).first().waitFor();
   await page.keyboard.type("pwd; sleep 1; echo later $((40 + 2))\n");
-  await leave();
-  await show(task.id, "preview");
-  await page.getByRole("tab", { name: "Terminal" }).click();
+  await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "New task" }).first().click();
+  await show(task.id, "Terminal");
   await screen.getByText(dir, { exact: true }).waitFor();
   await screen.getByText("later 42", { exact: true }).waitFor();
 

@@ -221,16 +221,19 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await app.page.evaluate(() => window.velmoDesktop.auth.clear());
     expect(await started).toEqual({ ok: false, reason: "auth" });
     await until(() => expect(enginesOf(app.home)).toEqual([]));
-    expect(await heard()).toEqual([]);
+    expect(await heard()).toEqual(["engine.stopped"]);
   });
 
   test("that ends by itself is told to the studio, and the next one takes its place", async () => {
     await signIn(app, "ada");
     expect(await start(app), app.output()).toEqual({ ok: true });
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
-    await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
+    // Also when it is asked for in the same moment.
     expect(await start(app), app.output()).toEqual({ ok: true });
+    expect(enginesOf(app.home)).toHaveLength(1);
     expect(await heard()).toEqual(["engine.stopped"]);
+    for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
+    await until(async () => expect(await heard()).toEqual(["engine.stopped", "engine.stopped"]));
   });
 
   test("is not left behind by quitting while it starts", async () => {

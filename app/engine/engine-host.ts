@@ -1,5 +1,4 @@
 import { EventEmitter } from "node:events";
-import { connect } from "node:net";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
@@ -246,15 +245,10 @@ export function createEngineHost(collaborators: Collaborators) {
   };
 }
 
-/** Whether something still listens there: an engine that crashed says nothing. */
+/** Whether an engine still answers there. One that was just killed may take a connection, and says nothing; a busy one is late. */
 function answers(origin: string): Promise<boolean> {
-  const { hostname, port } = new URL(origin);
-  return new Promise((resolve) => {
-    const socket = connect(Number(port), hostname);
-    const say = (there: boolean) => {
-      socket.destroy();
-      resolve(there);
-    };
-    socket.once("connect", () => say(true)).once("error", () => say(false));
-  });
+  return fetch(origin, { method: "HEAD", signal: AbortSignal.timeout(2_000) }).then(
+    () => true,
+    (error) => error.name === "TimeoutError",
+  );
 }

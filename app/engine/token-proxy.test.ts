@@ -101,12 +101,17 @@ describe("a streamed answer", () => {
 
   test("arrives as it is made, and ends with a readable event when the server breaks off", async () => {
     let breakOff = () => {};
+    let half = (_text: string) => {};
     answer = (request, response) => {
       stream(request, response);
+      half = (text) => response.write(text);
       breakOff = () => response.destroy();
     };
     const reader = (await ask("/code/chat/completions")).body?.pipeThrough(new TextDecoderStream()).getReader();
     expect((await reader?.read())?.value).toBe("data: one\n\n");
+    // The break may come in the middle of an event.
+    half("data: tw");
+    await new Promise((resolve) => setTimeout(resolve, 50));
     breakOff();
     const last = (await reader?.read())?.value ?? "";
     expect(last).toMatch(/^\ndata: .*\n\n$/);

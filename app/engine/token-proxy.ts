@@ -132,18 +132,30 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse) {
   if (start) return response.end(start);
   // An event stream's first word may take long: its reader should know by then that it was accepted.
   response.flushHeaders();
+  const isStream = /event-stream/i.test(String(upstream.headers["content-type"]));
   try {
-    for await (const chunk of body) {
+    for await (const chunk of isStream ? wholeLines(body) : body) {
       if (response.destroyed) return;
       if (!response.write(chunk)) await drained(response);
     }
     response.end();
   } catch {
     if (response.destroyed) return;
-    if (!/event-stream/i.test(String(upstream.headers["content-type"]))) return response.destroy();
+    if (!isStream) return response.destroy();
     const message = "The connection to Velmo was interrupted while the reply was coming. Please try again.";
     response.end(`\ndata: ${JSON.stringify(errorBody(message))}\n\n`);
   }
+}
+
+/** An event is of use only when it is whole: half a line, left by a server that breaks off, would spoil the last event. */
+async function* wholeLines(body: Readable): AsyncGenerator<Buffer> {
+  const held: Buffer[] = [];
+  for await (const chunk of body as AsyncIterable<Buffer>) {
+    const end = chunk.lastIndexOf("\n") + 1;
+    if (end) yield Buffer.concat([...held.splice(0), chunk.subarray(0, end)]);
+    if (end < chunk.length) held.push(chunk.subarray(end));
+  }
+  if (held.length) yield Buffer.concat(held);
 }
 
 /** The body as the server meant it, whatever it was packed in. */

@@ -62,9 +62,8 @@ export function setUpEngineBridge(collaborators: Collaborators) {
   });
   engine.events.on("stopped", () => {
     liveTexts.clear();
-    // A start that was called off had nothing that could stop.
-    if (!runs) return;
-    runs.endAll();
+    // A start that was called off had no runs yet.
+    runs?.endAll();
     runs = null;
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
     tellActivity((feed) => feed.engineStopped());

@@ -105,6 +105,24 @@ test("changes add up over turns, and one that is taken back drops out", async ()
   expect(await listed()).toEqual([]);
 });
 
+test("what somebody wrote between two turns is what a rejected change goes back to", async () => {
+  await turn(() => {
+    put("a.txt", "task");
+    put("c.txt", "task");
+    put("d.txt", "task");
+  });
+  for (const path of ["a.txt", "c.txt"]) put(path, "mine");
+  await turn(async () => {
+    put("a.txt", "first");
+    remove("c.txt");
+    put("d.txt", "again");
+    await tracker.refresh("ses_1");
+    put("a.txt", "second");
+  });
+  await tracker.reject("ses_1", dir, null);
+  expect([text("a.txt"), text("c.txt"), existsSync(join(dir, "d.txt"))]).toEqual(["mine", "mine", false]);
+});
+
 test("a decision made while the task works holds", async () => {
   await turn(() => put("a.txt", "first"));
   await turn(async () => {

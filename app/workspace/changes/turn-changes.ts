@@ -155,7 +155,10 @@ export class ChangeTracker {
     const differences = snapshotDiff(opening, now);
     for (const { path, before, after } of differences) {
       const entry = entries.get(path);
-      leave(path, entry ? entry.before : before, after);
+      // What somebody wrote between two turns is theirs: the task's next change goes back to that, and no further.
+      const since = entry && !touched.has(path) && entry.after !== before;
+      if (since) entries.delete(path);
+      leave(path, entry && !since ? entry.before : before, after);
     }
     // What this turn changed and then put back is again as the turn found it, unless a snapshot cannot tell.
     const different = new Set(differences.map(({ path }) => path));

@@ -1,8 +1,8 @@
 /** The workspace's decisions that need no window, dialog or engine. */
 import { execFile } from "node:child_process";
-import { mkdtemp, readdir, rmdir, stat } from "node:fs/promises";
+import { mkdtemp, readdir, realpath, rmdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, parse, resolve } from "node:path";
+import { join, parse } from "node:path";
 import { promisify } from "node:util";
 import type { RunnerState } from "../bridge/runner-records.ts";
 import type { Phase, PhaseId, PlanItem, ResumeOffer, TaskStatus } from "../bridge/workspace-records.ts";
@@ -47,8 +47,9 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
     return { ok: false, exists: true, readable: true, writable: false, message };
   }
   const usable = { exists: true, readable: true, writable: true };
-  const folder = resolve(dir);
-  if (parse(folder).root === folder || folderKey(folder) === folderKey(homedir())) {
+  // A link to the home folder leads as far as the home folder itself.
+  const [folder, home] = await Promise.all([realpath(dir), realpath(homedir()).catch(homedir)]);
+  if (parse(folder).root === folder || folderKey(folder) === folderKey(home)) {
     const message = "Pick a project folder, not a whole drive or your home folder.";
     return { ok: false, ...usable, tooBroad: true, message };
   }

@@ -86,7 +86,18 @@ const studio: UserConfig = {
     emptyOutDir: true,
     target: "chrome140",
     // A page that takes one control from `ui/index.ts` doesn't load the others.
-    rollupOptions: { treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") } },
+    rollupOptions: {
+      treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") },
+      output: {
+        codeSplitting: {
+          // Each file of the first screen costs a question to the shell, so it comes as two: the start, and the frame.
+          groups: [
+            { name: "start", tags: ["$initial"] },
+            { name: "frame", test: /web[\\/]studio[\\/]studio-shell\.tsx$/ },
+          ],
+        },
+      },
+    },
   },
 };
 

@@ -28,7 +28,10 @@ const EmailVerificationGate = lazy(() =>
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
 const SignedInFrame = lazy(() => import("./frames.tsx").then((module) => ({ default: module.SignedInFrame })));
-const StudioLayout = lazy(() => import("../studio/studio-shell.tsx").then((module) => ({ default: module.StudioLayout })));
+const studioFrame = () => import("../studio/studio-shell.tsx").then((module) => ({ default: module.StudioLayout }));
+// The desktop application shows it in any case, so it comes while the session is being restored.
+if (isDesktop()) void studioFrame();
+const StudioLayout = lazy(studioFrame);
 const EmailLinkPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.EmailLinkPage })));
 const DownloadAppPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.DownloadAppPage })));
 

@@ -85,17 +85,13 @@ const studio: UserConfig = {
     outDir: join(app, "web"),
     emptyOutDir: true,
     target: "chrome140",
+    chunkSizeWarningLimit: 1_000,
     // A page that takes one control from `ui/index.ts` doesn't load the others.
     rollupOptions: {
       treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") },
       output: {
-        codeSplitting: {
-          // Each file of the first screen costs a question to the shell, so it comes as two: the start, and the frame.
-          groups: [
-            { name: "start", tags: ["$initial"] },
-            { name: "frame", test: /web[\\/]studio[\\/]studio-shell\.tsx$/ },
-          ],
-        },
+        // Each file costs a question to the shell, so the first screen comes as one.
+        codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] },
       },
     },
   },

@@ -105,6 +105,8 @@ function setMenu() {
 }
 
 async function start() {
+  // It takes longest, so it starts while the rest is made ready.
+  const testServer = testFlavor?.startTestServer();
   registerReturnLinks(flavor.separate);
   const icon = appIcon(here);
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
@@ -115,7 +117,7 @@ async function start() {
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();
-  if (testFlavor && !(await testFlavor.startTestServer())) return;
+  if (testServer && !(await testServer)) return;
   answerForMissingServices(bridge);
   windows.createWindow();
   app.on("activate", () => {

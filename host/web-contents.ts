@@ -484,8 +484,10 @@ export class WebContents extends EventEmitter implements PageOwner {
       case "Page.frameDetached":
         if (params.reason === "remove") this.frameTree.delete(params.frameId);
         return;
-      case "Page.frameRequestedNavigation":
       case "Page.frameScheduledNavigation":
+        this.#requested.add(fromChromium(params.url));
+        return;
+      case "Page.frameRequestedNavigation":
         this.#asked(params.url);
         return;
       case "Page.frameStartedNavigating":
@@ -560,6 +562,9 @@ export class WebContents extends EventEmitter implements PageOwner {
       }
       case "Page.javascriptDialogOpening":
         this.#dialog(params);
+        return;
+      case "Page.javascriptDialogClosed":
+        this.#answered?.abort();
         return;
       case "Target.targetCrashed":
         this.#crashed = true;
@@ -649,13 +654,14 @@ export class WebContents extends EventEmitter implements PageOwner {
   async #dialog({ type, message }: { type: string; message: string }) {
     const answer = (accept: boolean) => void this.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     if (type === "beforeunload" || this.preferences.disableDialogs) return answer(type === "beforeunload");
-    const { response } = await dialog.showMessageBox({
-      message,
-      buttons: type === "alert" ? ["OK"] : ["OK", "Cancel"],
-      cancelId: 1,
-    });
-    answer(response === 0);
+    // Another DevTools client may answer it first: then nothing is left to ask.
+    this.#answered = new AbortController();
+    const { signal } = this.#answered;
+    const buttons = type === "alert" ? ["OK"] : ["OK", "Cancel"];
+    const { response } = await dialog.showMessageBox({ message, buttons, cancelId: 1, signal });
+    if (!signal.aborted) answer(response === 0);
   }
+  #answered: AbortController | null = null;
 
   async #called([kind, channel, text, id]: [string, string, string, number]) {
     if (kind === "report") return this.#reported(channel as unknown as Report);

@@ -2,6 +2,7 @@
 import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { AuthModalProvider } from "../account/auth-modal.tsx";
+import { StudioLayout } from "../studio/studio-shell.tsx";
 import { Button } from "../ui/index.ts";
 import {
   isAgentsEmbed,
@@ -28,10 +29,6 @@ const EmailVerificationGate = lazy(() =>
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
 const SignedInFrame = lazy(() => import("./frames.tsx").then((module) => ({ default: module.SignedInFrame })));
-const studioFrame = () => import("../studio/studio-shell.tsx").then((module) => ({ default: module.StudioLayout }));
-// The desktop application shows it in any case, so it comes while the session is being restored.
-if (isDesktop()) void studioFrame();
-const StudioLayout = lazy(studioFrame);
 const EmailLinkPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.EmailLinkPage })));
 const DownloadAppPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.DownloadAppPage })));
 

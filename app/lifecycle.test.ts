@@ -17,8 +17,9 @@ class App extends EventEmitter {
     this.emit("before-quit", { preventDefault: () => (held = true) });
     if (held) return;
     asked.push("windows closed");
-    this.emit("will-quit", {});
+    this.emit("will-quit", { preventDefault: () => {} });
   };
+  exit = () => asked.push("gone");
 }
 
 let app: App;
@@ -43,7 +44,7 @@ test("windows close once running work has stopped, also when one stop fails", as
   await vi.advanceTimersByTimeAsync(1_900);
   expect(asked).toEqual(["stopped"]);
   await vi.advanceTimersByTimeAsync(200);
-  expect(asked).toEqual(["stopped", "windows closed", "last"]);
+  expect(asked).toEqual(["stopped", "windows closed", "last", "gone"]);
 });
 
 test("work that hangs holds the application 5 seconds from the first request, however often it is asked", async () => {
@@ -53,7 +54,7 @@ test("work that hangs holds the application 5 seconds from the first request, ho
   await vi.advanceTimersByTimeAsync(1_900);
   expect(asked).toEqual([]);
   await vi.advanceTimersByTimeAsync(200);
-  expect(asked).toEqual(["windows closed", "last"]);
+  expect(asked).toEqual(["windows closed", "last", "gone"]);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(asked).toEqual(["windows closed", "last"]);
+  expect(asked).toEqual(["windows closed", "last", "gone"]);
 });

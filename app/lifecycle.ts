@@ -1,6 +1,8 @@
 import { app, type BaseWindow, dialog } from "electron";
 
 const QUIT_HOLD = 5_000;
+/** What is asked last only has to let go of its ports and files, which the next start may want at once. */
+const LAST_HOLD = 1_500;
 
 /** Makes this application the system's handler of `velmo://` links. Only the installed, released one may be. */
 export function registerReturnLinks(separate: boolean) {
@@ -40,11 +42,13 @@ export function giveUpStart(error: unknown) {
   app.quit();
 }
 
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
 type Stop = () => unknown;
 export type Endings = {
   /** Running work. Every quit request asks it to stop and is held, 5 seconds at most, until it has. */
   first: Stop[];
-  /** What open windows may still need: asked to stop when the last one has closed, and not waited for. */
+  /** What open windows may still need: asked to stop when the last one has closed, and given a moment for it. */
   last: Stop[];
 };
 
@@ -72,6 +76,9 @@ export function endInOrder({ first, last }: Endings) {
       app.quit();
     });
   });
-  app.on("will-quit", () => void ask(last));
+  app.on("will-quit", (event) => {
+    event.preventDefault();
+    void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => app.exit());
+  });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
 }

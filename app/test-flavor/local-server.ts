@@ -41,6 +41,10 @@ export function createLocalServer(settings: Settings) {
       windowsHide: true,
     });
     closeSync(log);
+    // One that hangs would keep its port after the shell has gone.
+    const abandon = () => started.kill("SIGKILL");
+    process.once("exit", abandon);
+    started.once("exit", () => process.off("exit", abandon));
     const ended = new Promise<never>((_resolve, reject) => {
       started.once("error", reject);
       started.once("exit", (code) => reject(new Error(`The built-in server stopped while starting (exit code ${code}).`)));

@@ -4,8 +4,8 @@ import { errorMessageOr } from "../../foundation/errors.ts";
 import { IconButton, Notice, Plus, Tab, TabList, TabPanel, Tabs, X } from "../../ui/index.ts";
 import { TerminalPane } from "../../workspace/terminal-pane.tsx";
 import { localTerminalSource, type TerminalSource } from "../../workspace/terminal-source.ts";
-import { baseName } from "../base-name.ts";
 import { getLocalBridge } from "../engine-client.ts";
+import { baseName } from "../tool-calls.ts";
 
 type Terminals = VelmoDesktop["local"]["terminal"];
 type Shown = { id: string; title: string; source: TerminalSource };

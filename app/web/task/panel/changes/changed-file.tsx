@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { ChevronRight } from "../../../ui/index.ts";
-import { baseName } from "../../base-name.ts";
+import { baseName } from "../../tool-calls.ts";
 import type { ChangeRow } from "./change-rows.ts";
 import { PatchView } from "./patch-view.tsx";
 

@@ -177,6 +177,10 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
       seedApprovedFolders(store, origin, authorization),
     /** The engine started, or started anew: its events come from another server now. */
     serverRestarted: stream.restart,
+    engineStopped() {
+      stream.stop();
+      tasks.engineStopped();
+    },
     /** What an attached window shows; fails for any other. */
     get(window: BaseWindow): WorkspaceSnapshot {
       return { ...snapshotOf(stateOf(window)), platform: process.platform };

@@ -77,6 +77,7 @@ export function setUpWorkspace({ bridge, engine, appUrl, folder, engineBridge }:
   });
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   engine.events.on("started", workspace.serverRestarted);
+  engine.events.on("stopped", workspace.engineStopped);
   bridge.handleFromStudio("ws:get", ({ window }) => workspace.get(window));
   bridge.handleFromStudio("ws:action", ({ window }, action) => workspace.act(window, action as WorkspaceAction));
   return workspace;

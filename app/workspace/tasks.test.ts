@@ -132,6 +132,18 @@ test("a stopped task is looked at but nothing runs for it, until the person goes
   expect(at.ends()).toBe(1);
 });
 
+test("a task does not outlive its engine, and nothing runs for what broke off", async () => {
+  at.status("busy");
+  at.tasks.engineStopped();
+  expect([at.tasks.statusOf("ses_1"), at.tasks.working()]).toEqual(["idle", []]);
+  await settled();
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1"]);
+  at.status("busy");
+  at.status("idle");
+  await settled();
+  expect(at.ends()).toBe(1);
+});
+
 test("automatic builds hear each message of the person once, and none of the application's own", () => {
   const message = (id: string, text: string, synthetic = false) =>
     at.event("message.part.updated", { sessionID: "ses_1", part: { type: "text", messageID: id, text, synthetic } });

@@ -305,6 +305,16 @@ export function createTasks(collaborators: Collaborators) {
       stops.request(id);
       wasStopped(id);
     },
+    /** The engine is gone, and with it whatever its tasks were doing: nobody will tell of their end, and no app is run for it. */
+    engineStopped() {
+      for (const id of working()) {
+        const task = taskOf(id);
+        task.status = { type: "idle" };
+        task.turn = null;
+        showChanges(changes.finish(id));
+      }
+      broadcast();
+    },
     /** A stream that sent nothing for long, not even its heartbeat, may have lost a task's end. */
     checkQuietStream(quietFor: number) {
       if (quietFor > QUIET_CHECK_MS && working().length) resync();

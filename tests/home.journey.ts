@@ -188,3 +188,30 @@ test("a kind's request carries its instruction and checklist; what only the clou
     formats: [{ position: 0, length: 5, noun: "Slide" }],
   });
 });
+
+test("a link's text is written once, an automation stays in the cloud, and the words outlast a change of place", async () => {
+  const wish = "Set this up as a scheduled automation with Scheduled Tasks, not as an app: water the plants";
+  await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
+  await page.goto(`${HOME}?prompt=${encodeURIComponent(wish)}`);
+  await until(async () => expect(await box().inputValue()).toBe(wish));
+  await button("Cloud").waitFor();
+  await until(() => expect(page.url()).toBe(HOME));
+
+  await page.goto(`${HOME}studio/website`);
+  await box().fill("for my dog");
+  await choosePlace(/New folder/, "Cloud");
+  await until(async () => expect(await box().inputValue()).toMatch(/Site for my dog$/));
+  await choosePlace("Cloud", "New folder");
+  await until(async () => expect(await box().inputValue()).toBe("for my dog"));
+});
+
+test("somebody who goes on to something else while the engine starts is left there", async () => {
+  await choosePlace("Cloud", "New folder");
+  await box().fill("Count to three");
+  await send();
+  await page.getByText("Starting Velmo on this PC.").waitFor();
+  await page.getByRole("link", { name: "Connectors" }).click();
+  await until(() => expect(model.work()[0]?.said).toContain("Count to three"), 60_000);
+  await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
+  expect(page.url()).toBe(`${HOME}gatekeepers`);
+});

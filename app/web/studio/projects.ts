@@ -95,6 +95,18 @@ export function moveTaskToProject(taskId: string, projectId: string | null): voi
 export const projectOfTask = (projects: readonly StudioProject[], taskId: string) =>
   projects.find((project) => project.taskIds.includes(taskId));
 
+/** Null when the person thinks better of it. */
+export async function createProjectWithPrompt(): Promise<StudioProject | null> {
+  const name = await askForName({
+    title: "Create project",
+    label: "Project name",
+    placeholder: "Give your project a name",
+    confirmLabel: "Create",
+    icon: "project",
+  });
+  return name === null ? null : createStudioProject(name);
+}
+
 /** Whether the name is another one now. */
 export async function renameProjectWithPrompt({ id, name }: StudioProject): Promise<boolean> {
   const next = await askForName({

@@ -31,10 +31,9 @@ import {
   Trash2,
 } from "../ui/index.ts";
 import { openCommandPalette } from "./command-palette-event.ts";
-import { askForName } from "./dialogs.tsx";
 import { ProfileMenu } from "./profile-menu.tsx";
 import {
-  createStudioProject,
+  createProjectWithPrompt,
   deleteProjectWithConfirm,
   renameProjectWithPrompt,
   type StudioProject,
@@ -170,14 +169,8 @@ function Projects({ signIn }: { signIn: SignIn }) {
   const projects = useStudioProjects();
   const navigate = useNavigate();
   async function create() {
-    const name = await askForName({
-      title: "Create project",
-      label: "Project name",
-      placeholder: "Give your project a name",
-      confirmLabel: "Create",
-      icon: "project",
-    });
-    if (name !== null) void navigate({ to: "/projects/$id", params: { id: createStudioProject(name).id } });
+    const project = await createProjectWithPrompt();
+    if (project) void navigate({ to: "/projects/$id", params: { id: project.id } });
   }
   return (
     <>

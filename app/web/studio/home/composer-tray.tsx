@@ -13,8 +13,7 @@ import {
   Plus,
   Tooltip,
 } from "../../ui/index.ts";
-import { askForName } from "../dialogs.tsx";
-import { createStudioProject, useStudioProjects } from "../projects.ts";
+import { createProjectWithPrompt, useStudioProjects } from "../projects.ts";
 import { TaskPlaceMenu } from "./place-menu.tsx";
 import { type TaskPlace, thisComputer, thisComputerInside } from "./task-place.ts";
 
@@ -73,14 +72,8 @@ function ProjectChip({ projectId, onChange }: { projectId: string | null; onChan
   const projects = useStudioProjects();
   const chosen = projects.find(({ id }) => id === projectId);
   async function create() {
-    const name = await askForName({
-      title: "Create project",
-      label: "Project name",
-      placeholder: "Give your project a name",
-      confirmLabel: "Create",
-      icon: "project",
-    });
-    if (name !== null) onChange(createStudioProject(name).id);
+    const project = await createProjectWithPrompt();
+    if (project) onChange(project.id);
   }
   return (
     <Menu

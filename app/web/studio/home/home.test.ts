@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { applyKindInstruction } from "./kind-request.ts";
 import { findStudioKind } from "./kinds.ts";
 import { extractRequestChecklist } from "./request-checklist.ts";
+import { jump, newWorld, step } from "./runner-world.ts";
 
 test.each<[request: string, subject: string | null, ...features: string[]]>([
   ["Make a racing game with 3 tracks, a garage and nitro boosts.", "racing game", "3 tracks", "a garage", "nitro boosts"],
@@ -37,4 +38,27 @@ test("what a request mentions stays where its words are", () => {
   const wordsAt = ({ position, length }: { position: number; length: number }) => sent.text.slice(position, position + length);
   expect([...(sent.capsules ?? []), ...(sent.formats ?? [])].map(wordsAt)).toEqual(["[0]", "Site"]);
   expect(applyKindInstruction(findStudioKind("game"), " ", null, null)).toEqual({ text: " ", capsules: null, formats: null });
+});
+
+test("the small game can be lost by standing still, and won by jumping in time", () => {
+  const run = (play: (world: ReturnType<typeof newWorld>) => void) => {
+    const world = newWorld();
+    let frames = 0;
+    while (frames < 5_000 && step(world, 16, 600, () => 0.5)) {
+      frames++;
+      play(world);
+    }
+    return { world, frames };
+  };
+  const still = run(() => {});
+  expect(still.world.distance).toBeGreaterThan(900);
+  expect(still.world.distance).toBeLessThan(1_000);
+  const jumping = run((world) => {
+    if (world.blocks.some(({ x }) => x > 74 && x < 74 + world.speed * 110)) jump(world);
+  });
+  expect([jumping.frames, jumping.world.speed]).toEqual([5_000, 0.62]);
+
+  const paused = newWorld();
+  step(paused, 60_000, 600);
+  expect(paused.distance).toBeCloseTo(0.28 * 32);
 });

@@ -8,6 +8,7 @@ import { StudioTopBar } from "../top-bar.tsx";
 import { type ComposerSeed, StudioKindComposer } from "./kind-composer.tsx";
 import type { KindExample } from "./kind-examples.ts";
 import { findStudioKind, type StudioKind } from "./kinds.ts";
+import { RunnerGame } from "./runner-game.tsx";
 import "./home.css";
 
 /** The page of `/studio/$kind`; what has none leads to where it is made. */
@@ -22,19 +23,25 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
   useDocumentTitle(kind.label);
   const [seed, setSeed] = useState<ComposerSeed>(() => ({ text: takePendingHomePrompt()?.text ?? "", nonce: 0 }));
   const [showsAll, setShowsAll] = useState(false);
-  const { headline, subline, examples, examplesLabel } = kind;
+  const { examples, examplesLabel } = kind;
   return (
     <div className="flex h-full flex-col">
       <StudioTopBar />
       <div className="home-scroll">
         <div className="kind-page">
-          <header className="text-center text-balance">
-            <h1 className="font-serif text-display sm:text-[52px]">{headline}</h1>
-            <p className="mt-3 text-read text-ink-soft">{subline}</p>
-          </header>
-          <span className="flex-1" />
+          {kind.id === "game" ? (
+            <RunnerGame>
+              <KindHeadline kind={kind} />
+            </RunnerGame>
+          ) : (
+            <>
+              <KindHeadline kind={kind} />
+              <span className="flex-1" />
+              <hr className="border-line" />
+            </>
+          )}
           {examples.length > 0 && (
-            <section aria-labelledby="kind-examples" className="border-t border-line pt-3 pb-5">
+            <section aria-labelledby="kind-examples" className="pt-3 pb-5">
               <header className="flex items-center justify-between pb-2">
                 <h2 id="kind-examples" className="font-medium">
                   {examplesLabel}
@@ -60,6 +67,15 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
         </div>
       </div>
     </div>
+  );
+}
+
+function KindHeadline({ kind: { headline, subline } }: { kind: StudioKind }) {
+  return (
+    <header className="mb-8 text-center text-balance">
+      <h1 className="font-serif text-display sm:text-[52px]">{headline}</h1>
+      <p className="mt-3 text-read text-ink-soft">{subline}</p>
+    </header>
   );
 }
 

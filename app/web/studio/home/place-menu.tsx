@@ -1,9 +1,10 @@
 import { useState } from "react";
 import type { RecentFolder } from "../../../bridge/records.ts";
 import { getLocalBridge } from "../../task/engine-client.ts";
+import { baseName } from "../../task/tool-calls.ts";
 import { Cloud, FolderOpen, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Upload } from "../../ui/index.ts";
 import { TrayChip, type TrayProps } from "./composer-tray.tsx";
-import { CLOUD, folderBaseName, NEW_FOLDER, thisComputer } from "./task-place.ts";
+import { CLOUD, NEW_FOLDER, thisComputer } from "./task-place.ts";
 
 const SHOWN_FOLDERS = 6;
 const NEW_FOLDER_HINT = "A new folder is made for this task when you send it";
@@ -25,7 +26,7 @@ export function TaskPlaceMenu({
   const [folders, setFolders] = useState<RecentFolder[]>([]);
   const here = place.kind === "local";
   const value = here ? (place.dir ?? IN_NEW_FOLDER) : IN_CLOUD;
-  const label = !here ? "Cloud" : place.dir ? folderBaseName(place.dir) : `${thisComputer()} · New folder`;
+  const label = !here ? "Cloud" : place.dir ? baseName(place.dir) : `${thisComputer()} · New folder`;
 
   function load() {
     bridge?.folders().then(

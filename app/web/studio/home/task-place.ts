@@ -39,6 +39,3 @@ export const rememberTaskPlace = ({ kind }: TaskPlace) => localStore.set(STORAGE
 /** Only a computer of the person's makes an app that Android installs. */
 export const needsApkNote = (kind: Pick<StudioKind, "id"> | undefined, place: TaskPlace) =>
   kind?.id === "mobile-app" && place.kind === "cloud";
-
-/** A folder's own name; paths of Windows count too. */
-export const folderBaseName = (path: string) => path.split(/[/\\]/).filter(Boolean).at(-1) ?? path;

@@ -134,8 +134,8 @@ export class BaseWindow extends EventEmitter {
       .then(async () => {
         await this.#apply(this.#bounds);
         if (this.#state === "maximized") await this.#setState("maximized");
-        // Chromium says nothing when a person moves a window, so where there is a screen, somebody has to look.
-        if (app.hasScreen) this.#watch = setInterval(() => void this.refresh(), 2_000).unref();
+        // Chromium says nothing when a person, or another DevTools client, changes a window: somebody has to look.
+        this.#watch = setInterval(() => void this.refresh(), 2_000).unref();
       })
       .catch(() => {});
   }
@@ -185,7 +185,10 @@ export class BaseWindow extends EventEmitter {
     if (windowState === "minimized" || left === undefined) return;
     const old = this.#bounds;
     this.#bounds = { x: left, y: top, width, height };
-    if (old.width !== width || old.height !== height) this.emit("resize");
+    if (old.width !== width || old.height !== height) {
+      if (this.#contents?.browser?.headless) this.#contents.resize({ width, height });
+      this.emit("resize");
+    }
     if (old.x !== left || old.y !== top) this.emit("move");
   }
 

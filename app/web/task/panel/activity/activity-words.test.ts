@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { CommandEntry } from "../../../../bridge/records.ts";
 import { commandFooter, commandStatus, formatDuration, outputTail } from "./activity-words.ts";
+import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;
 const ended = { status: "failed", exit: null, durationMs: 61_240 };
@@ -33,4 +34,19 @@ test("the tail of an output is its last three lines, however they were told", ()
   const piece = (text: string) => ({ seq: 1, stream: "combined" as const, text });
   expect(outputTail([piece("one\r\ntwo\r\nth"), piece("ree\r\nfour\r\n\r\n")])).toEqual(["two", "three", "four"]);
   expect(outputTail([piece("\r\n ")])).toEqual([]);
+});
+
+test("a long output is cut between its lines and stays whole", () => {
+  const text = Array.from({ length: 3_000 }, (_, at) => `line ${at}\n`).join("");
+  // Told in pieces that end anywhere, from both streams.
+  const pieces = text.match(/[\s\S]{1,777}/g)!.map((part, at) => ({
+    ...{ seq: at + 1, text: part },
+    stream: at % 2 ? ("stderr" as const) : ("stdout" as const),
+  }));
+  const blocks = outputBlocks([...pieces, { seq: 999, stream: "stdout", text: "unfinished" }]);
+  const texts = blocks.map((block) => block.texts.map((part) => part.text).join(""));
+  expect(texts.join("")).toBe(`${text}unfinished`);
+  expect(texts.length).toBeGreaterThan(5);
+  expect(texts.slice(0, -1).every((block) => block.endsWith("\n") && block.length < 5_000)).toBe(true);
+  expect(blocks.reduce((sum, { lines }) => sum + lines, 0)).toBe(3_000);
 });

@@ -2,6 +2,7 @@ import { memo, useLayoutEffect, useRef } from "react";
 import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
 import { ScrollArea } from "../../../ui/index.ts";
 import { commandFooter } from "./activity-words.ts";
+import { outputBlocks } from "./output-blocks.ts";
 import { useStayAtEnd } from "./use-stay-at-end.ts";
 import { isCommand, useTaskActivity } from "./use-task-activity.ts";
 
@@ -61,11 +62,18 @@ const CommandOutput = memo(function CommandOutput({
       </p>
       {output.length > 0 && (
         <pre className="mt-1 leading-[18px] wrap-anywhere whitespace-pre-wrap text-ink-soft">
-          {/* A line may be told in several pieces: they stand in one text. */}
-          {output.map(({ seq, stream, text }) => (
-            <span key={seq} className={stream === "stderr" ? "text-warn" : undefined}>
-              {text}
-            </span>
+          {outputBlocks(output).map(({ texts, lines }, at, { length }) => (
+            <div
+              key={at}
+              // Only what is in sight is laid out, and the end, which the view follows.
+              style={at < length - 2 ? { contentVisibility: "auto", containIntrinsicBlockSize: `auto ${lines * 18}px` } : {}}
+            >
+              {texts.map(({ stream, text }, index) => (
+                <span key={index} className={stream === "stderr" ? "text-warn" : undefined}>
+                  {text}
+                </span>
+              ))}
+            </div>
           ))}
         </pre>
       )}

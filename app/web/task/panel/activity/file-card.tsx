@@ -1,6 +1,7 @@
 import type { FileEntry } from "../../../../bridge/records.ts";
 import { FilePlus, FileText, Pencil, Trash2 } from "../../../ui/index.ts";
 import { relativeToFolder } from "../../tool-calls.ts";
+import { LineCounts } from "../line-counts.tsx";
 import { LocalFileBrowser } from "../not-there-yet.ts";
 import { ActivityCard } from "./activity-card.tsx";
 import { entryTime, fileVerb } from "./activity-words.ts";
@@ -45,10 +46,10 @@ export function FileActivityCard({
             <span className="text-ink">{shown}</span>
           )}
           {(additions !== 0 || deletions !== 0) && (
-            <span className="text-small tabular-nums">
+            <>
               {" "}
-              <span className="text-good">+{additions}</span> <span className="text-bad">−{deletions}</span>
-            </span>
+              <LineCounts {...{ additions, deletions }} />
+            </>
           )}
           {host && ` on ${host}`}
           {error && ` — ${error}`}

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { ChevronRight } from "../../../ui/index.ts";
 import { baseName } from "../../tool-calls.ts";
+import { LineCounts } from "../line-counts.tsx";
 import type { ChangeRow } from "./change-rows.ts";
 import { PatchView } from "./patch-view.tsx";
 
@@ -53,14 +54,5 @@ export function ChangedFile({
       {open &&
         (patch ? <PatchView patch={patch} /> : <p className="px-9 pb-3 text-ink-soft">Written in full; see it in Files.</p>)}
     </li>
-  );
-}
-
-/** How many lines were added and taken out. */
-export function LineCounts({ additions, deletions }: { additions: number; deletions: number }) {
-  return (
-    <span className="flex-none text-small tabular-nums">
-      <span className="text-good">+{additions}</span> <span className="text-bad">−{deletions}</span>
-    </span>
   );
 }

@@ -49,7 +49,7 @@ export function ChangesPane(props: ChangesPaneProps) {
     <div className="flex h-full flex-col">
       <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
         <span className="min-w-42 flex-1 text-ink-soft" role="status">
-          {summaryOf(rows)}
+          {(rows || !error) && summaryOf(rows)}
         </span>
         {canReview && <ReviewAll changes={changes} />}
         <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>

@@ -54,7 +54,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   model.say({ calls: [bash("sleep 3")] }, { text: "**Slept** well." });
   await say("Sleep for me");
   await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
-  const step = (text: string) => page.getByRole("status").filter({ hasText: text }).first().waitFor();
+  const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await step("Waiting for your approval");
   await button("Allow once").click();
   await step("Running does sleep");

@@ -82,8 +82,19 @@ export function ReplyBar({ text, at, now, latest, pinned, onTogglePin, onFork, s
 
 const MAX_PINNED_TEXT = 160;
 
+type PinnedProps = {
+  replies: readonly ReplyBlock[];
+  /** Makes sure that the reply is drawn. */
+  onReveal: (id: string) => void;
+  onUnpin: (id: string) => void;
+};
+
 /** The answers that the person wants to find again. */
-export function PinnedReplies({ replies, onUnpin }: { replies: readonly ReplyBlock[]; onUnpin: (id: string) => void }) {
+export function PinnedReplies({ replies, onReveal, onUnpin }: PinnedProps) {
+  const show = (id: string) => {
+    onReveal(id);
+    document.getElementById(replyAnchorId(id))?.scrollIntoView({ behavior: "smooth", block: "end" });
+  };
   if (!replies.length) return null;
   return (
     <section aria-label="Pinned replies" className="rounded-card border border-line px-1.5 pt-2 pb-1.5">
@@ -97,7 +108,7 @@ export function PinnedReplies({ replies, onUnpin }: { replies: readonly ReplyBlo
               type="button"
               className="min-w-0 flex-1 truncate rounded-control px-2 py-1 text-left hover:bg-tint"
               title="Show this reply"
-              onClick={() => document.getElementById(replyAnchorId(id))?.scrollIntoView({ behavior: "smooth", block: "end" })}
+              onClick={() => show(id)}
             >
               {speakableText(text).replace(/\s+/g, " ").slice(0, MAX_PINNED_TEXT)}
             </button>

@@ -17,6 +17,7 @@ import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./reques
 import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
+import { useEarlierTurns } from "./use-earlier-turns.ts";
 import { useFollowBottom } from "./use-follow-bottom.ts";
 import { usePreviewRuns } from "./use-preview-runs.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
@@ -63,6 +64,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   const requests = useRequests(task, workspace);
   const { first } = requests;
   const { scroller, content, onScroll, follow: toEnd } = useFollowBottom();
+  const earlier = useEarlierTurns(turns, scroller);
   useEffect(() => {
     follow.current = toEnd;
   }, [follow, toEnd]);
@@ -72,9 +74,10 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
       <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
         {phase.kind === "loading" && <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>}
         {phase.kind === "unavailable" && <UnavailableBox message={phase.message} onRetry={task.reconnect} />}
-        <Replies id={id} turns={turns} fork={task.fork}>
-          {turns.map((turn) => (
-            <Turn key={turn.key} turn={turn} view={turn === lastTurn ? view : pastView} />
+        <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
+          {earlier.hasEarlier && <div ref={earlier.edge} />}
+          {earlier.shown.map((turn) => (
+            <Turn key={turn.key} turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
           ))}
         </Replies>
         {live && (tellsError || first || busy) && (
@@ -108,6 +111,8 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   );
 }
 
+/** The person may write on while the agent still works at what they asked before. */
+const works = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "tools" && block.running);
 const hasError = (turns: readonly TimelineTurn[], message: string) =>
   turns.some(({ blocks }) => blocks.some((block) => block.kind === "error" && block.message === message));
 
@@ -132,11 +137,13 @@ function Replies({
   id,
   turns,
   fork,
+  reveal,
   children,
 }: {
   id: string;
   turns: readonly TimelineTurn[];
   fork: LocalTaskHandle["fork"];
+  reveal: (replyId: string) => void;
   children: React.ReactNode;
 }) {
   const navigate = useNavigate();
@@ -164,7 +171,7 @@ function Replies({
   }, [pins, turns]);
   return (
     <ReplyContext value={deeds}>
-      <PinnedReplies replies={pinned} onUnpin={togglePin} />
+      <PinnedReplies replies={pinned} onReveal={reveal} onUnpin={togglePin} />
       {children}
     </ReplyContext>
   );

@@ -93,7 +93,11 @@ type PinnedProps = {
 export function PinnedReplies({ replies, onReveal, onUnpin }: PinnedProps) {
   const show = (id: string) => {
     onReveal(id);
-    document.getElementById(replyAnchorId(id))?.scrollIntoView({ behavior: "smooth", block: "end" });
+    const anchor = document.getElementById(replyAnchorId(id));
+    if (!anchor) return;
+    anchor.scrollIntoView({ behavior: "smooth", block: "end" });
+    // What lies between gets its real height only on the way.
+    document.addEventListener("scrollend", () => anchor.scrollIntoView({ block: "end" }), { once: true, capture: true });
   };
   if (!replies.length) return null;
   return (

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -187,6 +187,21 @@ test("a kind's request carries its instruction and checklist; what only the clou
     message: expect.stringMatching(/^Slide Make a 10-slide/),
     formats: [{ position: 0, length: 5, noun: "Slide" }],
   });
+});
+
+test("a folder brought to the cloud leaves behind what is hidden, installed or built", async () => {
+  const folder = (name: string, ...files: string[]) => {
+    for (const file of files) {
+      mkdirSync(join(app.home, name, file, ".."), { recursive: true });
+      writeFileSync(join(app.home, name, file), "text");
+    }
+    return page.locator("input[webkitdirectory]").last().setInputFiles(join(app.home, name));
+  };
+  await folder("empty", "node_modules/x/a.js", ".env");
+  await toast("empty has no files to attach").waitFor();
+  await folder("shop", "src/shop.js", "node_modules/x/a.js", "dist/b.js", ".git/config", "src/.env");
+  await uploaded().waitFor();
+  expect(await page.locator(".composer-tile").allInnerTexts()).toEqual(["shop.js"]);
 });
 
 test("a link's text is written once, an automation stays in the cloud, and the words outlast a change of place", async () => {

@@ -6,9 +6,9 @@ const BUILT_FOLDERS = new Set(["dist", "build"]);
 /** What a chosen folder gives to attach: not what is hidden, installed, built or holds credentials. */
 export function intakeUploadFolder(files: readonly File[]): { name: string; files: File[] } {
   const name = files[0]?.webkitRelativePath.split("/")[0] || "Folder";
-  const usable = files.filter((file) => {
-    const below = file.webkitRelativePath.split("/").slice(1);
-    return !isSkippedPath(below.join("/")) && !below.some((part) => part.startsWith(".") || BUILT_FOLDERS.has(part));
+  const usable = files.filter(({ webkitRelativePath: path }) => {
+    const below = path.split("/").slice(1);
+    return !isSkippedPath(path) && !below.some((part) => part.startsWith(".") || BUILT_FOLDERS.has(part));
   });
   return { name, files: usable };
 }

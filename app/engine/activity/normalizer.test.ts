@@ -135,6 +135,16 @@ test.each([
   expect(last("milestone")).toMatchObject({ text: told ? "Finished the request" : "Stopped by you" });
 });
 
+test("what Stop cut off counts for the stopped turn, although it ends after it", () => {
+  const { feed, bash, last, status } = open();
+  status("busy");
+  bash("running");
+  feed.stopped(sessionID);
+  status("idle");
+  bash("completed", {}, { output: "", exit: null });
+  expect(last("milestone")).toMatchObject({ text: "Stopped by you", summary: { commands: 1 } });
+});
+
 test("a server's secrets are hidden in its commands, in output cut anywhere, and in errors", () => {
   const { feed, entries, output, clock } = open();
   const mask = (text: string) => text.replaceAll("hunter2", "****");

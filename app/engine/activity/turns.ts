@@ -7,6 +7,8 @@ type Turn = { id: string; startedAt: number; summary: TurnSummary; stopped: bool
 
 export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
   const open = new Map<string, Turn>();
+  /** The turns that the person stopped, until the task works again: what a stop cuts off ends only after its turn. */
+  const cutOff = new Map<string, ReturnType<typeof closing> & { directory: string | null; summary: TurnSummary }>();
   /** The status of each step of a task's plan, by its text. */
   const plans = new Map<string, Map<string, string>>();
 
@@ -24,12 +26,15 @@ export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
         const id = `turn:${sessionId}:${startedAt.toString(36)}`;
         const summary = { commands: 0, filesRead: 0, filesChanged: 0, otherTools: 0 };
         open.set(sessionId, { id, startedAt, summary, stopped: false });
+        cutOff.delete(sessionId);
         const text = "Working on your request";
         feed.entry({ kind: "milestone", id, sessionId, directory, text, state: "in_progress", turn: true });
       } else if (type === "idle" && turn) {
         open.delete(sessionId);
         const text = turn.stopped ? "Stopped by you" : "Finished the request";
-        feed.entry({ ...closing(sessionId, turn, text), directory, summary: turn.summary });
+        const last = { ...closing(sessionId, turn, text), directory, summary: turn.summary };
+        if (turn.stopped) cutOff.set(sessionId, last);
+        feed.entry(last);
       }
     },
 
@@ -42,6 +47,10 @@ export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
     count(sessionId: string | null, what: keyof TurnSummary) {
       const turn = open.get(sessionId ?? "");
       if (turn) turn.summary[what]++;
+      const last = cutOff.get(sessionId ?? "");
+      if (!last) return;
+      last.summary = { ...last.summary, [what]: last.summary[what] + 1 };
+      feed.entry(last);
     },
 
     plan(sessionId: unknown, todos: unknown, directory: string | null) {

@@ -61,7 +61,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     const stopListening = bridge.onEvent((event) => {
       if (!current) return;
       if (event.type === "engine.stopped") {
-        show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." } });
+        // Nobody will tell of the end of what it was doing.
+        const chat: LocalChatState = { ...view.chat, status: "idle", retry: null };
+        show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });
       } else if (held) held.push(event);
       else {
         const chat = reduceEngineEvent(view.chat, id, event);

@@ -37,15 +37,16 @@ test("a real turn reads as a story", () => {
   ]);
 });
 
-test("turns, errors, and calls that Stop left open", () => {
+test("turns, errors, and calls that Stop cut off", () => {
   const open = tool("bash", { command: "sleep 9" }, { status: "running" });
+  const ended = tool("bash", { command: "sleep 8" }, { metadata: { exit: null } });
   const reminder = message("user", [text("Plan first.", { synthetic: true })]);
   const failed = { error: { name: "APIError", data: { message: "No such model." } } };
   const messages = [
     message("user", [text("One")]),
     message("assistant", [tool("edit", { filePath: "/a/b.ts" }), text(" First. ")]),
     message("user", [text("Two")]),
-    message("assistant", [open]),
+    message("assistant", [ended, open]),
     reminder,
     message("assistant", [tool("read", {})], failed),
   ];
@@ -56,11 +57,11 @@ test("turns, errors, and calls that Stop left open", () => {
     "text:  First. ",
     "reply: First.",
     "user: Two",
-    "Read 1 file, ran a command; interrupted,completed +0 -0",
+    "Read 1 file, ran 2 commands; interrupted,interrupted,completed +0 -0",
     "error: No such model.",
   ]);
   expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });
-  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 0 });
+  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 1 });
   expect(findActiveTool(messages)).toBe(open);
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });

@@ -25,6 +25,8 @@ export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
   if (state?.status === "error") return "failed";
   if (state?.status !== "completed") return idle ? "interrupted" : "running";
   const exit = state.metadata?.exit;
+  // A command that was stopped counts as completed for the engine, but never came to an exit code.
+  if (exit === null) return "interrupted";
   return typeof exit === "number" && exit !== 0 ? "failed" : "completed";
 }
 

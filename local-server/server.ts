@@ -33,9 +33,15 @@ export function isStudioOrigin(origin: string | undefined, port: number, publicU
 
 export async function startServer({ port, studioDir = null, ...options }: ServerOptions) {
   const url = `http://127.0.0.1:${port}`;
+  // Browsers reach this server by any name that leads here, and its pages then come from there.
+  const ownNames = new Set<string>();
   const answers: { handle?: (request: IncomingMessage, response: ServerResponse) => void } = {};
   // A model's answer takes as long as it takes.
-  const server = createServer({ requestTimeout: 0 }, (request, response) => answers.handle?.(request, response));
+  const server = createServer({ requestTimeout: 0 }, (request, response) => {
+    const { accept, host } = request.headers;
+    if (host && accept?.includes("text/html") && ownNames.size < 100) ownNames.add(`http://${host.toLowerCase()}`);
+    answers.handle?.(request, response);
+  });
   await new Promise<void>((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) => {
       reject(error.code === "EADDRINUSE" ? new Error(`Port ${port} is already in use on this computer.`) : error);
@@ -55,7 +61,9 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   server.on("upgrade", (request, socket, head) => {
     const path = new URL(request.url ?? "/", url).pathname;
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
-    if (!isStudioOrigin(request.headers.origin, port, services.settings().publicUrl)) return refuse("403 Forbidden");
+    const { origin } = request.headers;
+    if (!ownNames.has(origin ?? "") && !isStudioOrigin(origin, port, services.settings().publicUrl))
+      return refuse("403 Forbidden");
     if (path === "/api") {
       sockets.handleUpgrade(request, socket, head, (client) => serveStudio(services, client));
     } else if (path.startsWith("/coworkers/")) {

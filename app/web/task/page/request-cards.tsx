@@ -19,7 +19,10 @@ function useSettled(): boolean {
 function RequestCard({ title, actions, children }: { title: string; actions: ReactNode; children?: ReactNode }) {
   const id = useId();
   return (
-    <section aria-labelledby={id} className="ui-card grid animate-[ui-arrive_var(--calm)] gap-3 border-line-strong p-4">
+    <section
+      aria-labelledby={id}
+      className="ui-card grid grid-cols-[minmax(0,1fr)] animate-[ui-arrive_var(--calm)] gap-3 border-line-strong p-4"
+    >
       <h3 id={id} className="[overflow-wrap:anywhere]">
         {title}
       </h3>

@@ -81,7 +81,7 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
           ))}
         </Replies>
         {live && (tellsError || first || busy) && (
-          <div className="-mt-2 grid min-w-0 gap-3.5">
+          <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
             {tellsError && (
               <NoticeRow
                 bad

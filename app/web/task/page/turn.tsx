@@ -37,7 +37,7 @@ export const ReplyContext = createContext<ReplyDeeds | null>(null);
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
     // Out of sight it is not drawn, which a long chat needs; its padding is room for what reaches over the text's edge.
-    <article className="group/turn -mx-2 grid min-w-0 gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]">
+    <article className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]">
       {turn.blocks.map((block) => (
         <TranscriptBlock key={block.id} block={block} view={view} />
       ))}

@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { EngineEvent } from "../../bridge/records.ts";
 import turn from "./captured-turn.json" with { type: "json" };
-import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, reduceEngineEvent } from "./chat-state.ts";
+import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import { engineErrorText, quietTaskNotice } from "./engine-errors.ts";
 
 const { task, events, record } = turn;
@@ -66,6 +66,17 @@ describe("late, early and foreign events", () => {
       ["helper", "stranger"].map((sessionID) => event("permission.asked", { id: sessionID, sessionID })),
     );
     expect(asked.permissions.map(({ id }) => id)).toEqual(["helper"]);
+  });
+  test("a call that was stopped asks nothing any more, whatever the engine still lists", () => {
+    const call = { id: "q", messageID: "m", callID: "call_1", type: "tool", tool: "question" };
+    const asking = reduce(EMPTY_CHAT, [
+      event("message.part.updated", { part: { ...call, state: { status: "running" } } }),
+      event("question.asked", { id: "que_1", questions: [], tool: { messageID: "m", callID: "call_1" } }),
+    ]);
+    expect(asking.questions).toHaveLength(1);
+    const stopped = reduce(asking, [event("message.part.updated", { part: { ...call, state: { status: "error" } } })]);
+    expect(stopped.questions).toEqual([]);
+    expect(openRequests(task, stopped.messages, asking.questions)).toEqual([]);
   });
   test("pressing Stop is no error", () => {
     const failed = reduce(done, [event("session.error", { error: { name: "Bad", data: { message: "No model." } } })]);

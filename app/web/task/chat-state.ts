@@ -43,10 +43,22 @@ export const EMPTY_CHAT: LocalChatState = {
  * Whether what a session of the engine asks is asked in this task: by its agent, or by a helper that the agent gave a subtask
  * to. Helpers have sessions of their own, and nobody else would answer them.
  */
-export const asksInTask = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
+const asksInTask = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
   sessionId === taskId ||
   (typeof sessionId === "string" &&
-    messages.some(({ parts }) => parts.some((part) => isToolPart(part) && part.state?.metadata?.sessionId === sessionId)));
+    messages.some(({ parts }) => parts.some((part) => part.state?.metadata?.sessionId === sessionId && !isFinished(part))));
+
+/** Those of the engine's requests that this task waits for. The engine keeps asking for calls that were stopped meanwhile. */
+export const openRequests = <Request extends PermissionRequest | QuestionRequest>(
+  taskId: string,
+  messages: readonly EngineMessage[],
+  requests: readonly Request[],
+): Request[] =>
+  requests.filter(({ sessionID, tool }) => {
+    if (!asksInTask(taskId, messages, sessionID)) return false;
+    const asking = tool && messages.findLast(({ info }) => info.id === tool.messageID);
+    return !asking?.parts.some((part) => part.callID === tool?.callID && isFinished(part));
+  });
 
 function concerns(taskId: string, { messages }: LocalChatState, { type, properties }: EngineEvent): boolean {
   if (/^(permission|question)\./.test(type)) return asksInTask(taskId, messages, properties.sessionID);
@@ -72,7 +84,12 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
     case "message.part.updated": {
       const part = properties.part as EnginePart | undefined;
       if (!isRecord(part) || typeof part.id !== "string" || typeof part.messageID !== "string") return state;
-      return { ...state, messages: withParts(state.messages, part.messageID, (parts) => withPart(parts, part)) };
+      const messages = withParts(state.messages, part.messageID, (parts) => withPart(parts, part));
+      const { permissions, questions } = state;
+      if (!isFinished(part) || !(permissions.length || questions.length)) return { ...state, messages };
+      const open = <Request extends PermissionRequest | QuestionRequest>(requests: readonly Request[]) =>
+        openRequests(taskId, messages, requests);
+      return { ...state, messages, permissions: open(permissions), questions: open(questions) };
     }
     case "message.part.removed": {
       const { messageID, partID } = properties;

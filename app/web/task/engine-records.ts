@@ -78,6 +78,8 @@ export type QuestionRequest = {
   id: string;
   sessionID: string;
   questions: { question: string; header?: string; options?: QuestionOption[]; multiple?: boolean; custom?: boolean }[];
+  /** The tool call that waits for it. */
+  tool?: { messageID?: string; callID?: string };
 };
 
 export type EngineFile = { name: string; path: string; type: string; ignored?: boolean };

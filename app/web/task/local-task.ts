@@ -1,7 +1,7 @@
 /** One task on this computer: its chat as the engine has it, followed live, and what can be done with it. */
 import type { EngineEvent, PlanItem } from "../../bridge/records.ts";
 import { type LocalMessagePart, messageLengthError } from "../chat/local-attachments.ts";
-import { applyHeldEvents, asksInTask, EMPTY_CHAT, type LocalChatState, reduceEngineEvent } from "./chat-state.ts";
+import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,
@@ -173,8 +173,8 @@ async function readTask(bridge: LocalBridge, id: string): Promise<{ session: Eng
     tryRead("/permission"),
     tryRead("/question"),
   ]);
-  const own = <Request extends { sessionID: string }>(answer: unknown) =>
-    listOf<Request>(answer).filter(({ sessionID }) => asksInTask(id, listOf(messages), sessionID));
+  const own = <Request extends PermissionRequest | QuestionRequest>(answer: unknown) =>
+    openRequests(id, listOf(messages), listOf<Request>(answer));
   const status = isRecord(statuses) && isRecord(statuses[id]) ? statuses[id].type : null;
   return {
     session,

@@ -40,13 +40,14 @@ test("a real turn reads as a story", () => {
 test("turns, errors, and calls that Stop cut off", () => {
   const open = tool("bash", { command: "sleep 9" }, { status: "running" });
   const ended = tool("bash", { command: "sleep 8" }, { metadata: { exit: null } });
+  const refused = tool("glob", {}, { status: "error", error: "Tool execution aborted", metadata: { interrupted: true } });
   const reminder = message("user", [text("Plan first.", { synthetic: true })]);
   const failed = { error: { name: "APIError", data: { message: "No such model." } } };
   const messages = [
     message("user", [text("One")]),
     message("assistant", [tool("edit", { filePath: "/a/b.ts" }), text(" First. ")]),
     message("user", [text("Two")]),
-    message("assistant", [ended, open]),
+    message("assistant", [ended, refused, open]),
     reminder,
     message("assistant", [tool("read", {})], failed),
   ];
@@ -57,11 +58,11 @@ test("turns, errors, and calls that Stop cut off", () => {
     "text:  First. ",
     "reply: First.",
     "user: Two",
-    "Read 1 file, ran 2 commands; interrupted,interrupted,completed +0 -0",
+    "Read 1 file, ran 2 commands, searched the code; interrupted,interrupted,interrupted,completed +0 -0",
     "error: No such model.",
   ]);
   expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });
-  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 1 });
+  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 2 });
   expect(findActiveTool(messages)).toBe(open);
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });

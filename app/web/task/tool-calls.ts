@@ -22,10 +22,11 @@ export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORI
 
 /** How a call ended. One that is still open when the task is idle never will. */
 export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
+  // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
+  const { exit, interrupted } = state?.metadata ?? {};
+  if (interrupted === true) return "interrupted";
   if (state?.status === "error") return "failed";
   if (state?.status !== "completed") return idle ? "interrupted" : "running";
-  const exit = state.metadata?.exit;
-  // A command that was stopped counts as completed for the engine, but never came to an exit code.
   if (exit === null) return "interrupted";
   return typeof exit === "number" && exit !== 0 ? "failed" : "completed";
 }

@@ -21,6 +21,7 @@ const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{positi
 <a href="file:///etc/passwd" target="_blank" style="position:absolute;top:160px">file</a>
 <div id="twice"></div><div id="twice"><p class="css-1a2b hero">One</p><p class="css-1a2b hero">Two</p></div>
 <form><input name="email"><span data-testid="total">Total</span></form>
+<button disabled name="later">Not yet</button><iframe srcdoc="<p>Inside</p>" width="200" height="100"></iframe>
 <script>clicks = []; for (const type of ["pointerdown", "mousedown", "mouseup", "click", "keydown"])
 document.addEventListener(type, () => clicks.push(type), true)</script>`;
 
@@ -154,11 +155,15 @@ describe("picking an element", () => {
     ["p >> nth=1", "p.hero:nth-of-type(2)"],
     ["form input", 'input[name="email"]'],
     ["span", 'span[data-testid="total"]'],
+    // Neither tells the page of a click.
+    ["button:disabled", 'button[name="later"]'],
+    ["iframe", "iframe"],
   ])("%s is found again by %s", async (target, selector) => {
     const page = await preview();
     await start();
     await ready(page);
-    await page.locator(target).click();
+    const { x, y, width, height } = (await page.locator(target).boundingBox())!;
+    await page.mouse.click(x + width / 2, y + height / 2);
     expect(await answer()).toMatchObject({ pick: { selector } });
     expect(await page.locator(selector).count()).toBe(1);
   });

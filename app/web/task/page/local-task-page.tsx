@@ -63,13 +63,19 @@ export function LocalTaskPage({ id }: { id: string }) {
         <div className="flex-none [&>header]:border-b [&>header]:border-line">
           <StudioTopBar
             left={
-              <div className="flex min-w-0 items-center gap-2.5">
-                <h1 className="truncate" title={title}>
-                  {title}
-                </h1>
-                {phase.kind === "ready" && <TaskStatusPill status={status} />}
+              // Where there is little room, the folder goes first and the title last.
+              <div className="flex h-6 min-w-0 flex-wrap items-center gap-x-2.5 gap-y-4 overflow-hidden">
+                <div className="flex h-6 max-w-full min-w-0 items-center gap-2.5">
+                  <h1 className="truncate" title={title}>
+                    {title}
+                  </h1>
+                  {phase.kind === "ready" && <TaskStatusPill status={status} />}
+                </div>
                 {folder && (
-                  <span className="flex min-w-0 shrink-[9] items-center gap-1.5 text-small text-ink-soft" title={folder}>
+                  <span
+                    className="flex h-6 max-w-max min-w-0 flex-[1_1_72px] items-center gap-1.5 text-small text-ink-soft"
+                    title={folder}
+                  >
                     <Laptop className="size-3.5" />
                     <span className="truncate">{baseName(folder.replace(/[\\/]+$/, ""))}</span>
                   </span>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
+import type { Sign } from "../panel/follow.ts";
 import { createPanelOpener } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
@@ -12,17 +13,19 @@ type Task = { id: string; folder: string | null; busy: boolean; state: Workspace
 export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [open, setOpen] = useState(false);
   const [initialTab, setInitialTab] = useState<TaskPanelTab>("preview");
+  const [openedBy, setOpenedBy] = useState<Sign | null>(null);
   const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
   const [opener] = useState(createPanelOpener);
 
-  const openOn = useCallback((tab: TaskPanelTab) => {
+  const openOn = useCallback((tab: TaskPanelTab, sign: Sign | null = null) => {
     setInitialTab(tab);
+    setOpenedBy(sign);
     setOpen(true);
   }, []);
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
     const tab = opener.on(sign, open);
-    if (tab) openOn(tab);
+    if (tab) openOn(tab, sign);
   });
   useEffect(() => {
     if (!busy) opener.requestEnded();
@@ -43,6 +46,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   function toggle() {
     opener.toggled(!open);
     setOpen(!open);
+    setOpenedBy(null);
     if (open) setFocusChange(null);
   }
   const latestOpen = useRef(open);
@@ -68,7 +72,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   return {
     ...{ open, toggle, showChange, row, width },
     /** What the page asks of the panel. */
-    asked: { initialTab, tabRequest, focusChange },
+    asked: { initialTab, openedBy, tabRequest, focusChange },
     handle: {
       ...{ value: width, min: MIN_TASK_PANEL_WIDTH, max: mostPanelWidth(rowWidth()) },
       ...{ onDrag: drag, onDragEnd: endDrag, onStep: step, onReset: reset },

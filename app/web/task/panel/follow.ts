@@ -33,9 +33,12 @@ export function followDecision(sign: Sign, standing: Standing): TaskPanelTab | n
   return target === active || (pinned && active === "preview") ? null : target;
 }
 
-/** Each sign counts once in a request, also when it was not followed; every new page is considered afresh. */
-export function createFollower() {
-  const handled = new Set<Sign>();
+/**
+ * Each sign counts once in a request, also when it was not followed; every new page is considered afresh. A panel that an edit
+ * has just opened stays with the changes: the request's commands don't take it away.
+ */
+export function createFollower(openedBy: Sign | null = null) {
+  const handled = new Set<Sign>(openedBy === "edit" ? ["edit", "command"] : []);
   return {
     on(sign: Sign, standing: Standing): TaskPanelTab | null {
       if (sign !== "preview" && handled.has(sign)) return null;

@@ -38,6 +38,13 @@ describe("following the agent", () => {
     expect(follower.on("command", standing)).toBe("activity");
   });
 
+  test("a panel that an edit opened stays with the changes until the app is shown or the request ends", () => {
+    const follower = createFollower("edit");
+    expect([follower.on("command", standing), follower.on("preview", standing)]).toEqual([null, "preview"]);
+    follower.requestEnded();
+    expect(follower.on("command", standing)).toBe("activity");
+  });
+
   test.each([
     [{ kind: "command", status: "running" }, "command"],
     [{ kind: "command", status: "completed" }, null],

@@ -8,7 +8,7 @@ import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
 import { ChangesPane } from "./changes/changes-pane.tsx";
-import { createFollower, readFollowing, writeFollowing } from "./follow.ts";
+import { createFollower, readFollowing, type Sign, writeFollowing } from "./follow.ts";
 import { GitMenu, LocalFileBrowser, PublishSiteButton } from "./not-there-yet.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
@@ -33,6 +33,8 @@ export type TaskSidePanelProps = {
   initialTab?: TaskPanelTab;
   /** The page asks for a tab. */
   tabRequest: Asked<{ tab: TaskPanelTab }>;
+  /** The sign of work that opened the panel; null when the person did. */
+  openedBy: Sign | null;
   /** The transcript asks to see one file's change. */
   focusChange: Asked<{ path: string }>;
 };
@@ -61,7 +63,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     focusedId: null as string | null,
   });
   const chosenAt = useRef<number | null>(null);
-  const [follower] = useState(createFollower);
+  const [follower] = useState(() => createFollower(props.openedBy));
 
   const hasActivity = getActivityBridge() !== null;
   const offered: Record<TaskPanelTab, boolean> = {

@@ -48,9 +48,10 @@
     }
   }
 
-  function describe(/** @type {any} */ element) {
+  function describe(/** @type {any} */ element, /** @type {any} */ inner) {
     const { left, top, width, height } = element.getBoundingClientRect();
-    const text = [element.innerText, element.textContent, element.getAttribute("aria-label"), element.getAttribute("alt")];
+    const named = [element.getAttribute("aria-label"), element.getAttribute("alt")];
+    const text = [element.innerText, element.textContent, ...named, inner?.innerText];
     return {
       selector: buildSelector(element, count),
       tag: element.tagName.toLowerCase(),
@@ -97,14 +98,22 @@
       event.preventDefault();
       event.stopImmediatePropagation();
     };
-    const under = (/** @type {MouseEvent} */ event) => document.elementFromPoint(event.clientX, event.clientY);
+    const under = (/** @type {MouseEvent} */ event) =>
+      document.elementsFromPoint(event.clientX, event.clientY).find((element) => element !== overlay) ?? null;
+    /** What a component shows there of its own. */
+    const inside = (/** @type {Element | null} */ element, /** @type {MouseEvent} */ event) =>
+      element?.shadowRoot?.elementFromPoint(event.clientX, event.clientY);
+    const point = (/** @type {MouseEvent} */ event) => {
+      current = under(event);
+      // A frame keeps its clicks to itself, and a disabled control makes none: over them the overlay takes the click.
+      overlay.style.pointerEvents = current?.closest("iframe, frame, object, embed, :disabled") ? "auto" : "none";
+      outline();
+    };
 
     /** @type {Record<string, (event: any) => void>} */
     const listeners = {
-      mousemove(event) {
-        current = under(event);
-        outline();
-      },
+      mouseover: point,
+      mousemove: point,
       scroll: outline,
       // Menus open on the pointer's press already.
       pointerdown: block,
@@ -114,7 +123,7 @@
       click(event) {
         block(event);
         const element = under(event);
-        finish(element && describe(element));
+        finish(element && describe(element, inside(element, event)));
       },
       keydown(event) {
         if (event.key !== "Escape") return;

@@ -38,7 +38,7 @@ export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) 
           key={entry.id}
           ref={entry.id === focusedId ? focused : undefined}
           aria-current={entry.id === focusedId || undefined}
-          className="border-b border-line px-4 py-3 aria-[current]:shadow-[inset_0_0_0_1.5px_var(--live)]"
+          className="border-b border-line px-4 py-3 aria-[current]:shadow-[inset_0_0_0_1px_var(--live)]"
         >
           <CommandOutput entry={entry} output={output[entry.id]} />
         </section>

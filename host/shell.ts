@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
-import { appendFileSync, existsSync, lstatSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cp, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 
@@ -39,10 +40,30 @@ export const shell = {
     let name = basename(item);
     for (let number = 2; existsSync(join(trash, "info", `${name}.trashinfo`)); number++) name = `${basename(item)} ${number}`;
     const date = new Date().toISOString().slice(0, 19);
-    writeFileSync(join(trash, "info", `${name}.trashinfo`), `[Trash Info]\nPath=${encodeURI(item)}\nDeletionDate=${date}\n`, {
-      flag: "wx",
-    });
-    renameSync(item, join(trash, "files", name));
+    const note = join(trash, "info", `${name}.trashinfo`);
+    writeFileSync(note, `[Trash Info]\nPath=${encodeURI(item)}\nDeletionDate=${date}\n`, { flag: "wx" });
+    try {
+      await moveTo(item, join(trash, "files", name));
+    } catch (error) {
+      rmSync(note);
+      throw error;
+    }
   },
   beep: () => {},
 };
+
+/** Moves a file or folder, also to another disk. It is gone here only when all of it is there. */
+async function moveTo(from: string, to: string) {
+  try {
+    renameSync(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    try {
+      await cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+    } catch (failure) {
+      await rm(to, { recursive: true, force: true });
+      throw failure;
+    }
+    await rm(from, { recursive: true });
+  }
+}

@@ -38,18 +38,20 @@ const PROGRAMS = {
   "openssh-server": ["sshd"],
   git: ["git"],
   ripgrep: ["rg"],
+  lsof: ["lsof"],
 };
 
 /**
- * The agent searches files with ripgrep, which its engine would fetch from the web: it is installed beside the rest where that can
- * be done, and nobody is asked for it.
+ * The agent searches files with ripgrep, which its engine would fetch from the web, and lsof tells which dev server an earlier run
+ * left behind: they are installed beside the rest where that can be done, and nobody is asked for them.
  * @param {(keyof typeof PROGRAMS)[]} needed
  */
 export function installPrograms(needed) {
   const lacks = (/** @type {keyof typeof PROGRAMS} */ name) => !PROGRAMS[name].some(onPath);
   const required = needed.filter((name) => !(name === "chromium" && process.env.VELMO_CHROMIUM) && lacks(name));
   const able = process.getuid?.() === 0 && onPath("apt-get");
-  const missing = lacks("ripgrep") && able ? [...required, /** @type {const} */ ("ripgrep")] : required;
+  const useful = /** @type {const} */ (["ripgrep", "lsof"]).filter((name) => able && lacks(name));
+  const missing = [...new Set([...required, ...useful])];
   if (!missing.length) return;
   if (!able) {
     console.error(

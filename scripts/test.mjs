@@ -41,7 +41,10 @@ const steps = {
     const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
     return (await Promise.all([...types, run("lint", bin("biome"), ["check", "--error-on-warnings"])])).every(Boolean);
   },
-  unit: async (/** @type {string[]} */ ...names) => run("unit", bin("vitest"), ["run", "--project", "unit", ...names], false),
+  unit: async (/** @type {string[]} */ ...names) => {
+    if (process.platform === "linux") installPrograms(["git", "lsof"]);
+    return run("unit", bin("vitest"), ["run", "--project", "unit", ...names], false);
+  },
   journeys: async (/** @type {string[]} */ ...names) => {
     if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "git"]);
     await build();

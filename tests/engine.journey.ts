@@ -9,7 +9,7 @@ import { createEngineHost } from "../app/engine/engine-host.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
 import { callStopped, currentSignal } from "../app/workspace/tool-call-context.ts";
 import { newAccount } from "./accounts.ts";
-import { freePort, launch, newHome, type Running, until } from "./launch.ts";
+import { type Build, freePort, launch, newHome, ownBuild, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 import { engineOf, enginesOf, openTask } from "./running-engine.ts";
 
@@ -167,38 +167,43 @@ describe("a running engine", () => {
   });
 });
 
+// One application goes through all of it, as a person's would: each test begins signed out and without an engine.
 describe("the application's engine", { timeout: 120_000 }, () => {
-  const start = (app: Running) => app.page.evaluate(() => window.velmoDesktop.local.start());
+  const start = () => app.page.evaluate(() => window.velmoDesktop.local.start());
   /** Signs in with a new account: the studio itself signs out whoever its server does not know. */
-  const signIn = async (app: Running, name: string) =>
+  const signIn = async (name: string) =>
     app.page.evaluate((token) => window.velmoDesktop.auth.set(token), await newAccount(app, name));
+  const gone = () => until(() => expect(enginesOf(app.home)).toEqual([]), 20_000);
+  const heard = () => app.page.evaluate(() => window.heard);
+  let build: Build;
   let model: ModelServer;
   let app: Running;
 
   beforeAll(async () => {
-    model = await startModelServer();
+    [build, model] = await Promise.all([ownBuild(), startModelServer()]);
+    app = await launch({ build, env: { VELMO_TEST_MODEL_URL: model.url } });
   });
-  afterAll(() => model.close());
   beforeEach(async () => {
-    app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+    await app.page.evaluate(() => window.velmoDesktop.auth.clear());
+    await gone();
     await app.page.evaluate(() => {
       const heard: string[] = [];
       Object.assign(window, { heard });
       window.velmoDesktop.local.onEvent(({ type }: { type: string }) => type.startsWith("engine.") && heard.push(type));
     });
   });
-  afterEach(async () => {
-    await app.stop();
+  afterAll(async () => {
+    await app?.stop();
+    await model?.close();
     expect(enginesOf(app.home)).toEqual([]);
   });
-  const heard = () => app.page.evaluate(() => window.heard);
 
   test("needs an account, belongs to it, and ends with everything it runs when another signs in", async () => {
-    expect(await start(app)).toEqual({ ok: false, reason: "auth" });
+    expect(await start()).toEqual({ ok: false, reason: "auth" });
     expect(enginesOf(app.home)).toEqual([]);
 
-    await signIn(app, "ada");
-    expect(await Promise.all([start(app), start(app)])).toEqual([{ ok: true }, { ok: true }]);
+    await signIn("ada");
+    expect(await Promise.all([start(), start()])).toEqual([{ ok: true }, { ok: true }]);
     expect(enginesOf(app.home)).toHaveLength(1);
     const { say, allow } = await openTask(engineOf(app), app.home);
     const command = `sleep ${await freePort()}`;
@@ -207,29 +212,29 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await allow();
     await until(() => expect(isRunning(command)).toBe(true));
 
-    await signIn(app, "bob");
-    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    await signIn("bob");
+    await gone();
     expect(isRunning(command)).toBe(false);
     await until(async () => expect(await heard()).toEqual(["engine.stopped"]));
-    expect(await start(app), app.output()).toEqual({ ok: true });
+    expect(await start(), app.output()).toEqual({ ok: true });
   });
 
   test("ends when the person signs out while it starts", async () => {
-    await signIn(app, "ada");
-    const started = start(app);
+    await signIn("cleo");
+    const started = start();
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
     await app.page.evaluate(() => window.velmoDesktop.auth.clear());
     expect(await started).toEqual({ ok: false, reason: "auth" });
-    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    await gone();
     expect(await heard()).toEqual(["engine.stopped"]);
   });
 
   test("that ends by itself is told to the studio, and the next one takes its place", async () => {
-    await signIn(app, "ada");
-    expect(await start(app), app.output()).toEqual({ ok: true });
+    await signIn("dora");
+    expect(await start(), app.output()).toEqual({ ok: true });
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
     // Also when it is asked for in the same moment.
-    expect(await start(app), app.output()).toEqual({ ok: true });
+    expect(await start(), app.output()).toEqual({ ok: true });
     expect(enginesOf(app.home)).toHaveLength(1);
     expect(await heard()).toEqual(["engine.stopped"]);
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
@@ -237,36 +242,37 @@ describe("the application's engine", { timeout: 120_000 }, () => {
   });
 
   test("is not left behind by quitting while it starts", async () => {
-    await signIn(app, "ada");
-    void start(app).catch(() => {});
+    await signIn("eve");
+    void start().catch(() => {});
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
     await app.stop();
     expect(enginesOf(app.home)).toEqual([]);
+    app = await launch({ build, home: app.home });
   });
 
   test("that a killed shell left running is ended by the next one, and the person's own engine is not", async () => {
-    await signIn(app, "ada");
-    expect(await start(app), app.output()).toEqual({ ok: true });
+    await signIn("finn");
+    expect(await start(), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);
     expect(left).toHaveLength(1);
-    const gone = new Promise((resolve) => app.process.once("exit", resolve));
+    const ended = new Promise((resolve) => app.process.once("exit", resolve));
     app.process.kill("SIGKILL");
-    await gone;
+    await ended;
     const own = spawn(join(program, "opencode"), ["serve", "--hostname=127.0.0.1", `--port=${await freePort()}`], {
       env: { ...process.env, HOME: newHome(), XDG_DATA_HOME: undefined, XDG_CONFIG_HOME: undefined },
     });
     expect(enginesOf(app.home)).toEqual(left);
     await app.browser.close();
-    app = await launch({ home: app.home });
-    await until(() => expect(enginesOf(app.home)).toEqual([]));
+    app = await launch({ build, home: app.home });
+    await gone();
     expect(own.exitCode).toBeNull();
     own.kill();
   });
 
   test("starts without the server's list of models", async () => {
     await app.stop();
-    app = await launch({ env: { VELMO_CODE_PROXY_URL: `http://127.0.0.1:${await freePort()}` } });
-    await signIn(app, "ada");
-    expect(await start(app), app.output()).toEqual({ ok: true });
+    app = await launch({ build, env: { VELMO_CODE_PROXY_URL: `http://127.0.0.1:${await freePort()}` } });
+    await signIn("ada");
+    expect(await start(), app.output()).toEqual({ ok: true });
   });
 });

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { newAccount } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 import { engineOf, openTask } from "./running-engine.ts";
@@ -40,7 +41,8 @@ const reject = async (task: string) => {
 };
 
 test("what the agent changed, by a tool or by a command, can be put back after a restart, and the person's edits stay", async () => {
-  await app.page.evaluate(() => velmoDesktop.auth.set("ada:1"));
+  // The studio signs out whoever its server does not know.
+  await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "ada"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { id, say, allow } = await openTask(engineOf(app), dir);
   const command = "printf 'tea 9' > prices.txt && printf new > orders.txt && printf KEY=1 > .env";

@@ -47,6 +47,7 @@ function library({ entry, file, dir = app, format = "es", host, define = {} }: L
   };
 }
 
+const DETAILS_PRELOAD = "app/remote/prompts/server-details-preload.ts";
 const programs: Record<string, Library> = {
   shell: { entry: "app/main.ts", file: "main.js", define: { PRELOAD_FILE: '"preload.cjs"' } },
   "shell-host": {
@@ -57,6 +58,13 @@ const programs: Record<string, Library> = {
   },
   preload: { entry: "app/preload.ts", file: "preload.cjs", format: "cjs" },
   "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },
+  "details-preload": { entry: DETAILS_PRELOAD, file: "server-details-preload.cjs", format: "cjs" },
+  "details-preload-host": {
+    entry: DETAILS_PRELOAD,
+    file: "server-details-preload.host.js",
+    format: "iife",
+    host: "host/renderer/index.ts",
+  },
   "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
   "page-views": { entry: "host/renderer/views.ts", file: "views.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },

@@ -10,6 +10,7 @@ import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
 import { bringForward, endInOrder, giveUpStart, registerReturnLinks } from "./lifecycle.ts";
+import { setUpServers } from "./remote/set-up.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
 import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
@@ -93,6 +94,7 @@ const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory
 const services: ShellServices = {
   ...{ session: sessionStore, engine, engineBridge, terminals },
   ...{ activity: activity.store, questions: questions.relay },
+  servers: setUpServers({ windows, inOrder: questions.inOrder, detailsPreload: join(here, `server-details-${PRELOAD_FILE}`) }),
   preview: setUpPreview({ windows, browser: () => services.browser }),
   bringForward: () => bringForward(windows.mainAppWindow()),
 };

@@ -92,7 +92,7 @@ class App extends EventEmitter {
   getPreferredSystemLanguages = () => [this.getLocale()];
   setAppUserModelId = (_id: string) => {};
   setAsDefaultProtocolClient = (_scheme: string) => false;
-  focus = () => {};
+  focus = (_options?: { steal: boolean }) => {};
 
   getPath(name: PathName): string {
     const chosen = this.#paths[name];

@@ -50,6 +50,10 @@ type WindowOptions = Partial<Rectangle> & {
   titleBarStyle?: string;
   trafficLightPosition?: { x: number; y: number };
   autoHideMenuBar?: boolean;
+  alwaysOnTop?: boolean;
+  minimizable?: boolean;
+  maximizable?: boolean;
+  fullscreenable?: boolean;
   webPreferences?: WebPreferences;
   parent?: BaseWindow;
   modal?: boolean;

@@ -59,7 +59,10 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       settings: { host },
       output: join(out, host === "electron" ? "main.js" : "main.host.js"),
       make: async () => {
-        const modes = host === "electron" ? ["shell", "preload"] : ["shell-host", "preload-host", "page-world", "page-views"];
+        const modes =
+          host === "electron"
+            ? ["shell", "preload", "details-preload"]
+            : ["shell-host", "preload-host", "details-preload-host", "page-world", "page-views"];
         for (const mode of modes) await run({ configFile: config, mode });
         for (const folder of ["chrome", "icons"]) {
           const to = join(out, folder === "icons" ? "build" : folder);

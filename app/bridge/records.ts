@@ -74,7 +74,7 @@ export type ServerView = {
   port: number;
   username: string;
   role: "dev" | "staging" | "production";
-  defaultDir: string;
+  defaultDir: string | null;
   auth: Record<string, unknown>;
   askBeforeChanges: boolean;
   hostKey: unknown;

@@ -12,6 +12,7 @@ import { type GithubAuth, registerGithubIpc } from "./github.ts";
 import { type EngineBridge, registerLocalTaskIpc } from "./local-tasks.ts";
 import { type LocalPreview, registerPreviewIpc } from "./preview.ts";
 import { type QuestionRelay, registerQuestionIpc } from "./questions.ts";
+import { registerServerIpc, type ServerList } from "./servers.ts";
 import { registerAuthIpc } from "./session.ts";
 import { registerTerminalIpc } from "./terminals.ts";
 import { registerWindowIpc } from "./window.ts";
@@ -32,6 +33,7 @@ export type ShellServices = {
   preview?: LocalPreview;
   browser?: SideBrowser;
   github?: GithubAuth;
+  servers?: ServerList;
 };
 
 /** Registers every channel that the shell itself serves. Called once for the process, never for each window. */
@@ -48,4 +50,5 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerActivityIpc(bridge, services);
   registerGithubIpc(bridge, services);
   registerQuestionIpc(bridge, services);
+  registerServerIpc(bridge, services);
 }

@@ -3,10 +3,8 @@ import { type AnswerOf, channelsFromPage, type RequestChannel } from "../channel
 
 /** What is true of the things that this version lacks: there are none. */
 const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
-  "remote:list": [],
   "remote:site-offers": [],
   "remote:tunnels": [],
-  "remote:activity": [],
   "remote:preview-state": null,
   "remote:settings": { connectWithoutAsking: false },
 };

@@ -1,0 +1,142 @@
+import { randomUUID } from "node:crypto";
+import { copyFileSync, existsSync } from "node:fs";
+import { writeFileAtomic } from "../common/atomic-write.ts";
+import { isRecord, readJson } from "../common/read-json.ts";
+import { isKeyType } from "./host-keys.ts";
+import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
+import { ROLES, type ServerRecord, usesPassword, validateProfile } from "./server-profile.ts";
+
+const VERSION = 1;
+const FINGERPRINT = /^SHA256:[A-Za-z0-9+/]{43}$/;
+
+const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
+
+function readServer(entry: unknown): ServerRecord | null {
+  if (!isRecord(entry) || typeof entry.id !== "string" || !ROLES.some((role) => role === entry.role)) return null;
+  const text = (value: unknown) => (typeof value === "string" ? value : "");
+  const workspaces = Array.isArray(entry.workspaces) ? entry.workspaces.filter(isRemoteDir) : [];
+  return {
+    ...(entry as ServerRecord),
+    ...{ name: text(entry.name), host: text(entry.host), username: text(entry.username), workspaces },
+  };
+}
+
+/**
+ * The servers that the person set up, in one small file that is read once. Every change is on disk when its call returns;
+ * every record handed out is a copy.
+ */
+export class HostStore {
+  #file: string;
+  #forgetPassword: (id: string) => void;
+  #servers: ServerRecord[];
+  /** The file held something that this version doesn't understand and would overwrite. */
+  #keepsOld = false;
+
+  /** `forgetPassword` is told of each server whose remembered password has no use any more; nothing may be remembered. */
+  constructor(file: string, forgetPassword?: (id: string) => void) {
+    this.#file = file;
+    this.#forgetPassword = (id) => {
+      try {
+        forgetPassword?.(id);
+      } catch (error) {
+        console.error("[velmo] could not forget a saved password:", (error as Error).message);
+      }
+    };
+    const stored = readJson(file);
+    const known = isRecord(stored) && stored.version === VERSION && Array.isArray(stored.hosts) ? stored.hosts : null;
+    this.#servers = (known ?? []).map(readServer).filter((server) => server !== null);
+    this.#keepsOld = existsSync(file) && this.#servers.length !== known?.length;
+  }
+
+  list = (): ServerRecord[] => structuredClone(this.#servers);
+
+  get(id: unknown): ServerRecord | null {
+    return structuredClone(this.#byId(id) ?? null);
+  }
+
+  /** The server with this id, else the one with this name in any case. */
+  find(text: unknown): ServerRecord | null {
+    const wanted = String(text ?? "").trim();
+    return structuredClone(this.#byId(wanted) ?? this.#servers.find(({ name }) => sameName(name, wanted)) ?? null);
+  }
+
+  /**
+   * Adds a server, or changes the one with this id. What the input leaves out of sites and ports stays as it was; a server
+   * that moves to another address or port loses its confirmed identity and its approved folders.
+   */
+  upsert(id: string | null, input: unknown): { ok: true; host: ServerRecord } | { ok: false; error: string } {
+    const checked = validateProfile(input);
+    if (!checked.ok) return checked;
+    const { previewUrl, sites, tunnelPorts, ...profile } = checked.profile;
+    const namesake = this.#servers.find((server) => server.id !== id && sameName(server.name, profile.name));
+    if (namesake) return { ok: false, error: `There is already a server called ${namesake.name}.` };
+    const old = id ? this.#byId(id) : undefined;
+    if (id && !old) return { ok: false, error: "That server is no longer in the list." };
+
+    const stays = old && old.host === profile.host && old.port === profile.port ? old : null;
+    const workspaces = [...(stays?.workspaces ?? [])];
+    if (profile.defaultDir && !workspaces.includes(profile.defaultDir)) workspaces.push(profile.defaultDir);
+    const site = previewUrl === undefined ? old?.previewUrl : previewUrl;
+    const next: ServerRecord = {
+      id: old?.id ?? randomUUID(),
+      ...profile,
+      ...(site && { previewUrl: site }),
+      ...((sites ?? old?.sites) && { sites: sites ?? old?.sites }),
+      ...((tunnelPorts ?? old?.tunnelPorts) && { tunnelPorts: tunnelPorts ?? old?.tunnelPorts }),
+      hostKey: stays?.hostKey ?? null,
+      workspaces,
+    };
+    if (old) {
+      Object.assign(old, next);
+      if (!site) delete old.previewUrl;
+    } else this.#servers.push(next);
+    this.#save();
+    if (!usesPassword(next)) this.#forgetPassword(next.id);
+    return { ok: true, host: structuredClone(next) };
+  }
+
+  remove(id: unknown): boolean {
+    const server = this.#byId(id);
+    if (!server) return false;
+    this.#servers = this.#servers.filter((item) => item !== server);
+    this.#save();
+    this.#forgetPassword(server.id);
+    return true;
+  }
+
+  /** Keeps the identity that the person confirmed. The key's type goes with it, since a server may have several keys. */
+  pinHostKey(id: unknown, fingerprint: unknown, keyType: unknown = null): boolean {
+    const server = this.#byId(id);
+    if (!server || typeof fingerprint !== "string" || !FINGERPRINT.test(fingerprint)) return false;
+    server.hostKey = { fingerprint, pinnedAt: Date.now(), ...(isKeyType(keyType) && { keyType }) };
+    this.#save();
+    return true;
+  }
+
+  approveWorkspace(id: unknown, path: unknown): boolean {
+    const server = this.#byId(id);
+    if (!server || !isRemoteDir(path)) return false;
+    const folder = normalizeRemoteDir(path);
+    if (folder === "/") return false;
+    if (!server.workspaces.includes(folder)) server.workspaces.push(folder);
+    this.#save();
+    return true;
+  }
+
+  /** The approved folder that a path lies in, the one approved first, or null. */
+  workspaceFor(id: unknown, path: unknown): string | null {
+    return this.#byId(id)?.workspaces.find((folder) => isInsideRemoteDir(path, folder)) ?? null;
+  }
+
+  #byId = (id: unknown) => this.#servers.find((server) => server.id === id);
+
+  #save() {
+    try {
+      if (this.#keepsOld) copyFileSync(this.#file, `${this.#file}.old`);
+      this.#keepsOld = false;
+      writeFileAtomic(this.#file, JSON.stringify({ version: VERSION, hosts: this.#servers }, null, 2));
+    } catch (error) {
+      console.error("[velmo] could not save the server list:", (error as Error).message);
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import type { BaseWindow } from "electron";
+import { isRecord } from "../../common/read-json.ts";
+import type { ServerDetails } from "../key-store.ts";
+import { askInWindow } from "./prompt-window.ts";
+import PAGE from "./server-details.html?raw";
+
+const LONGEST_VALUE = 300;
+
+type Question = {
+  /** What the fields begin with. */
+  hint: Partial<ServerDetails>;
+  /** Why the last answer did not do; empty the first time. */
+  error: string;
+  parent: BaseWindow | null;
+  preload: string;
+};
+
+/** Asks the person which server a pasted key is for. Gives the answer as typed, or null when there is none. */
+export async function askServerDetails({ hint, error, parent, preload }: Question): Promise<ServerDetails | null> {
+  const words = { error, name: hint.name ?? "", host: hint.host ?? "", port: hint.port || "22", username: hint.username ?? "" };
+  const answer = await askInWindow({
+    ...{ title: "Server details", width: 460, height: 400, minWidth: 400, minHeight: 360 },
+    ...{ page: PAGE, words, channel: "server-details:answer", preload, parent },
+  });
+  if (!isRecord(answer)) return null;
+  const text = (value: unknown) => (typeof value === "string" ? value.slice(0, LONGEST_VALUE) : "");
+  return { name: text(answer.name), host: text(answer.host), port: text(answer.port), username: text(answer.username) };
+}

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import ssh2 from "ssh2";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -31,7 +32,6 @@ const newKey = () => ssh2.utils.generateKeyPairSync("ed25519").private.trim();
 const secretOf = (key: string) => key.split("\n").at(-3) as string;
 const keyFile = (name: string) => join(app.home, ".ssh", name);
 const servers = () => app.page.evaluate(() => velmoDesktop.remote.list());
-const toast = (words: string) => app.page.getByLabel("Notifications").getByText(words).first();
 
 /** Everything that the run has written to disk or printed, the person's own SSH folder aside. */
 function findsOutside(secret: string): string[] {
@@ -41,13 +41,19 @@ function findsOutside(secret: string): string[] {
   return app.output().includes(secret) ? [...found, "output"] : found;
 }
 
-async function detailsWindow() {
+/** The server-details window, once it can be written in. */
+function detailsWindow(): Promise<Page> {
   const pages = () => app.browser.contexts().flatMap((context) => context.pages());
-  return until(() => {
+  return until(async () => {
     const page = pages().find((item) => item.url().startsWith("data:text/html"));
-    if (!page) throw new Error("The server-details window did not open.");
-    return page;
+    if (!(await page?.locator("input:focus").count())) throw new Error("The server-details window did not open.");
+    return page as Page;
   });
+}
+/** Presses the key that ends the window, which may be gone before the key is up again. */
+async function leave(window: Page, key: string) {
+  await window.keyboard.press(key).catch(() => {});
+  await until(() => expect(window.isClosed()).toBe(true));
 }
 
 test("a key in the home's message stays on this computer, and the server hears only whose it is", async () => {
@@ -90,8 +96,11 @@ test("a task's message asks which server its key is for, until the answer will d
   await box.fill(written);
 
   await box.press("Enter");
-  await (await detailsWindow()).keyboard.press("Escape");
-  await toast("No server was chosen for the key").waitFor();
+  const told = page.waitForEvent("dialog");
+  await leave(await detailsWindow(), "Escape");
+  const alert = await told;
+  expect(alert.message()).toContain("No server was chosen for the key");
+  await alert.accept();
   expect(await box.inputValue()).toBe(written);
   expect(existsSync(keyFile("velmo_blog"))).toBe(false);
 
@@ -105,13 +114,12 @@ test("a task's message asks which server its key is for, until the answer will d
   expect(await save.isDisabled()).toBe(true);
   await first.getByLabel("User name").fill("ada");
   await first.getByLabel("Port").fill("many");
-  await save.click();
-  await until(() => expect(first.isClosed()).toBe(true));
+  await leave(first, "Enter");
   const second = await detailsWindow();
   await second.getByRole("alert").getByText("The port must be a number from 1 to 65535.").waitFor();
   expect(await second.getByLabel("Address").inputValue()).toBe("blog.example.com");
   await second.getByLabel("Port").fill("2200");
-  await second.getByLabel("Port").press("Enter");
+  await leave(second, "Enter");
 
   await page.getByText("I have it.").waitFor({ timeout: 40_000 });
   expect(model.work().at(-1)?.said).toContain('Here is the key of my blog:\n[SSH_KEY_SAVED: alias="blog"]');

@@ -18,6 +18,7 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
+import { setUpStudioZoom } from "./window/studio-zoom.ts";
 import { setUpPreview } from "./workspace/preview/set-up.ts";
 import { setUpQuestions } from "./workspace/questions.ts";
 import { setUpWorkspace } from "./workspace/set-up.ts";
@@ -64,7 +65,11 @@ const windows = createWindows({
   preload: join(here, PRELOAD_FILE),
   readToken: async () => sessionStore.get(),
   events: {
-    created: (window) => services.workspace?.attach(window),
+    created(window, page) {
+      services.workspace?.attach(window);
+      // Each document comes with a zoom of its own.
+      page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
+    },
     pageReplaced(window) {
       services.preview?.cancelPick(window);
       services.preview?.hidePreview(window);
@@ -73,6 +78,7 @@ const windows = createWindows({
     lookAtToken: (window) => void engine.lookAtToken(window),
   },
 });
+const studioZoom = setUpStudioZoom(windows);
 const bridge = createBridge({ windows, uiUrl, folder: here });
 const engine = setUpEngine({
   windows,
@@ -103,7 +109,7 @@ const testFlavor = flavor.localServerPort
   : null;
 
 function setMenu() {
-  Menu.setApplicationMenu(buildMenu({ windows, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
+  Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
 }
 
 async function start() {

@@ -52,7 +52,7 @@ export class Chromium {
         "--disable-background-timer-throttling",
         "--disable-renderer-backgrounding",
         "--password-store=basic",
-        "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades",
+        "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades",
         ...(options.args ?? []),
       ],
       { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: false },

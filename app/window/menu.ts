@@ -1,9 +1,11 @@
 import { app, Menu, type MenuItemConstructorOptions } from "electron";
 import { openExternal } from "./guards.ts";
 import type { Windows } from "./main-window.ts";
+import type { ZoomController } from "./zoom.ts";
 
 type Collaborators = {
   windows: Windows;
+  zoom: Pick<ZoomController, "zoomIn" | "zoomOut" | "reset">;
   uiUrl: string;
   appUrl: string;
   /** The menu of the test flavour's own server; none in every other build. */
@@ -12,7 +14,7 @@ type Collaborators = {
 };
 
 /** The application menu: what belongs to the native application rather than to the studio page. */
-export function menuTemplate({ windows, uiUrl, appUrl, testMenu, platform = process.platform }: Collaborators) {
+export function menuTemplate({ windows, zoom, uiUrl, appUrl, testMenu, platform = process.platform }: Collaborators) {
   const mac = platform === "darwin";
   const page = () => windows.activeTabView()?.webContents;
   const separator: MenuItemConstructorOptions = { type: "separator" };
@@ -48,6 +50,10 @@ export function menuTemplate({ windows, uiUrl, appUrl, testMenu, platform = proc
         { label: "Forward", accelerator: "CmdOrCtrl+]", click: () => page()?.navigationHistory.goForward() },
         separator,
         { role: "togglefullscreen" },
+        separator,
+        { label: "Reset Zoom (100%)", accelerator: "CmdOrCtrl+0", click: () => void zoom.reset() },
+        { label: "Zoom In", accelerator: "CmdOrCtrl+=", click: () => void zoom.zoomIn() },
+        { label: "Zoom Out", accelerator: "CmdOrCtrl+-", click: () => void zoom.zoomOut() },
         ...(app.isPackaged
           ? []
           : [

@@ -1,12 +1,20 @@
 import { Tabs as Primitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useEffect, useRef } from "react";
 import { Count } from "./status.tsx";
 
 /** Views of one thing, side by side: `Tabs` around a `TabList` of `Tab`s and one `TabPanel` for each. */
 export const Tabs = Primitive.Root;
 
+/** Where there is no room for all of them, the chosen tab is in sight. */
 export function TabList({ className = "", ...props }: ComponentProps<typeof Primitive.List>) {
-  return <Primitive.List {...props} className={`ui-tabs ${className}`} />;
+  const list = useRef<HTMLDivElement>(null);
+  const shown = useRef<Element | null>(null);
+  useEffect(() => {
+    const chosen = list.current?.querySelector("[aria-selected=true]") ?? null;
+    if (chosen !== shown.current) chosen?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    shown.current = chosen;
+  });
+  return <Primitive.List ref={list} {...props} className={`ui-tabs ${className}`} />;
 }
 
 export function Tab({

@@ -1,0 +1,106 @@
+/** The studio's zoom: one factor for every window, changed only by the person and kept for the next start. */
+import { readFileSync, writeFileSync } from "node:fs";
+
+export const ZOOM_MIN = 0.5;
+export const ZOOM_MAX = 1.5;
+export const ZOOM_DEFAULT = 1;
+export const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5] as const;
+/** Two factors that lie closer together are the same. */
+const TOLERANCE = 0.001;
+
+export type ZoomAction = "in" | "out" | "reset";
+export type KeyPress = {
+  type: string;
+  key: string;
+  code: string;
+  control: boolean;
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+};
+
+export const clampZoom = (factor: unknown) =>
+  typeof factor === "number" && Number.isFinite(factor) && factor > 0
+    ? Math.min(ZOOM_MAX, Math.max(ZOOM_MIN, factor))
+    : ZOOM_DEFAULT;
+
+/** The factor to start with; a kept one outside the limits starts over. */
+export function storedZoom(kept: unknown): number {
+  if (typeof kept !== "number" || !(kept >= ZOOM_MIN - TOLERANCE && kept <= ZOOM_MAX + TOLERANCE)) return ZOOM_DEFAULT;
+  return clampZoom(Math.round(kept * 100) / 100);
+}
+
+export function nextZoom(current: number, action: ZoomAction): number {
+  if (action === "reset") return ZOOM_DEFAULT;
+  const from = clampZoom(current);
+  if (action === "in") return ZOOM_STEPS.find((step) => step > from + TOLERANCE) ?? ZOOM_MAX;
+  return ZOOM_STEPS.findLast((step) => step < from - TOLERANCE) ?? ZOOM_MIN;
+}
+
+/** What a key press asks for; null when it is no zoom shortcut. */
+export function zoomShortcut(press: KeyPress, platform: NodeJS.Platform): ZoomAction | null {
+  const { type, key, code, control, meta, alt, shift } = press;
+  if (type !== "keyDown" && type !== "rawKeyDown") return null;
+  const held = platform === "darwin" ? meta && !control : control && !meta;
+  // AltGr arrives as Control with Alt.
+  if (!held || alt) return null;
+  if (code === "NumpadAdd" || code === "Equal" || key === "+" || key === "=") return "in";
+  if (code === "NumpadSubtract" || key === "-" || (code === "Minus" && !shift)) return "out";
+  if (code === "Numpad0" || ((code === "Digit0" || key === "0") && !shift)) return "reset";
+  return null;
+}
+
+/** Keeps the factor in a file. A file that says nothing useful is put right at once. */
+export function createZoomStore(file: string) {
+  function save(zoomFactor: number) {
+    try {
+      writeFileSync(file, JSON.stringify({ zoomFactor }));
+    } catch {
+      // It holds for this run.
+    }
+  }
+  function load(): number {
+    let text: string;
+    try {
+      text = readFileSync(file, "utf8");
+    } catch {
+      return ZOOM_DEFAULT;
+    }
+    let kept: unknown;
+    try {
+      kept = JSON.parse(text)?.zoomFactor;
+    } catch {}
+    const factor = storedZoom(kept);
+    if (factor !== kept) save(factor);
+    return factor;
+  }
+  return { load, save };
+}
+
+type Outlets = { apply?: (factor: number) => void; save?: (factor: number) => void };
+
+export function createZoomController(initial: number = ZOOM_DEFAULT, { apply, save }: Outlets = {}) {
+  let factor = storedZoom(initial);
+  function act(action: ZoomAction): number {
+    const next = nextZoom(factor, action);
+    if (next !== factor) {
+      factor = next;
+      save?.(factor);
+    }
+    apply?.(factor);
+    return factor;
+  }
+  return {
+    current: () => factor,
+    zoomIn: () => act("in"),
+    zoomOut: () => act("out"),
+    reset: () => act("reset"),
+    /** Carries out a zoom shortcut; false when the press is none. */
+    handleInput(press: KeyPress, platform: NodeJS.Platform): boolean {
+      const action = zoomShortcut(press, platform);
+      if (action) act(action);
+      return action !== null;
+    },
+  };
+}
+export type ZoomController = ReturnType<typeof createZoomController>;

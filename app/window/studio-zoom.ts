@@ -25,7 +25,7 @@ export function setUpStudioZoom({ homeView }: Pick<Windows, "homeView">) {
       return home && views.some((view) => view instanceof WebContentsView && view.webContents === page);
     });
 
-  app.on("web-contents-created", (_event, page) => {
+  app.on("web-contents-created", (_event, page: WebContents) => {
     page.on("before-input-event", (event, input) => {
       if (inStudioWindow(page) && zoom.handleInput(input, process.platform)) event.preventDefault();
     });

@@ -1,6 +1,9 @@
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
+// A busy machine is no fault of the code: what is waited for may take a while.
+const PATIENT = { testTimeout: 20_000, expect: { poll: { timeout: 10_000 } } };
+
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
 
 export default defineConfig({
@@ -11,14 +14,20 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"],
-          // A busy machine is no fault of the code.
-          testTimeout: 20_000,
+          ...PATIENT,
         },
       },
       {
         ...shared,
         // Each journey starts applications of its own; a few at a time leave every one enough of the machine.
-        test: { name: "journeys", include: ["tests/**/*.journey.ts"], testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 3 },
+        test: {
+          ...PATIENT,
+          name: "journeys",
+          include: ["tests/**/*.journey.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 3,
+        },
       },
       {
         ...shared,

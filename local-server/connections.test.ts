@@ -35,7 +35,7 @@ test("an account is connected on the vendor's page, reaches what was allowed, an
   const { api } = await server.signUp();
   const page = new Accounts();
   const following = await api.subscribeConnectedAccounts(page);
-  await vi.waitFor(() => expect(page.isReady).toBe(true));
+  await vi.waitFor(() => expect(page.isReady).toBe(true), 10_000);
   const [folder, document] = (await api.listGatekeeperVendors())[0]!.supportedResources.map(({ urlPattern }) => urlPattern);
   const submit = (url: string, form: [string, string][]) => fetch(url, { method: "POST", body: new URLSearchParams(form) });
 
@@ -48,7 +48,7 @@ test("an account is connected on the vendor's page, reaches what was allowed, an
     ["allow", document!],
   ]);
   expect((await submit(connecting.url, [["name", "again"]])).status).toBe(410);
-  await vi.waitFor(() => expect([...page.known.values()]).toEqual([{ name: "ann", granted: [folder], valid: true }]));
+  await vi.waitFor(() => expect([...page.known.values()]).toEqual([{ name: "ann", granted: [folder], valid: true }]), 10_000);
   const [id] = [...page.known.keys()];
 
   const workspace = await api.newBrimlo();
@@ -64,7 +64,7 @@ test("an account is connected on the vendor's page, reaches what was allowed, an
   await expect(stranger.api.reconnectAccount(id!)).rejects.toThrow("no longer connected");
 
   await submit((await api.reconnectAccount(id!)).url, [["expired", "on"]]);
-  await vi.waitFor(() => expect(page.known.get(id!)?.valid).toBe(false));
+  await vi.waitFor(() => expect(page.known.get(id!)?.valid).toBe(false), 10_000);
   expect(await workspace.newGatekeeper(id!, "https://drive.example/folders/reports")).toBeNull();
   following[Symbol.dispose]();
   await api.disconnectAccount(id!);

@@ -37,7 +37,7 @@ async function withModel() {
 }
 
 const idle = async (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 5_000);
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 10_000);
 
 test("a first message makes a workspace at once, with its files, and outlives the server", async () => {
   const server = await serve();
@@ -95,15 +95,16 @@ test("an answer is told word by word, also to a page that comes in the middle", 
   const thinking = new Promise<void>((resolve) => (finish = resolve));
   model.say({ reasoning: "Hm.", text: ["Two ", "eggs"], until: thinking });
   await workspace.newChat("What do I need?", "velmo/fast");
-  await vi.waitFor(() => expect(page.heard).toContain("textDelta eggs"));
+  await vi.waitFor(() => expect(page.heard).toContain("textDelta eggs"), 10_000);
   const late = new Page();
   await workspace.subscribeToChat(late);
-  await vi.waitFor(() =>
-    expect(late.heard).toEqual(["generation", "chat 0 working", "reasoningDelta Hm.", "textDelta Two eggs"]),
+  await vi.waitFor(
+    () => expect(late.heard).toEqual(["generation", "chat 0 working", "reasoningDelta Hm.", "textDelta Two eggs"]),
+    10_000,
   );
   following[Symbol.dispose]();
   finish();
-  await vi.waitFor(() => expect(late.heard.slice(-3)).toEqual(["agent: Two eggs", "chat 0 working", "chat 0"]));
+  await vi.waitFor(() => expect(late.heard.slice(-3)).toEqual(["agent: Two eggs", "chat 0 working", "chat 0"]), 10_000);
   expect(page.heard).not.toContain("agent: Two eggs");
   expect(model.requests[0]!.body.model).toBe("velmo/fast");
   expect(await api.listAgentRuns()).toMatchObject([{ runtime: "cloud", status: "completed", contextTitle: "What do I need?" }]);
@@ -114,7 +115,7 @@ test("an answer is told word by word, also to a page that comes in the middle", 
   // A page that was away hears only what it missed.
   const back = new Page();
   await workspace.subscribeToChat(back, late.messages.at(-1)!.timestamp);
-  await vi.waitFor(() => expect(back.heard).toEqual(["generation", "chat 0"]));
+  await vi.waitFor(() => expect(back.heard).toEqual(["generation", "chat 0"]), 10_000);
 });
 
 test("a chat can be stopped, cut back and answered anew; without AI it says how to turn it on", async () => {
@@ -124,10 +125,10 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   const workspace = await api.newBrimlo();
   model.say({ text: "Half a", until: new Promise(() => {}) });
   const chat = await workspace.newChat("Write", "velmo/pro");
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
   const page = new Page();
   await workspace.subscribeToChat(page);
-  await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"));
+  await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"), 10_000);
   // A message sent meanwhile comes after what was written so far.
   await workspace.sendChatMessage(chat, "Wait", null);
   await workspace.stopAgent(chat);

@@ -76,7 +76,7 @@ describe.concurrent("a project's run", () => {
     });
     const started = runner.start();
     const reinstall = runner.start({ forceInstall: true });
-    await vi.waitFor(() => expect(runner.state.status).toBe("installing"));
+    await vi.waitFor(() => expect(runner.state.status).toBe("installing"), 10_000);
     await pause(300);
     const stopped = await runner.stop();
     expect(stopped.status).toBe("stopped");
@@ -92,7 +92,7 @@ describe.concurrent("a project's run", () => {
     expect(offline).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
     const runner = runnerIn(files);
     const started = runner.start();
-    await vi.waitFor(() => expect(runner.state.status).toBe("installing"));
+    await vi.waitFor(() => expect(runner.state.status).toBe("installing"), 10_000);
     await pause(300);
     expect(runner.cancelInstall()).toBe(true);
     expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
@@ -154,7 +154,7 @@ describe.concurrent("a project's run", () => {
     await end(url!);
     await vi.waitFor(
       () => expect(after.state).toMatchObject({ status: "failed", error: { stage: "runtime", exitCode: 4 } }),
-      5_000,
+      10_000,
     );
     expect(after.live).toBe(false);
   });

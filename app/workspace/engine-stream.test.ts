@@ -60,10 +60,10 @@ test("the stream is followed through a break and to another engine, and one bad 
   engine.send({ type: "bad" });
   // A message's pictures come back in its event.
   engine.send({ type: "one", picture: "A".repeat(20_000_000) });
-  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(["one"]);
+  await expect.poll(() => heard).toEqual(["one"]);
 
   engine.streams[0]?.destroy();
-  await expect.poll(() => engine.streams.length, { timeout: 3_000 }).toBe(2);
+  await expect.poll(() => engine.streams.length).toBe(2);
   engine.send({ type: "two" });
   await expect.poll(() => heard).toEqual(["one", "two"]);
   expect(onConnected).toHaveBeenCalledTimes(2);

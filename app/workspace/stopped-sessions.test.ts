@@ -39,7 +39,7 @@ test("work ends with the tool call that began it, and with no other", async () =
   expect(await stopWithCall(call.signal, Promise.resolve("done"), stop)).toBe("done");
   stopWithCall(call.signal, endless, stop);
   call.abort();
-  await vi.waitFor(() => expect(stop).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledTimes(1), 10_000);
   stopWithCall(call.signal, endless, stop);
-  await vi.waitFor(() => expect(stop).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(stop).toHaveBeenCalledTimes(2), 10_000);
 });

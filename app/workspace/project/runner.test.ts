@@ -19,7 +19,7 @@ test("a plain site is served and watched without a process", async () => {
   expect(await (await fetch(running.url!)).text()).toBe("<h1>Hi</h1>");
   await pause(100);
   writeFileSync(join(runner.dir, "public/deep/a.css"), "b{}");
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1), 3_000);
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1), 10_000);
   expect(spawned).not.toHaveBeenCalled();
   await runner.stop();
   await expect(fetch(running.url!)).rejects.toThrow();

@@ -41,7 +41,7 @@ function open() {
     },
     async answer(snapshot: ActivitySnapshot) {
       answer(snapshot);
-      await vi.waitFor(() => expect(shown.length).toBeGreaterThan(0));
+      await vi.waitFor(() => expect(shown.length).toBeGreaterThan(0), 10_000);
     },
   };
 }

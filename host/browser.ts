@@ -25,6 +25,8 @@ export interface PageOwner {
   keepsKey(input: object): boolean;
   /** A window that the page opened: true keeps it. The owner takes over the session before the page runs. */
   adopt(opened: OpenedPage): Promise<boolean>;
+  /** A page that another DevTools client opened in the same partition: true when it becomes one like this. */
+  accompany(page: Page): boolean;
   gone(): void;
 }
 export type Page = { targetId: string; sessionId: string };
@@ -38,6 +40,7 @@ const UNATTENDED: PageOwner = {
   mayNavigate: () => true,
   keepsKey: () => false,
   adopt: async () => false,
+  accompany: () => false,
   gone: () => {},
 };
 let screenTaken = false;
@@ -301,7 +304,9 @@ export class Browser {
       this.#openingCame = null;
       return;
     }
-    // A page that another DevTools client opened is that client's own.
+    // What another DevTools client opens beside the window is a page of the application; anything else is that client's own.
+    const beside = [...this.#targets].find(([targetId]) => this.#contextOf.get(targetId) === info.browserContextId)?.[1];
+    if (!info.url.startsWith(HOST_PAGES) && beside?.accompany({ targetId: info.targetId, sessionId })) return;
     await this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
       .then(() => this.send("Target.detachFromTarget", { sessionId }))
       .catch(() => {});

@@ -742,6 +742,13 @@ export class WebContents extends EventEmitter implements PageOwner {
     return true;
   }
 
+  accompany(page: Page): boolean {
+    if (!this.browser || !this.preferences.preload) return false;
+    const contents = new WebContents(this.preferences, undefined, { browser: this.browser, page });
+    this.browser.own(page, contents, this.session);
+    return true;
+  }
+
   gone() {
     if (this.#destroyed) return;
     this.#destroyed = true;

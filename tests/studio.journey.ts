@@ -24,13 +24,9 @@ async function dragEdgeTo(page: Page, x: number) {
   expect(await page.evaluate(() => "panelResizing" in document.body.dataset)).toBe(false);
 }
 
-/** Another page of the same origin that takes itself for a studio window; its sign-in is a browser's. */
-async function secondWindow(page: Page, token: string): Promise<Page> {
+/** Another studio page beside the window. */
+async function secondWindow(page: Page): Promise<Page> {
   const other = await page.context().newPage();
-  await other.addInitScript((token) => {
-    Object.assign(window, { velmoDesktop: {} });
-    localStorage.setItem("authToken", token);
-  }, token);
   await other.goto(HOME);
   await sidebar(other).waitFor();
   return other;
@@ -135,7 +131,7 @@ describe("the studio of a person", () => {
 
   test("projects are shared with other windows at once; tasks move between them and outlive them", async () => {
     const { page } = app;
-    const other = await secondWindow(page, person.token);
+    const other = await secondWindow(page);
     for (const name of ["Spring", "Autumn"]) {
       await sidebar(page).getByRole("button", { name: "New project" }).click();
       await page.getByLabel("Project name").fill(`  ${name} `);

@@ -19,4 +19,7 @@ const program = electron
   : { command: process.execPath, args: [join(root, "dist/app/main.host.js"), ...args] };
 const child = spawn(/** @type {any} */ (program.command), program.args, { cwd: root, stdio: "inherit" });
 for (const signal of /** @type {const} */ (["SIGINT", "SIGTERM", "SIGHUP"])) process.on(signal, () => child.kill(signal));
+// npm passes a signal on to its shell alone, which ends without a word: the application ends with it.
+const parent = process.ppid;
+if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && child.kill("SIGTERM"), 300).unref();
 child.on("exit", (code, signal) => process.exit(signal ? 1 : (code ?? 0)));

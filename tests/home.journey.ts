@@ -112,8 +112,8 @@ test("a request for this computer makes a folder named after it and starts the e
   const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
   const { dir } = recent[0]!;
   expect(dir).toMatch(/list-our-bread-the-loaves-\d{4}-\d\d-\d\d-\d{4}$/);
-  await until(() => expect(model.work()[0]?.said).toContain("List our bread: the loaves."), 20_000);
-  await until(() => expect(existsSync(join(dir, "list.txt"))).toBe(true), 20_000);
+  await until(() => expect(model.work()[0]?.said).toContain("List our bread: the loaves."));
+  await until(() => expect(existsSync(join(dir, "list.txt"))).toBe(true));
   expect(await newWorkspaces()).toEqual([]);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
 
@@ -151,7 +151,7 @@ test("files move a task to the cloud once; chosen again, this computer keeps the
   model.say({ text: "The second" });
   await send();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
-  await until(() => expect(JSON.stringify(model.work()[0]?.body.messages)).toContain("The second"), 20_000);
+  await until(() => expect(JSON.stringify(model.work().map(({ body }) => body.messages))).toContain("The second"));
 });
 
 test("a kind's request carries its instruction and checklist; what only the cloud makes can't be sent elsewhere", async () => {

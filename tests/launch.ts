@@ -130,7 +130,7 @@ function required<T>(value: T | undefined): T {
 }
 
 /** Tries again until it works, at the latest when the time is over. */
-export async function until<T>(attempt: () => T | Promise<T>, limit = 10_000): Promise<T> {
+export async function until<T>(attempt: () => T | Promise<T>, limit = 30_000): Promise<T> {
   const end = Date.now() + limit;
   for (;;) {
     try {

@@ -45,7 +45,9 @@ export function runCommand(bin: string, args: string[], options: ExecOptions, { 
     return { finished: Promise.resolve(notStarted((error as Error).message)), end: async () => {} };
   }
 
+  let ended = false;
   const end = (reason: string) => {
+    ended = true;
     notes.push(reason);
     return killTree(child);
   };
@@ -78,7 +80,8 @@ export function runCommand(bin: string, args: string[], options: ExecOptions, { 
       for (const note of notes) for (const buffer of [buffers.stderr, buffers.output]) appendOutput(buffer, `\n${note}`);
       const text = (buffer: OutputBuffer) => boundOutput(collectedOutput(buffer), { limit: 200_512 }).text;
       resolve({
-        code: code === null || code < 0 ? -1 : code,
+        // Some programs, npm among them, may call it a success when they are ended.
+        code: code === null || code < 0 || (ended && code === 0) ? -1 : code,
         output: text(buffers.output),
         stdout: text(buffers.stdout),
         stderr: text(buffers.stderr),

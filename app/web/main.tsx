@@ -1,9 +1,10 @@
 import { createRoot } from "react-dom/client";
 import { AppRoot } from "./app-root.tsx";
 import { isDesktop } from "./foundation/desktop.ts";
+import { expectHome } from "./foundation/home-page.tsx";
 import { CrashBoundary } from "./foundation/message-pages.tsx";
 import { applySiteAccentColor, applyStoredThemeMode } from "./foundation/theme.ts";
-import { migrateSessionToken } from "./foundation/token-store.ts";
+import { getSessionToken, migrateSessionToken } from "./foundation/token-store.ts";
 import { createStudioRouter } from "./routes.tsx";
 import "./styles.css";
 
@@ -19,6 +20,7 @@ if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gal
   const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
   const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
   await migrateSessionToken().catch(() => {});
+  if (getSessionToken()) expectHome();
   root.render(
     <CrashBoundary>
       <AppRoot router={router} />

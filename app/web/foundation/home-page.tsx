@@ -9,8 +9,10 @@ import { useMaybeAuthenticatedApi } from "./session-context.tsx";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
-// The application opens here: the home is fetched while the sign-in is still being checked.
-if (isDesktop() && window.location.pathname === "/") void loadStudioHome().catch(() => {});
+/** The application opens here: for somebody with a session, the home is fetched while that is still being checked. */
+export function expectHome() {
+  if (isDesktop() && window.location.pathname === "/") void loadStudioHome().catch(() => {});
+}
 
 /** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */
 export function HomePage() {

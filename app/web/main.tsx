@@ -13,17 +13,21 @@ applyStoredThemeMode();
 applySiteAccentColor();
 const root = createRoot(document.getElementById("root")!);
 
-if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery") {
-  const { Gallery } = await import("./ui/gallery.tsx");
-  root.render(<Gallery />);
-} else {
-  const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
-  const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
-  await migrateSessionToken().catch(() => {});
-  if (getSessionToken()) expectHome();
-  root.render(
-    <CrashBoundary>
-      <AppRoot router={router} />
-    </CrashBoundary>,
-  );
+/** Not awaited by this file: what it imports may share a file of the build with it, and both would wait for each other for good. */
+async function show() {
+  if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery") {
+    const { Gallery } = await import("./ui/gallery.tsx");
+    root.render(<Gallery />);
+  } else {
+    const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
+    const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
+    await migrateSessionToken().catch(() => {});
+    if (getSessionToken()) expectHome();
+    root.render(
+      <CrashBoundary>
+        <AppRoot router={router} />
+      </CrashBoundary>,
+    );
+  }
 }
+void show();

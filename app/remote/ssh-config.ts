@@ -7,6 +7,8 @@ import { sshDir } from "./ssh-home.ts";
 /** The words of a `Host` line, and what is set beneath it. */
 export type ConfigBlock = { patterns: string[]; options: [keyword: string, value: string][] };
 export type ResolvedConfig = {
+  /** Whether the config speaks of this name, and not only of every name. */
+  named: boolean;
   hostName: string | null;
   user: string | null;
   port: number | null;
@@ -101,10 +103,12 @@ export function resolveSshConfig(
   alias: string,
   { home = homedir(), user = null }: { home?: string; user?: string | null } = {},
 ): ResolvedConfig {
-  const applies = ({ patterns }: ConfigBlock) =>
-    patterns.some((pattern) => !pattern.startsWith("!") && globMatch(pattern, alias)) &&
-    !patterns.some((pattern) => pattern.startsWith("!") && globMatch(pattern.slice(1), alias));
-  const options = blocks.filter(applies).flatMap((block) => block.options);
+  const matching = (patterns: string[]) => patterns.filter((pattern) => !pattern.startsWith("!") && globMatch(pattern, alias));
+  const applying = blocks.filter(
+    ({ patterns }) =>
+      matching(patterns).length && !patterns.some((pattern) => pattern.startsWith("!") && globMatch(pattern.slice(1), alias)),
+  );
+  const options = applying.flatMap((block) => block.options);
   const first = (keyword: string) => options.find(([name]) => name === keyword)?.[1] ?? null;
   const ownUser = first("user");
   const filled = (value: string, host: string) => expandTokens(value, { home, host, user: ownUser ?? user });
@@ -113,6 +117,7 @@ export function resolveSshConfig(
   const port = first("port");
   const through = [first("proxyjump"), first("proxycommand")].find((value) => value && value.toLowerCase() !== "none");
   return {
+    named: applying.some(({ patterns }) => matching(patterns).some((pattern) => /[^*?]/.test(pattern))),
     hostName,
     user: ownUser,
     port: port && /^\d{1,5}$/.test(port) ? Number(port) : null,

@@ -21,7 +21,8 @@ type Options = {
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
 
 const MOST_LINES = 40;
-/** A command line is shorter; without an end, a long line of many such words would be read over and over. */
+/** Without an end to both, a long line that is full of the word would be read over and over. */
+const MOST_COMMANDS = 200;
 const LONGEST_COMMAND = 4_000;
 const COMMAND = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+\S)/gi;
 const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
@@ -111,6 +112,8 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
   const typed = (address ?? target.slice(sign + 1)).replace(/^\[/, "").replace(/\]$/, "");
   const config = resolve?.(typed);
   if (!config) return check({ ...named, host: typed });
+  // "My ssh key": a user that the config gives to every host makes no server of a word.
+  if (!named.username && !config.named && !/[.:]/.test(typed)) return null;
   return check({
     host: config.hostName ?? typed,
     username: named.username ?? config.user ?? undefined,
@@ -138,7 +141,7 @@ export function parseSshTarget(text: unknown, options: Options = {}): SshTarget 
   let commands = 0;
   for (const line of lines) {
     for (const { index, 0: command } of line.matchAll(COMMAND)) {
-      commands++;
+      if (++commands > MOST_COMMANDS) break;
       const start = index + command.length;
       const target = fromWords(words(line.slice(start, start + LONGEST_COMMAND)), options);
       if (target) return target;

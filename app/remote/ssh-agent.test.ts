@@ -1,0 +1,31 @@
+import { execFileSync, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import ssh2 from "ssh2";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { agentIdentities } from "./ssh-agent.ts";
+
+test("an agent tells how many keys it holds and what they are called", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-agent-"));
+  const socket = join(folder, "agent");
+  const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: "ignore" });
+  onTestFinished(() => void agent.kill());
+  await vi.waitFor(() => expect(existsSync(socket)).toBe(true), 5_000);
+  for (const comment of ["ada@home", ""]) {
+    const key = join(folder, `key-${comment}`);
+    writeFileSync(key, ssh2.utils.generateKeyPairSync("ed25519", { comment }).private, { mode: 0o600 });
+    execFileSync("ssh-add", ["-q", key], { env: { ...process.env, SSH_AUTH_SOCK: socket }, stdio: "ignore" });
+  }
+  expect(await agentIdentities(socket)).toMatchObject({ ok: true, count: 2, comments: expect.arrayContaining(["ada@home"]) });
+});
+
+test("an agent that is not there, or says nothing, is described as such", async () => {
+  const socket = join(mkdtempSync(join(tmpdir(), "velmo-agent-")), "silent");
+  expect(await agentIdentities(socket)).toEqual({ ok: false });
+  const silent = createServer((connection) => void connection.on("error", () => {}));
+  await new Promise<void>((resolve) => silent.listen(socket, resolve));
+  onTestFinished(() => void silent.close());
+  expect(await agentIdentities(socket, 100)).toEqual({ ok: false });
+});

@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from "react";
+import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
@@ -12,29 +12,32 @@ import { StudioSidebar } from "./sidebar.tsx";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
 import { OpenSidebarButton } from "./top-bar.tsx";
 import { WhatsNewDialog } from "./whats-new.tsx";
-import { useMaybeWorkbench } from "./workbench.ts";
+import { useWorkbench } from "./workbench.ts";
+import { WorkbenchProvider } from "./workbench-provider.tsx";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
-/**
- * What stands around every page of the desktop studio, also while nobody is signed in. The side panel joins here: its
- * provider gives a `WorkbenchContext` around the shell, and the panel itself is the shell's `sidePanel`.
- */
+const SidePanel = lazy(() => import("./workbench-panel.tsx").then((module) => ({ default: module.SidePanel })));
+
+/** What stands around every page of the desktop studio, also while nobody is signed in. */
 export function StudioLayout({ children }: { children: ReactNode }) {
   const signedIn = useMaybeAuthenticatedApi() !== null;
-  const shell = <StudioShell>{children}</StudioShell>;
+  const shell = (
+    <WorkbenchProvider>
+      <StudioShell>{children}</StudioShell>
+    </WorkbenchProvider>
+  );
   return <StudioProvider>{signedIn ? <SidebarWorkspacesProvider>{shell}</SidebarWorkspacesProvider> : shell}</StudioProvider>;
 }
 
-export function StudioShell({ sidePanel, children }: { sidePanel?: ReactNode; children: ReactNode }) {
+function StudioShell({ children }: { children: ReactNode }) {
   const { guest, sidebarCollapsed, hasTopBar } = useStudio();
-  const workbench = useMaybeWorkbench();
+  const { open: panelOpen, expanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const inset = useTrafficLightInset();
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
 
-  const panelOpen = workbench?.open ?? false;
   // An editor page draws its own head, which would collide with a strip above it.
   const editor = path.startsWith("/workspace/");
   const leftOfHead = inset ? 78 : 12;
@@ -53,8 +56,9 @@ export function StudioShell({ sidePanel, children }: { sidePanel?: ReactNode; ch
         </div>
       )}
       <div
-        className={`relative min-w-0 flex-1 flex-col ${panelOpen && workbench?.expanded ? "hidden" : "flex"}`}
-        style={panelOpen && path.startsWith("/local/") ? { minWidth: 660 } : undefined}
+        className={`relative min-w-0 flex-1 flex-col max-[1100px]:basis-75 ${panelOpen && expanded ? "hidden" : "flex"}`}
+        // A task has its own panel beside the chat; in a window that is too small for both, all give way.
+        style={panelOpen && path.startsWith("/local/") ? { flexBasis: 660 } : undefined}
       >
         {sidebarCollapsed && !editor && !hasTopBar && (
           <div className="window-drag flex h-12 flex-none items-center" style={{ paddingLeft: leftOfHead }}>
@@ -64,7 +68,11 @@ export function StudioShell({ sidePanel, children }: { sidePanel?: ReactNode; ch
         <AnnouncementBanner />
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
-      {panelOpen && sidePanel}
+      {panelOpen && (
+        <Suspense>
+          <SidePanel />
+        </Suspense>
+      )}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
       {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
       <StudioDialogHost />
@@ -99,7 +107,7 @@ function SidebarHandle() {
 /** The keys that work on every page, for people who are signed in. */
 function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) => boolean) => void) {
   const { toggleSidebar } = useStudio();
-  const togglePanel = useMaybeWorkbench()?.toggle;
+  const togglePanel = useWorkbench().toggle;
   const latest = useRef({ toggleSidebar, togglePanel });
   latest.current = { toggleSidebar, togglePanel };
   useEffect(() => {
@@ -108,7 +116,7 @@ function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) =
       if (!(event.metaKey || event.ctrlKey) || event.altKey) return;
       if (event.key.toLowerCase() === "k") setPaletteOpen((open) => !open);
       // With Shift the key types another character, so the key itself counts.
-      else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel?.();
+      else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel();
       else if (event.key === "\\") latest.current.toggleSidebar();
       else return;
       event.preventDefault();

@@ -60,7 +60,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   const label = (busy && runner.phase) || RUNNER_STATUS_LABELS[status];
 
   const navigate = useNavigate();
-  const addTab = useMaybeWorkbench()?.addTab;
+  const openPage = useMaybeWorkbench()?.openPage;
   const picker = useElementPicker();
   const { send, sending, failure, dismiss } = useRunnerActions(act, `${url} ${folder}`);
   const run = () => void send({ type: "run:start" }, "The app could not be started.");
@@ -105,8 +105,8 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
             <ToolButton label="Reload" onClick={reload}>
               <RefreshCw />
             </ToolButton>
-            {addTab && (
-              <ToolButton label="Open in browser panel" onClick={() => addTab("browser", { url: shown })}>
+            {openPage && (
+              <ToolButton label="Open in browser panel" onClick={() => openPage(shown)}>
                 <Globe />
               </ToolButton>
             )}

@@ -1,0 +1,102 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, newHome, type Running, until } from "./launch.ts";
+
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+const home = newHome();
+beforeAll(async () => {
+  app = await launch({ home });
+  person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+});
+afterAll(async () => {
+  person?.end();
+  await app?.stop();
+});
+
+const panel = (page: Page) => page.getByRole("region", { name: "Side panel" });
+const button = (page: Page, name: string) => panel(page).getByRole("button", { name, exact: true });
+const tab = (page: Page, name: string) => panel(page).getByRole("tab", { name });
+const widthOf = async (page: Page) => Math.round((await panel(page).boundingBox())!.width);
+
+/** What the canvas in front shows at a place: the paint's opacity, 0 on bare paper. */
+const paintAt = (page: Page, x: number, y: number) =>
+  panel(page)
+    .locator("canvas:visible")
+    .evaluate(
+      (canvas: HTMLCanvasElement, [x, y]) =>
+        canvas.getContext("2d")!.getImageData(x! * devicePixelRatio, y! * devicePixelRatio, 1, 1).data[3],
+      [x, y],
+    );
+async function draw(page: Page, ...points: [number, number][]) {
+  const { x, y } = (await panel(page).locator("canvas:visible").boundingBox())!;
+  const [first, ...rest] = points;
+  await page.mouse.move(x + first![0], y + first![1]);
+  await page.mouse.down();
+  for (const [right, down] of rest) await page.mouse.move(x + right, y + down, { steps: 4 });
+  await page.mouse.up();
+}
+
+test("the panel opens with its keys, keeps its size, and gets the first one back with the layout", async () => {
+  const { page } = app;
+  await page.keyboard.press("Control+Shift+Backslash");
+  await panel(page).getByText("Open something in the panel").waitFor();
+  await page.keyboard.press("Control+Shift+Backslash");
+  await panel(page).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Open side panel" }).click();
+
+  const handle = page.getByRole("separator", { name: "Resize the panel" });
+  const dragTo = async (x: number) => {
+    const box = (await handle.boundingBox())!;
+    await page.mouse.move(box.x + box.width / 2, 400);
+    await page.mouse.down();
+    await page.mouse.move(x, 400, { steps: 4 });
+    await page.mouse.up();
+  };
+  const window = await page.evaluate(() => innerWidth);
+  for (const [x, width] of [
+    [10, Math.round(window * 0.62)],
+    [window - 20, 360],
+    [window - 450, 450],
+  ] as const) {
+    await dragTo(x);
+    await until(async () => expect(Math.abs((await widthOf(page)) - width)).toBeLessThanOrEqual(1), 3_000);
+  }
+  await page.reload();
+  await until(async () => expect(await widthOf(page)).toBe(450));
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").fill("Reset layout");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await widthOf(page)).toBe(560));
+});
+
+test("a sketch outlives its tab's time in the background and a reload, and ends with its tab", async () => {
+  const { page } = app;
+  await button(page, "Canvas").click();
+  await draw(page, [50, 60], [150, 60]);
+  await button(page, "Highlighter").click();
+  await draw(page, [200, 200]);
+  expect([await paintAt(page, 100, 60), await paintAt(page, 200, 205)]).toEqual([255, expect.closeTo(76, -1)]);
+  await button(page, "Eraser").click();
+  await draw(page, [100, 40], [100, 80]);
+  expect(await paintAt(page, 100, 60)).toBe(0);
+  await button(page, "Undo").click();
+
+  await button(page, "Open in the panel").click();
+  await page.getByRole("menuitem", { name: "Canvas" }).click();
+  await panel(page).getByText("Draw anything here").waitFor();
+  await tab(page, "Canvas").first().click();
+  await until(async () => expect(await paintAt(page, 100, 60)).toBe(255));
+  await page.reload();
+  await until(async () => expect(await paintAt(page, 100, 60)).toBe(255));
+
+  const kept = () => page.evaluate(() => Object.keys(localStorage).filter((key) => key.startsWith("velmo:canvas:")).length);
+  expect(await kept()).toBe(1);
+  await button(page, "Close Canvas").first().click();
+  await panel(page).getByText("Draw anything here").waitFor();
+  await tab(page, "Canvas").click({ button: "middle" });
+  await panel(page).getByText("Open something in the panel").waitFor();
+  expect(await kept()).toBe(0);
+});

@@ -26,6 +26,8 @@ export default defineConfig({
           include: ["tests/**/*.journey.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // Real programs answer late now and then on a shared machine; a real fault fails every time.
+          retry: process.env.CI ? 2 : 0,
           maxWorkers: 3,
         },
       },

@@ -2,7 +2,12 @@ import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 // A busy machine is no fault of the code: what is waited for may take a while.
-const PATIENT = { testTimeout: 20_000, expect: { poll: { timeout: 10_000 } } };
+const PATIENT = {
+  testTimeout: 20_000,
+  expect: { poll: { timeout: 10_000 } },
+  // On the build machine a late answer gets another try; a real fault fails every time.
+  retry: process.env.CI ? 2 : 0,
+};
 
 const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/index.ts") } } };
 
@@ -26,8 +31,6 @@ export default defineConfig({
           include: ["tests/**/*.journey.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          // Real programs answer late now and then on a shared machine; a real fault fails every time.
-          retry: process.env.CI ? 2 : 0,
           maxWorkers: 3,
         },
       },

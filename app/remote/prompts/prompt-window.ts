@@ -27,7 +27,7 @@ export function askInWindow({ title, page, words, preload, channel, parent, ...s
   return new Promise((resolve) => {
     const above = parent && !parent.isDestroyed() ? parent : null;
     const window = new BrowserWindow({
-      ...{ ...size, title, show: false, alwaysOnTop: true, autoHideMenuBar: true },
+      ...{ ...size, useContentSize: true, title, show: false, alwaysOnTop: true, autoHideMenuBar: true },
       ...{ minimizable: false, maximizable: false, fullscreenable: false },
       ...(above && { parent: above, modal: true }),
       // The studio's own partition, whose windows are always ones that a person can see.

@@ -9,6 +9,7 @@ const message = (role: "user" | "assistant", created: number, fields: Info = {})
 });
 const asked = message("user", 10);
 const answered = message("assistant", 11, { time: { created: 11, completed: 12 } });
+const aborted = message("assistant", 11, { time: { created: 11, completed: 13 }, error: { name: "MessageAbortedError" } });
 
 const reminder: EngineMessage = {
   ...message("user", 12),
@@ -27,6 +28,8 @@ test.each<[string, EngineMessage[], string | null, TaskStatus]>([
     null,
     "stopped",
   ],
+  ["stopped with a message that waited", [asked, aborted, message("user", 12)], null, "stopped"],
+  ["not answered yet since Stop", [asked, aborted, message("user", 20)], null, "pending"],
   ["broken off", [asked, message("assistant", 11)], null, "stopped"],
   ["failed", [asked, message("assistant", 11, { error: { name: "APIError" } })], null, "failed"],
   ["new", [], null, "pending"],

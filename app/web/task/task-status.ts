@@ -20,9 +20,14 @@ export function deriveTaskStatus({ status, messages, error }: Pick<LocalChatStat
   if (asked < 0) return "pending";
   const answered = messages.findLastIndex(({ info }) => info.role === "assistant");
   const createdAt = (at: number) => messages[at]?.info.time?.created ?? 0;
-  if (answered < asked || createdAt(answered) < createdAt(asked)) return error ? "failed" : "pending";
-  const answer = messages[answered]!.info;
-  if (answer.error?.name === "MessageAbortedError") return "stopped";
+  const answer = messages[answered]?.info;
+  const stopped = answer?.error?.name === "MessageAbortedError";
+  if (!answer || answered < asked || createdAt(answered) < createdAt(asked)) {
+    if (error) return "failed";
+    // What was written while the agent worked is stopped with it.
+    return stopped && (answer.time?.completed ?? 0) >= createdAt(asked) ? "stopped" : "pending";
+  }
+  if (stopped) return "stopped";
   if (answer.error || error) return "failed";
   return answer.time?.created !== undefined && answer.time.completed === undefined ? "stopped" : "completed";
 }

@@ -129,13 +129,14 @@ async function stream<Measure>(id: string, measure: () => Promise<Measure>): Pro
   return [await before!, await measure()];
 }
 
-/** How long the page works for one frame while words stream into a task. Frames gather the words that came since the last. */
-async function workForFrame(id: string): Promise<number> {
+/** How long the page works while words stream into a task: for all of them, and for one frame, which gathers what came since the last. */
+async function workFor(id: string) {
   const [before, after] = await stream(id, async () => ({
     frames: await app.page.evaluate(() => frames.length),
     work: await worked(),
   }));
-  return (after.work - before.work) / (after.frames - before.frames);
+  const work = after.work - before.work;
+  return { words: work, frame: work / (after.frames - before.frames) };
 }
 
 test("a streamed word", () =>
@@ -143,8 +144,8 @@ test("a streamed word", () =>
     name: `The page's work for words that stream into a task of ${PARTS} parts, against a short one`,
     limit: 1.2,
     rounds: 5,
-    bare: () => workForFrame(tasks.short),
-    ours: () => workForFrame(tasks.long),
+    bare: async () => (await workFor(tasks.short)).words,
+    ours: async () => (await workFor(tasks.long)).words,
   }));
 
 test("a frame", () =>
@@ -153,5 +154,5 @@ test("a frame", () =>
     limit: 1,
     rounds: 5,
     bare: async () => 1 / 60,
-    ours: () => workForFrame(tasks.long),
+    ours: async () => (await workFor(tasks.long)).frame,
   }));

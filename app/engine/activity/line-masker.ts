@@ -4,10 +4,13 @@ import { StringDecoder } from "node:string_decoder";
 const MOST_HELD = 64_000;
 /** What stays held then: the secret that is just being printed. */
 const LATEST = 8_000;
+/** A private key that may go on, with its first line or without: the one secret of many lines. */
+const OPEN_KEY =
+  /-----BEGIN [A-Z\d ]*PRIVATE KEY(?: BLOCK)?-----(?![\s\S]*-----END [A-Z\d ]*PRIVATE KEY.*\n)|b3BlbnNzaC1rZXktdjEA[\w+/=\r\n]*$/;
 
 /**
- * Masks streamed text by whole lines, so that a secret cut in two by a chunk's border still reaches the mask in one piece.
- * `push` gives the lines that are complete now, `flush` the rest once the stream is over.
+ * Masks streamed text by whole lines and whole private keys, so that a secret cut in two by a chunk's border still reaches
+ * the mask in one piece. `push` gives what is complete now, `flush` the rest once the stream is over.
  */
 export function createLineMasker(mask: (text: string) => string) {
   const decoder = new StringDecoder("utf8");
@@ -31,7 +34,8 @@ export function createLineMasker(mask: (text: string) => string) {
   return {
     push(chunk: Uint8Array | string): string {
       held += typeof chunk === "string" ? chunk : decoder.write(Buffer.from(chunk));
-      const lines = take(held.lastIndexOf("\n") + 1);
+      const key = held.search(OPEN_KEY);
+      const lines = take((key < 0 ? held : held.slice(0, key)).lastIndexOf("\n") + 1);
       return held.length > MOST_HELD ? lines + take(safeCut()) : lines;
     },
     flush(): string {

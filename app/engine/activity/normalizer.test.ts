@@ -174,6 +174,23 @@ test("a server's secrets are hidden in its commands, in output cut anywhere, and
   ]);
 });
 
+test.each([
+  ["whole", "-----BEGIN OPENSSH PRIVATE KEY-----\n", "-----END OPENSSH PRIVATE KEY-----\n"],
+  ["from its second line on", "", ""],
+])("a private key printed %s stays hidden wherever its output is cut", (_, begin, end) => {
+  const mask = (text: string) =>
+    text.replace(/-----BEGIN [\s\S]*?(?:-----END .*-----|$)|b3BlbnNzaC1rZXktdjEA[\w\n]{40,}/g, "[hidden]");
+  const text = `$ cat key\n${begin}b3BlbnNzaC1rZXktdjEA${"secret".repeat(9)}\n${"secret".repeat(9)}\n${end}# done\n`;
+  for (let cut = 0; cut < text.length; cut++) {
+    const { feed, output } = open();
+    const command = feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "cat key", mask });
+    for (const chunk of [text.slice(0, cut), text.slice(cut)]) command.chunk("stdout", chunk);
+    command.end({ code: 0 });
+    const shown = output().map((piece) => piece.text);
+    expect(shown.join("")).toMatch(/^\$ cat key\n\[hidden\]\n?# done\n$/);
+  }
+});
+
 test("an endless line is shown as it grows, never cut inside a secret", () => {
   const { feed, output } = open();
   const mask = (text: string) => text.replace(/key-\d+/g, "****");

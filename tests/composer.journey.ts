@@ -104,7 +104,11 @@ test("an address becomes a whole token that the server gets as a connection", as
   // A press in its middle leaves the caret at its edge.
   const chip = (await page.locator(".composer-chip").boundingBox())!;
   await page.mouse.click(chip.x + chip.width * 0.7, chip.y + chip.height / 2);
-  expect(await box().evaluate((element: HTMLTextAreaElement) => element.selectionStart)).toBe(4 + spacer!.length + title!.length);
+  const caret = () => box().evaluate((element: HTMLTextAreaElement) => element.selectionStart);
+  expect(await caret()).toBe(4 + spacer!.length + title!.length);
+  // Nor does it stay inside when something else than a key or a press puts it there.
+  await box().evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(6, 6));
+  await until(async () => expect(await caret()).toBe(4));
 
   await send();
   expect(await sentMessage()).toMatchObject({
@@ -158,6 +162,13 @@ test("the tokens' layer has every letter where the text box has it, wrapped and 
     }
   }
   await page.setViewportSize({ width: 1000, height: 700 });
+});
+
+test("one endless word, as in pasted data, is there at once", async () => {
+  const start = Date.now();
+  await box().fill("a".repeat(200_000));
+  // With each line measured anew it is 20 seconds.
+  expect(Date.now() - start).toBeLessThan(5_000);
 });
 
 test("commands: one name in two services waits for the person, an unknown one is not sent", async () => {

@@ -109,6 +109,16 @@ export function useTokenBox(box: RefObject<HTMLTextAreaElement | null>, mirror: 
     moveCaret(caret);
   }
 
+  const handleSelectNow = useRef(handleSelect);
+  handleSelectNow.current = handleSelect;
+  useEffect(() => {
+    const element = box.current;
+    // The caret also moves without a key or a press, which React doesn't tell of.
+    const follow = () => handleSelectNow.current();
+    element?.addEventListener("selectionchange", follow);
+    return () => element?.removeEventListener("selectionchange", follow);
+  }, [box]);
+
   /** Undo, and a token's own keys; answers whether the key was one of them. */
   function handleKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, shiftKey, altKey, currentTarget } = event;

@@ -1,11 +1,9 @@
 import { Link } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
-import { useMaybeAuthModal } from "../../account/auth-modal.tsx";
 import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { ArrowUpRight, FileUp, Play, VelmoMark, Wordmark } from "../../ui/index.ts";
-import { useStudio } from "../studio-context.tsx";
 import { intakeUploadFolder } from "./upload-folder.ts";
 
 export function StudioBrandMark() {
@@ -83,10 +81,8 @@ export const CreateCardArt = () => (
 
 /** Takes files from this computer; of a folder, what one would attach. */
 export function LocalFileDropZone({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
-  const { guest } = useStudio();
-  const signIn = useMaybeAuthModal();
   const chooser = useRef<HTMLInputElement>(null);
-  const take = (files: readonly File[]) => (guest ? signIn?.openAuth("login") : files.length && onFiles(files));
+  const take = (files: readonly File[]) => files.length && onFiles(files);
   const drop = useDropZone(true, async (transfer) => {
     const { files, folders } = await readDropped(transfer);
     take([...files, ...folders.flatMap((folder) => intakeUploadFolder(folder).files)]);
@@ -98,7 +94,7 @@ export function LocalFileDropZone({ onFiles }: { onFiles: (files: readonly File[
         {...drop.handlers}
         data-over={drop.over ? "" : undefined}
         className="home-drop"
-        onClick={() => (guest ? signIn?.openAuth("login") : chooser.current?.click())}
+        onClick={() => chooser.current?.click()}
       >
         <FileUp className="mb-2.5 size-6 text-ink-soft" />
         <b className="text-[14px]">Start from a local file</b>

@@ -11,7 +11,6 @@ import { hasLocalBridge } from "../../task/engine-client.ts";
 import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
-import { GuestStudioComposer } from "./guest-composer.tsx";
 import type { StudioKind } from "./kinds.ts";
 import { useNewWorkspace } from "./new-workspace.ts";
 import { type Request, startInCloud, startOnThisComputer } from "./start-task.ts";
@@ -47,20 +46,7 @@ type Props = {
 const DEFAULT_TASK_PLACEHOLDER = "Assign a task or type / for more";
 
 /** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
-export function StudioKindComposer(props: Props) {
-  const { guest } = useStudio();
-  const placeholder = props.kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER;
-  return guest ? <GuestStudioComposer placeholder={placeholder} /> : <HomeTaskComposer {...props} placeholder={placeholder} />;
-}
-
-function HomeTaskComposer({
-  kind,
-  formatId: givenFormatId,
-  projectId: givenProjectId = null,
-  seed,
-  filesSeed,
-  placeholder,
-}: Props & { placeholder: string }) {
+export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: givenProjectId = null, seed, filesSeed }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { selectedModel } = useStudio();
   const navigate = useNavigate();
@@ -164,7 +150,7 @@ function HomeTaskComposer({
         autoFocus
         minRows={2}
         attachLabel=""
-        placeholderText={placeholder}
+        placeholderText={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}
         selectedModel={selectedModel}
         getOverseer={workspace.get}
         createCapsuleGatekeeper={(account, url) => workspace.get().newGatekeeper(account, url)}

@@ -2,7 +2,6 @@ import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { LayoutGrid, Sparkles } from "../../ui/index.ts";
-import { useStudio } from "../studio-context.tsx";
 import { StudioTopBar } from "../top-bar.tsx";
 import {
   BuildCardArt,
@@ -88,15 +87,14 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
 
 /** What the message box begins with: a link's text, else what the person typed before they signed in. */
 function useHomeSeed(prompt: string | undefined): ComposerSeed {
-  const { guest } = useStudio();
   const navigate = useNavigate();
   const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
   useEffect(() => {
-    const text = prompt ?? (guest ? undefined : takePendingHomePrompt()?.text);
+    const text = prompt ?? takePendingHomePrompt()?.text;
     if (!text) return;
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));
     // The address no longer asks for it: coming back to the home doesn't write it again.
     if (prompt) void navigate({ to: "/", replace: true });
-  }, [prompt, guest, navigate]);
+  }, [prompt, navigate]);
   return seed;
 }

@@ -85,7 +85,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
     [
-      /^\/(about|support)\/?$/,
+      /^\/(about|models|support)\/?$/,
       (exchange, name) => {
         const shipped = studioDir && existsSync(join(studioDir, name, "index.html"));
         return shipped ? sendStudio(exchange) : sendPage(exchange.response, SITE_PAGES[name]!);

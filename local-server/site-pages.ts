@@ -7,6 +7,11 @@ export const SITE_PAGES: Record<string, Page> = {
     body: `<p>Velmo makes what you describe, as files you can open, change and ship. Velmo Test is the same application with a server of its own: this one. It runs on your computer, starts and stops with the application, and keeps its accounts, chats and files there.</p>
       <p>Nothing of that leaves the computer until you turn on AI. Then what you write to it, and the files you attach, go to OpenRouter and the model it chooses.</p>`,
   },
+  models: {
+    title: "Models",
+    body: `<p>Velmo Test has no models of its own. Once you turn on AI, it asks OpenRouter, which chooses a model for each request. Your OpenRouter account pays for it.</p>
+      <p>To turn on AI, copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in the Test menu.</p>`,
+  },
   support: {
     title: "Support",
     body: `<p>Velmo Test looks after itself; these are the things people ask.</p>

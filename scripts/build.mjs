@@ -37,13 +37,15 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
   // What begins the salt of every password hash: the server's own value, or the test flavour's.
   const passwordSalt =
     process.env.VITE_PASSWORD_SALT ?? (flavor.name === "test" ? Buffer.from("velmo-test-salts").toString("hex") : "");
+  // What the deployment says of itself.
+  const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST"].map((name) => process.env[name] ?? "");
   const shared = ["app", "server-api"];
   const parts = [
     {
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
       name: "studio",
       sources: ["app/web", "app/bridge", "server-api"],
-      settings: { flavor, serverHost, passwordSalt },
+      settings: { flavor, serverHost, passwordSalt, site },
       output: join(out, "web/index.html"),
       make: async () => {
         process.env.VITE_SERVER_HOST = serverHost;

@@ -2,7 +2,7 @@ import { type ChildProcess, execFileSync, fork } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { newWebSocketRpcSession } from "capnweb";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { PublicApi } from "../server-api/index.ts";
@@ -29,6 +29,13 @@ function lastEmail(home: string) {
   const [, code, link] = [...log.matchAll(/^Code: (\d{6})\nLink: (\S+)/gm)].at(-1) ?? [];
   return { code: code!, link: link! };
 }
+
+/** Whether somebody sees the element without scrolling. */
+const isInView = (element: Locator) =>
+  element.evaluate((node) => {
+    const { top, bottom } = node.getBoundingClientRect();
+    return top >= 0 && bottom <= innerHeight;
+  });
 
 async function signUp(page: Page, username: string) {
   await page.getByRole("button", { name: "Create one" }).click();
@@ -188,6 +195,24 @@ describe("a deployment that asks for a confirmed address", () => {
     await app?.stop();
   });
 
+  test("the sign-in form leads to the terms, and they to the privacy policy, each read from its top", async () => {
+    const [terms] = await Promise.all([
+      app.page.context().waitForEvent("page"),
+      app.page.getByRole("link", { name: "Terms", exact: true }).click(),
+    ]);
+    await terms.getByRole("heading", { name: "Terms of Service" }).waitFor();
+    const last = terms.getByRole("heading", { name: "14. Contact" });
+    await terms.keyboard.press("End");
+    await until(async () => expect(await isInView(last)).toBe(true));
+    await terms.getByRole("link", { name: "Privacy", exact: true }).click();
+    const first = terms.getByRole("heading", { name: "Privacy Policy" });
+    await first.waitFor();
+    expect([await isInView(first), await terms.title()]).toEqual([true, "Privacy Policy - Velmo"]);
+    await terms.goBack();
+    await until(async () => expect(await isInView(last)).toBe(true));
+    await terms.close();
+  });
+
   test("a new account waits for its code or link; confirming elsewhere lets this window in", async () => {
     const { page, home } = app;
     await signUp(page, "grace");
@@ -250,7 +275,7 @@ describe("a deployment that asks for a confirmed address", () => {
       await page.getByRole("heading", { name: "Velmo lives in its apps now" }).waitFor();
     }
     await page.goto(`${web}/terms`);
-    await page.getByRole("heading", { name: /^Terms/ }).waitFor();
+    await page.getByRole("heading", { name: "Terms of Service" }).waitFor();
     await page.close();
   });
 

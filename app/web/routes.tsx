@@ -42,12 +42,20 @@ const GatekeepersRoute = createRoute({
 });
 const LoginRoute = createRoute({ ...parent, path: "/login", component: lazy(signInRedirects, "ToLogin") });
 const OutputsRoute = createRoute({ ...parent, path: "/outputs", component: notYet("Library") });
-const PrivacyRoute = createRoute({ ...parent, path: "/privacy", component: notYet("Privacy Policy") });
+const PrivacyRoute = createRoute({
+  ...parent,
+  path: "/privacy",
+  component: lazy(() => import("./public-pages/privacy-page.tsx"), "PrivacyPage"),
+});
 const ProfileRoute = createRoute({ ...parent, path: "/profile", component: notYet("Settings") });
 const ProvidersRoute = createRoute({ ...parent, path: "/providers", component: notYet("AI providers") });
 const ServersRoute = createRoute({ ...parent, path: "/servers", component: notYet("Servers") });
 const SignupRoute = createRoute({ ...parent, path: "/signup", component: lazy(signInRedirects, "ToSignup") });
-const TermsRoute = createRoute({ ...parent, path: "/terms", component: notYet("Terms of Service") });
+const TermsRoute = createRoute({
+  ...parent,
+  path: "/terms",
+  component: lazy(() => import("./public-pages/terms-page.tsx"), "TermsPage"),
+});
 const WorkspacesRoute = createRoute({ ...parent, path: "/workspaces", component: notYet("Workspaces") });
 const BlueprintIdRoute = createRoute({ ...parent, path: "/blueprint/$id", component: notYet("Template") });
 const DeskRegistrationRoute = createRoute({

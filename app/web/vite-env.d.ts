@@ -1,8 +1,12 @@
 /// <reference types="vite/client" />
 
 interface ImportMetaEnv {
-  /** The origin of the product's public web site; the page's own when it is missing. */
+  /** The origin of the product's public web site; `getSiteOrigin` says what holds without it. */
   readonly VITE_SITE_ORIGIN?: string;
+  /** Where people write to about the service and their data. */
+  readonly VITE_CONTACT_EMAIL?: string;
+  /** The host under which people's published apps are served. */
+  readonly VITE_APPS_HOST?: string;
   /** 32 hexadecimal digits: the 16 bytes that begin the salt of every password hash. They must be the server's. */
   readonly VITE_PASSWORD_SALT?: string;
   /** The product host this studio was built for, written by the same step that writes the build's flavour. */

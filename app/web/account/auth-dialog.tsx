@@ -1,4 +1,5 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
+import { sitePage } from "../foundation/downloads.ts";
 import { useConnectionLost, useRpcStub } from "../foundation/rpc-context.tsx";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
 import { useSessionAuth } from "../foundation/session-context.tsx";
@@ -348,11 +349,11 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         )}
         <p className="text-small text-ink-faint">
           By continuing, you agree to our{" "}
-          <a href="/terms" target="_blank" rel="noopener noreferrer" className="underline underline-offset-2">
+          <a href={sitePage("/terms")} target="_blank" rel="noopener noreferrer" className="underline underline-offset-2">
             Terms
           </a>{" "}
           and{" "}
-          <a href="/privacy" target="_blank" rel="noopener noreferrer" className="underline underline-offset-2">
+          <a href={sitePage("/privacy")} target="_blank" rel="noopener noreferrer" className="underline underline-offset-2">
             Privacy Policy
           </a>
           .

@@ -1,3 +1,6 @@
+import { isDesktop } from "./desktop.ts";
+import { sessionAddress } from "./rpc-session.ts";
+
 /** The desktop application's installers, on the product's web host. */
 export const DOWNLOAD_LINKS = { mac: "/downloads/Velmo-Mac.dmg", windows: "/downloads/Velmo-Win.exe" } as const;
 export const DOWNLOAD_LABELS = { mac: "Download for Mac", windows: "Download for Windows" } as const;
@@ -26,5 +29,11 @@ export function detectBrowserDownload(skip: boolean): DesktopDownload | null {
 
 /** The origin of the product's public web site, for links that leave the application. */
 export function getSiteOrigin(): string {
-  return (import.meta.env.VITE_SITE_ORIGIN ?? "").replace(/\/+$/, "") || window.location.origin;
+  const setting = (import.meta.env.VITE_SITE_ORIGIN ?? "").replace(/\/+$/, "");
+  if (setting || !isDesktop()) return setting || window.location.origin;
+  // Nobody outside the application can open its own address; its server has the site.
+  return new URL(sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location)).origin.replace(/^ws/, "http");
 }
+
+/** A page of the public site. In the application it is the site's own, since a page there can't leave the studio's address. */
+export const sitePage = (path: string) => (isDesktop() ? getSiteOrigin() : "") + path;

@@ -29,8 +29,12 @@ const EmailVerificationGate = lazy(() =>
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
 const SignedInFrame = lazy(() => import("./frames.tsx").then((module) => ({ default: module.SignedInFrame })));
-const EmailLinkPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.EmailLinkPage })));
-const DownloadAppPage = lazy(() => import("./public-pages.tsx").then((module) => ({ default: module.DownloadAppPage })));
+const EmailLinkPage = lazy(() =>
+  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.EmailLinkPage })),
+);
+const DownloadAppPage = lazy(() =>
+  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.DownloadAppPage })),
+);
 
 const usePath = () => useRouterState({ select: ({ location }) => location.pathname });
 

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react";
 import { ConfirmEmailPage, PasswordResetPage } from "../account/link-pages.tsx";
+import type { EmailLink } from "../foundation/addresses.ts";
+import { DOWNLOAD_LABELS, DOWNLOAD_LINKS, detectBrowserDownload } from "../foundation/downloads.ts";
+import { useRpcStub } from "../foundation/rpc-context.tsx";
+import { useSiteName } from "../foundation/server-config.tsx";
+import { SiteLogo } from "../foundation/site-logo.tsx";
 import { Button } from "../ui/index.ts";
-import type { EmailLink } from "./addresses.ts";
-import { DOWNLOAD_LABELS, DOWNLOAD_LINKS, detectBrowserDownload } from "./downloads.ts";
-import { useRpcStub } from "./rpc-context.tsx";
-import { useSiteName } from "./server-config.tsx";
-import { SiteLogo } from "./site-logo.tsx";
 
 /** Around the few pages that a public web host shows. */
 export function PublicPageFrame({ children }: { children: ReactNode }) {

@@ -1,0 +1,109 @@
+import { Link } from "@tanstack/react-router";
+import type { MouseEvent, ReactNode } from "react";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { isDesktop, useTrafficLightInset } from "../foundation/desktop.ts";
+import { getSiteOrigin, sitePage } from "../foundation/downloads.ts";
+import { useSiteName } from "../foundation/server-config.tsx";
+import { SiteLogo } from "../foundation/site-logo.tsx";
+import { addToast } from "../ui/index.ts";
+
+export const LEGAL_EFFECTIVE_DATE = "August 21, 2026";
+/** Empty where a deployment names nobody to write to. */
+export const LEGAL_CONTACT_EMAIL = (import.meta.env.VITE_CONTACT_EMAIL ?? "").trim();
+
+const headerLink = "rounded-control hover:text-ink";
+
+/** The frame of a legal document of the studio, for people with and without an account. */
+export function LegalDocument({ title, children }: { title: string; children: ReactNode }) {
+  const siteName = useSiteName();
+  const inset = useTrafficLightInset();
+  return (
+    <div className="flex h-full flex-col">
+      <header
+        className={`window-drag flex h-14 flex-none items-center justify-between gap-6 border-b border-line pr-6 ${inset ? "pl-20" : "pl-6"}`}
+      >
+        <Link to="/" className="flex min-w-0 items-center gap-2 rounded-control font-medium">
+          <SiteLogo size={20} />
+          <span className="truncate">{siteName}</span>
+        </Link>
+        <nav aria-label="Site" className="flex flex-none gap-5 text-ink-soft">
+          <a href={sitePage("/about/")} className={headerLink}>
+            About
+          </a>
+          <a href={sitePage("/models/")} className={headerLink}>
+            Models
+          </a>
+          <Link to="/privacy" className={headerLink} activeProps={{ className: "text-ink" }}>
+            Privacy
+          </Link>
+          <Link to="/terms" className={headerLink} activeProps={{ className: "text-ink" }}>
+            Terms
+          </Link>
+        </nav>
+      </header>
+      {/* Focused from the start, so that the keys for scrolling work at once. */}
+      <div
+        ref={focusQuietly}
+        tabIndex={-1}
+        data-scroll-restoration-id={title}
+        className="min-h-0 flex-1 overflow-auto outline-none"
+      >
+        <article className="mx-auto max-w-[42rem] px-6 pt-12 pb-20">
+          <p className="text-small font-medium tracking-[0.08em] text-ink-faint uppercase">Legal</p>
+          <h1 className="mt-2 font-serif text-[34px] leading-tight font-medium tracking-[-0.02em] text-balance">{title}</h1>
+          <p className="mt-2 text-ink-soft">Effective date: {LEGAL_EFFECTIVE_DATE}</p>
+          <div className="prose mt-8">
+            {children}
+            <hr />
+            <p>
+              Questions? <LegalContact />
+            </p>
+          </div>
+        </article>
+      </div>
+    </div>
+  );
+}
+
+const focusQuietly = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
+
+/** One section; its title carries its number. */
+export function LegalSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section>
+      <h2>{title}</h2>
+      {children}
+    </section>
+  );
+}
+
+/** Where to write to, or the support page of a deployment that names no address. */
+export function LegalContact() {
+  const siteName = useSiteName();
+  if (!LEGAL_CONTACT_EMAIL) return <a href={sitePage("/support/")}>{siteName} support</a>;
+  return (
+    <a href={`mailto:${LEGAL_CONTACT_EMAIL}`} onClick={copyInApplication}>
+      {LEGAL_CONTACT_EMAIL}
+    </a>
+  );
+}
+
+/** The application opens web pages only, so there the address goes to the clipboard. */
+async function copyInApplication(event: MouseEvent) {
+  if (!isDesktop()) return;
+  event.preventDefault();
+  if (await copyToClipboard(LEGAL_CONTACT_EMAIL)) addToast({ title: "Email address copied" });
+  else addToast({ title: "Couldn't copy the email address", variant: "error" });
+}
+
+/** Somebody else's page, beside this one. */
+export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
+  return (
+    <a href={href} target="_blank" rel="noopener noreferrer">
+      {children}
+    </a>
+  );
+}
+
+/** The host of the product's public web site, as a document names it. */
+export const siteHost = () => new URL(getSiteOrigin()).host;

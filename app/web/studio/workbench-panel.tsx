@@ -21,6 +21,7 @@ import {
   Tabs,
   X,
 } from "../ui/index.ts";
+import { LocalFilesTab } from "../workspace/files/local-files-tab.tsx";
 import {
   PANEL_DEFAULT_WIDTH,
   PANEL_MAX_SHARE,
@@ -33,7 +34,7 @@ import {
 import { CanvasTab } from "./workbench-canvas.tsx";
 
 const KINDS: Record<PanelTabKind, { label: string; Icon: Icon; view: (tab: PanelTab) => ReactNode }> = {
-  files: { label: "Files", Icon: Files, view: () => null },
+  files: { label: "Files", Icon: Files, view: () => <LocalFilesTab /> },
   canvas: { label: "Canvas", Icon: Pencil, view: ({ id }) => <CanvasTab tabId={id} /> },
 };
 const NEW_DOCUMENT_KINDS = [
@@ -51,7 +52,7 @@ export function SidePanel() {
       {!expanded && <ResizeHandle />}
       <section
         aria-label="Side panel"
-        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : "border-l border-line"}`}
+        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : ""}`}
         // In a small window the panel gives way before the page does.
         style={
           expanded ? undefined : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
@@ -91,7 +92,6 @@ function ResizeHandle() {
   return (
     <PanelResizeHandle
       label="Resize the panel"
-      className="-mr-px"
       value={width}
       min={PANEL_MIN_WIDTH}
       max={most()}

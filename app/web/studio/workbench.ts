@@ -43,7 +43,7 @@ export const PANEL_DEFAULT_WIDTH = 560;
 /** How much of the window the panel may take beside a page. */
 export const PANEL_MAX_SHARE = 0.62;
 /** What can be opened in the panel, in the order of its menus. */
-export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["canvas"];
+export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "canvas"];
 
 /** Where a canvas keeps its strokes until its tab is closed. */
 export const canvasStorageKey = (tabId: string) => `velmo:canvas:${tabId}`;

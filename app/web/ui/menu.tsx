@@ -47,12 +47,12 @@ export function Menu({
 }
 
 /** The same items where somebody right-clicks. Offer them from a button too: not everyone has a second mouse button. */
-export function ContextMenu({ items, children }: { items: ReactNode; children: ReactNode }) {
+export function ContextMenu({ label, items, children }: { label?: string; items: ReactNode; children: ReactNode }) {
   return (
     <AtPointer.Root modal={false}>
       <AtPointer.Trigger asChild>{children}</AtPointer.Trigger>
       <AtPointer.Portal>
-        <AtPointer.Content className="ui-menu" collisionPadding={8}>
+        <AtPointer.Content className="ui-menu" collisionPadding={8} aria-label={label}>
           <Kind value={AtPointer as unknown as typeof AtControl}>{items}</Kind>
         </AtPointer.Content>
       </AtPointer.Portal>

@@ -1,15 +1,6 @@
 /** What else belongs to the panel. Each moves to a file of its own when it is built; until then nothing of it is shown. */
 import type { ComponentType } from "react";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import type { Asked } from "./panel-tabs.ts";
-
-export type LocalFileBrowserProps = {
-  folder: string;
-  refreshKey: number;
-  openRequest: Asked<{ path: string }>;
-  onDirtyChange: (dirty: boolean) => void;
-};
-export const LocalFileBrowser = null as ComponentType<LocalFileBrowserProps> | null;
 
 export type GitMenuProps = { sessionId: string; folder: string; workspace: LocalWorkspace; onFilesChanged: () => void };
 export const GitMenu = null as ComponentType<GitMenuProps> | null;

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { PlanItem } from "../../../bridge/records.ts";
 import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
+import { getLocalFilesBridge } from "../../workspace/files/files-bridge.ts";
+import { LocalFileBrowser } from "../../workspace/files/local-file-browser.tsx";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
 import { samePath } from "../same-path.ts";
@@ -9,7 +11,7 @@ import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
 import { ChangesPane } from "./changes/changes-pane.tsx";
 import { createFollower, readFollowing, type Sign, writeFollowing } from "./follow.ts";
-import { GitMenu, LocalFileBrowser, PublishSiteButton } from "./not-there-yet.ts";
+import { GitMenu, PublishSiteButton } from "./not-there-yet.ts";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
 import { PlanTab } from "./plan-tab.tsx";
@@ -68,7 +70,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   const hasActivity = getActivityBridge() !== null;
   const offered: Record<TaskPanelTab, boolean> = {
     preview: true,
-    files: LocalFileBrowser !== null,
+    files: getLocalFilesBridge() !== null,
     changes: true,
     terminal: getLocalTerminalBridge() !== null,
     activity: hasActivity,
@@ -141,9 +143,9 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} />
       </TabPanel>
-      {LocalFileBrowser && (
+      {offered.files && (
         <TabPanel value="files" forceMount className={HIDDEN}>
-          <LocalFileBrowser {...{ folder, refreshKey, openRequest }} onDirtyChange={setDirty} />
+          <LocalFileBrowser key={folder} {...{ folder, refreshKey, openRequest }} onDirtyChange={setDirty} />
         </TabPanel>
       )}
       <TabPanel value="changes" forceMount className={HIDDEN}>

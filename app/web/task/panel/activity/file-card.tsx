@@ -1,8 +1,8 @@
 import type { FileEntry } from "../../../../bridge/records.ts";
 import { FilePlus, FileText, Pencil, Trash2 } from "../../../ui/index.ts";
+import { getLocalFilesBridge } from "../../../workspace/files/files-bridge.ts";
 import { relativeToFolder } from "../../tool-calls.ts";
 import { LineCounts } from "../line-counts.tsx";
-import { LocalFileBrowser } from "../not-there-yet.ts";
 import { ActivityCard } from "./activity-card.tsx";
 import { entryTime, fileVerb } from "./activity-words.ts";
 
@@ -21,7 +21,8 @@ export function FileActivityCard({
   const { op, host, status, error, additions = 0, deletions = 0 } = entry;
   const path = host ? entry.path : relativeToFolder(entry.path, folder);
   const changed = op !== "read";
-  const leads = !host && status !== "failed" && op !== "delete" && path !== entry.path && (changed || LocalFileBrowser !== null);
+  const leads =
+    !host && status !== "failed" && op !== "delete" && path !== entry.path && (changed || getLocalFilesBridge() !== null);
   // A long path breaks after a folder and not within a name.
   const shown = path.split(/(?<=[\\/])/).map((part) => [<wbr key={part} />, part]);
   return (

@@ -1,0 +1,40 @@
+/** How a file is shown, told from its name. */
+import { baseName } from "./open-files.ts";
+
+/** `external` files open in another program; null is plain text. */
+export type FileKind = "markdown" | "html" | "svg" | "image" | "pdf" | "external" | null;
+
+const EXTENSIONS: Record<NonNullable<FileKind>, string> = {
+  markdown: "md markdown mdx",
+  html: "html htm",
+  svg: "svg",
+  image: "png jpg jpeg gif webp bmp ico",
+  pdf: "pdf",
+  external:
+    "docx doc odt rtf pages pptx ppt odp key xlsx xls ods numbers drawio vsdx apk aab zip exe msi dmg mp4 mov webm mp3 wav m4a",
+};
+const WORDINGS = {
+  "A document": "docx doc odt rtf pages",
+  "A presentation": "pptx ppt odp key",
+  "A spreadsheet": "xlsx xls ods numbers",
+  "A diagram": "drawio vsdx",
+  "An Android app package": "apk aab",
+  "A video": "mp4 mov webm",
+  "An audio file": "mp3 wav m4a",
+};
+const find = (table: Record<string, string>, extension: string) =>
+  Object.keys(table).find((name) => table[name]!.split(" ").includes(extension));
+
+function extensionOf(path: string): string {
+  const name = baseName(path);
+  const dot = name.lastIndexOf(".");
+  return dot > 0 ? name.slice(dot + 1).toLowerCase() : "";
+}
+export const fileKindOf = (path: string) => (find(EXTENSIONS, extensionOf(path)) ?? null) as FileKind;
+/** Text that is shown drawn first, and as its source when asked. */
+export const isRenderedFileKind = (kind: FileKind) => kind === "markdown" || kind === "html" || kind === "svg";
+
+export function fileKindWording(path: string): string {
+  const extension = extensionOf(path);
+  return find(WORDINGS, extension) ?? (extension ? `A .${extension} file` : "A file");
+}

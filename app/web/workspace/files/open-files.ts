@@ -1,0 +1,110 @@
+/** The files that a person has open in a folder, and what becomes of their edits. */
+
+export type TextOnDisk = { content: string; version: string; bom: boolean };
+export type OpenFile = {
+  path: string;
+  /** As it was last read from the disk or written to it. */
+  saved: string;
+  draft: string;
+  /** Of `saved`; null for a file that is not on the disk. */
+  version: string | null;
+  /** The file begins with a byte-order mark, and keeps it. */
+  bom: boolean;
+  /** `outdated`: the disk holds another version than the one that is edited here. `gone`: the file was removed. */
+  status: "ok" | "failed" | "outdated" | "gone";
+  saving: boolean;
+  message: string | null;
+};
+export type OpenFiles = { files: readonly OpenFile[]; active: string | null };
+type Change = (state: OpenFiles) => OpenFiles;
+
+export const isDirty = ({ draft, saved }: OpenFile) => draft !== saved;
+export const baseName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
+/** Whether the path is that of the folder or file, or lies inside it. */
+export const isWithin = (path: string, parent: string) =>
+  path === parent || path.startsWith(`${parent}/`) || path.startsWith(`${parent}\\`);
+
+const settled = { status: "ok", saving: false, message: null } as const;
+const change =
+  (path: string, next: (file: OpenFile) => Partial<OpenFile> | null): Change =>
+  (state) => {
+    const file = state.files.find((item) => item.path === path);
+    const patch = file && next(file);
+    return patch ? { ...state, files: state.files.map((item) => (item === file ? { ...item, ...patch } : item)) } : state;
+  };
+const fromDisk = ({ content, version, bom }: TextOnDisk) => ({ saved: content, version, bom, ...settled });
+
+export const opened =
+  (path: string, read: TextOnDisk): Change =>
+  (state) =>
+    state.files.some((file) => file.path === path)
+      ? activated(path)(state)
+      : { files: [...state.files, { path, draft: read.content, ...fromDisk(read) }], active: path };
+export const activated =
+  (path: string): Change =>
+  (state) =>
+    state.files.some((file) => file.path === path) && state.active !== path ? { ...state, active: path } : state;
+export const edited = (path: string, draft: string) => change(path, (file) => (file.draft === draft ? null : { draft }));
+export const savingStarted = (path: string) =>
+  change(path, ({ status }) => ({ saving: true, ...(status === "failed" && { status: "ok", message: null }) }));
+/** What was typed while it was written stays unsaved. */
+export const saved = (path: string, text: string, version: string) => change(path, () => ({ saved: text, version, ...settled }));
+export const saveRefused = (path: string, message: string, conflict: boolean) =>
+  change(path, () => ({ saving: false, status: conflict ? "outdated" : "failed", message }));
+export const loadedFromDisk = (path: string, read: TextOnDisk) =>
+  change(path, () => ({ draft: read.content, ...fromDisk(read) }));
+/** The next save writes the draft over the version that is on the disk now. */
+export const keptEdits = (path: string, read: TextOnDisk) => change(path, () => fromDisk(read));
+export const removed = (path: string) =>
+  change(path, ({ status }) =>
+    status === "gone"
+      ? null
+      : { version: null, status: "gone", message: "This file was removed from the folder. Saving puts it back." },
+  );
+
+/** A look at the disk: a file without edits follows it, one with edits is only marked. `asked` is the version known when the look began. */
+export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>
+  change(path, (file) => {
+    // A save came between: it knows better.
+    if (file.saving || file.version !== asked) return null;
+    if (read.version === file.version && file.status !== "gone") return null;
+    if (!isDirty(file)) return { draft: read.content, ...fromDisk(read) };
+    return {
+      status: "outdated",
+      message: "This file was changed on disk (by Velmo or another program) while you had unsaved edits.",
+    };
+  });
+
+export const closed =
+  (path: string): Change =>
+  (state) => {
+    const at = state.files.findIndex((file) => file.path === path);
+    if (at < 0) return state;
+    const files = state.files.toSpliced(at, 1);
+    return { files, active: state.active === path ? ((files[at] ?? files.at(-1))?.path ?? null) : state.active };
+  };
+
+type Listener = () => void;
+const folders = new Map<string, ReturnType<typeof makeStore>>();
+function makeStore() {
+  let state: OpenFiles = { files: [], active: null };
+  const listeners = new Set<Listener>();
+  return {
+    get: () => state,
+    change(next: Change) {
+      const before = state;
+      state = next(state);
+      if (state !== before) for (const listener of listeners) listener();
+    },
+    subscribe(listener: Listener) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+/** One for each folder, as long as the page lives: views that close keep their edits, and two views of a folder share them. */
+export function openFilesOf(folder: string) {
+  const store = folders.get(folder) ?? makeStore();
+  folders.set(folder, store);
+  return store;
+}

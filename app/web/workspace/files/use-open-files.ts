@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import type { Reveal } from "./code-editor.tsx";
+import { type FileKind, fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
+import { type FilesBridge, failureText } from "./files-bridge.ts";
+import * as change from "./open-files.ts";
+import { baseName, isDirty, isWithin, openFilesOf } from "./open-files.ts";
+
+/** A file that is shown in place of the editor. */
+export type OutsideView = { path: string; kind: FileKind; reason?: string };
+
+/** Opens, reads again and saves the files of a folder. */
+export function useOpenFiles(folder: string, files: FilesBridge | null, refreshKey: unknown) {
+  const store = openFilesOf(folder);
+  const state = useSyncExternalStore(store.subscribe, store.get);
+  const [outside, setOutside] = useState<OutsideView | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [asSource, setAsSource] = useState<ReadonlySet<string>>(new Set());
+  const [reveal, setReveal] = useState<Reveal | null>(null);
+
+  const find = (path: string) => store.get().files.find((file) => file.path === path);
+  const read = useCallback(
+    async (path: string) => {
+      const answer = await files?.read(folder, path).catch((error: unknown) => ({
+        ok: false as const,
+        error: failureText(error, "This file could not be read."),
+      }));
+      return answer ?? { ok: false as const, error: "Files open in the desktop app." };
+    },
+    [files, folder],
+  );
+  useEffect(() => {
+    for (const { path, version } of store.get().files) {
+      void read(path).then((answer) => {
+        if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
+        else if ("missing" in answer && answer.missing) store.change(change.removed(path));
+      });
+    }
+  }, [store, read, refreshKey]);
+
+  function showSource(path: string, source: boolean) {
+    setAsSource((before) => {
+      const next = new Set(before);
+      if (source) next.add(path);
+      else next.delete(path);
+      return next;
+    });
+  }
+  async function open(path: string, { line, source = line !== undefined }: { line?: number; source?: boolean } = {}) {
+    setError(null);
+    setOutside(null);
+    const kind = fileKindOf(path);
+    if (kind && !isRenderedFileKind(kind)) return setOutside({ path, kind });
+    if (source) showSource(path, true);
+    if (find(path)) store.change(change.activated(path));
+    else {
+      const answer = await read(path);
+      if (answer.ok) store.change(change.opened(path, answer));
+      else if ("binary" in answer && answer.binary) {
+        const reason = `${baseName(path)} is not a text file, so it opens in the app your computer has for it.`;
+        return setOutside({ path, kind: "external", reason });
+      } else if ("tooLarge" in answer && answer.tooLarge) return setOutside({ path, kind: "external", reason: answer.error });
+      else return setError(answer.error);
+    }
+    if (line !== undefined) setReveal({ path, line });
+  }
+  async function save(path: string) {
+    const file = find(path);
+    if (!file || !files?.write || file.saving || file.status === "outdated") return;
+    if (!isDirty(file) && file.status !== "gone") return;
+    const { draft, version, bom } = file;
+    store.change(change.savingStarted(path));
+    try {
+      const answer = await files.write(folder, path, draft, file.status === "gone" ? null : version, bom);
+      if (answer.ok) store.change(change.saved(path, draft, answer.version));
+      else store.change(change.saveRefused(path, answer.error, "conflict" in answer && answer.conflict === true));
+    } catch (error) {
+      store.change(change.saveRefused(path, failureText(error, "The file could not be saved."), false));
+    }
+  }
+  /** Ends the conflict of a file that is `outdated`. */
+  async function resolve(path: string, keepEdits: boolean) {
+    const answer = await read(path);
+    if (answer.ok) store.change((keepEdits ? change.keptEdits : change.loadedFromDisk)(path, answer));
+    else if ("missing" in answer && answer.missing) store.change(change.removed(path));
+  }
+  return {
+    ...state,
+    outside,
+    error,
+    reveal,
+    asSource,
+    showSource,
+    open,
+    save,
+    resolve,
+    revealed: () => setReveal(null),
+    edit: (path: string, text: string) => store.change(change.edited(path, text)),
+    close: (path: string) => store.change(change.closed(path)),
+    select(path: string) {
+      setError(null);
+      setOutside(null);
+      store.change(change.activated(path));
+    },
+    unsavedIn: (path: string) => state.files.filter((file) => isDirty(file) && isWithin(file.path, path)),
+    /** Whatever is open at or under the path; gives back whether that was the path itself. */
+    closeAll(path: string): boolean {
+      const open = store.get().files.filter((file) => isWithin(file.path, path));
+      for (const file of open) store.change(change.closed(file.path));
+      const shown = outside !== null && isWithin(outside.path, path);
+      if (shown) setOutside(null);
+      return open.some((file) => file.path === path) || outside?.path === path;
+    },
+  };
+}
+export type OpenFilesView = ReturnType<typeof useOpenFiles>;

@@ -1,0 +1,143 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { engineOf, openTask } from "./running-engine.ts";
+
+declare const velmoDesktop: VelmoDesktop;
+let app: Running;
+let page: Page;
+let dir: string;
+const write = (name: string, text: string) => writeFileSync(join(dir, name), text);
+const read = (name: string) => readFileSync(join(dir, name), "utf8");
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const row = (path: string) => page.locator(`[data-path="${path}"]:visible`);
+const editor = () => page.locator(".cm-content:visible");
+async function choose(path: string, item: string) {
+  await row(path).first().click({ button: "right" });
+  await page
+    .getByRole("menu", { name: `Actions for ${path.split("/").at(-1)}` })
+    .getByRole("menuitem", { name: item })
+    .click();
+}
+/** Puts words in front of the file that is open. */
+async function type(words: string) {
+  await editor().click();
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type(words);
+}
+
+beforeAll(async () => {
+  app = await launch();
+  page = app.page;
+  dir = join(app.home, "shop");
+  mkdirSync(join(dir, "src/menu"), { recursive: true });
+  write("notes.txt", "tea\r\ncake\r\n");
+  write("README.md", "# The shop\n");
+  write("data.bin", "\0\0\0");
+  write("report.docx", "PK");
+  write("logo.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><circle r="20" cx="20" cy="20"/></svg>');
+  write("src/menu/tea.ts", `${"// a line\n".repeat(200)}export const price = 42;\n`);
+  const person = await newPerson(app, "ada");
+  person.end();
+  await signIn(app, person.token);
+  const picked = page.evaluate(() => velmoDesktop.local.pickFolder());
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByRole("textbox", { name: "Path" }).fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  expect(await picked).toBe(dir);
+  await page.keyboard.press("Control+Shift+Backslash");
+  await button("Files").click();
+  await row("notes.txt").waitFor({ timeout: 60_000 });
+});
+afterAll(() => app?.stop());
+
+test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
+  await row("notes.txt").click();
+  await type("green ");
+  expect(read("notes.txt")).toBe("tea\r\ncake\r\n");
+  await page.keyboard.press("Control+s");
+  await until(() => expect(read("notes.txt")).toBe("green tea\r\ncake\r\n"));
+
+  await type("my ");
+  write("notes.txt", "somebody else's\n");
+  await button("Save").click();
+  await page.getByText("This file changed on disk since you opened it.").waitFor();
+  expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
+  await button("Keep my edits").click();
+  await button("Save").click();
+  await until(() => expect(read("notes.txt")).toBe("my green tea\r\ncake\r\n"));
+
+  await type("oops ");
+  write("notes.txt", "theirs\n");
+  await page.keyboard.press("Control+s");
+  await button("Load the version on disk").click();
+  await until(async () => expect(await editor().innerText()).toMatch(/^theirs\n/));
+});
+
+test("each kind of file is shown as people look at it", async () => {
+  await row("README.md").click();
+  await page.getByRole("heading", { name: "The shop" }).waitFor();
+  await button("Edit source").click();
+  await until(async () => expect(await editor().innerText()).toContain("# The shop"));
+  await row("logo.svg").click();
+  await until(async () =>
+    expect(await page.getByRole("img", { name: "logo.svg" }).evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(40),
+  );
+  await row("data.bin").click();
+  await page.getByText("data.bin is not a text file, so it opens in the app your computer has for it.").waitFor();
+  await row("report.docx").click();
+  await button("Open with default app").click();
+  await until(() => expect(app.opened().join()).toContain("report.docx"));
+});
+
+test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
+  await page.getByRole("textbox", { name: "Search files" }).fill("price = 42");
+  await button(/tea\.ts:201/).click();
+  await until(async () => expect(await editor().innerText()).toContain("price = 42"));
+  await button("Clear search").click();
+
+  await type("// mine\n");
+  await row("src").click();
+  await row("src/menu").click();
+  await choose("src/menu", "Rename…");
+  await page.getByText("Save or close tea.ts first: it has edits that are not saved.").waitFor();
+  await page.keyboard.press("Escape");
+  await choose("src/menu/tea.ts", "Delete…");
+  await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await button("Close tea.ts").click();
+  await button("Discard changes?").click();
+  await row("src/menu/tea.ts").click();
+  await choose("src/menu/tea.ts", "Rename…");
+  await page.getByRole("textbox", { name: "New name" }).fill("coffee.ts");
+  await page.keyboard.press("Enter");
+  await page.getByRole("tab", { name: "coffee.ts" }).waitFor();
+  expect([existsSync(join(dir, "src/menu/tea.ts")), existsSync(join(dir, "src/menu/coffee.ts"))]).toEqual([false, true]);
+  await choose("src", "Delete…");
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await row("src").waitFor({ state: "detached" });
+  expect([existsSync(join(dir, "src")), await page.getByRole("tab", { name: "coffee.ts" }).count()]).toEqual([false, 0]);
+});
+
+test("the Files tab of a task shows the same folder, with the edits that are open elsewhere", async () => {
+  await row("notes.txt").click();
+  await type("draft ");
+  await page.keyboard.press("Control+Shift+Backslash");
+  const task = await openTask(engineOf(app), dir);
+  await page
+    .getByRole("link", { name: /New task/ })
+    .last()
+    .waitFor();
+  await page.evaluate((id) => {
+    history.pushState(null, "", `/local/${id}`);
+    dispatchEvent(new PopStateEvent("popstate"));
+  }, task.id);
+  await button("Show the panel").click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  await until(async () => expect(await editor().innerText()).toMatch(/^draft theirs/));
+  expect(await row("notes.txt").getByRole("img", { name: "unsaved" }).count()).toBe(1);
+});

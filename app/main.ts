@@ -5,6 +5,7 @@ import { app, Menu, protocol, safeStorage, session } from "electron";
 import { createBridge } from "./bridge/bridge.ts";
 import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
 import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
+import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
@@ -73,6 +74,7 @@ const windows = createWindows({
     pageReplaced(window) {
       services.preview?.cancelPick(window);
       services.preview?.hidePreview(window);
+      services.browser?.openTabsOf(window)?.hide();
     },
     closed: () => {},
     lookAtToken: (window) => void engine.lookAtToken(window),
@@ -101,6 +103,7 @@ const services: ShellServices = {
   ...{ session: sessionStore, engine, engineBridge, terminals },
   ...{ activity: activity.store, questions: questions.relay },
   servers: setUpServers({ windows, inOrder: questions.inOrder, detailsPreload: join(here, `server-details-${PRELOAD_FILE}`) }),
+  browser: setUpBrowser(windows),
   preview: setUpPreview({ windows, browser: () => services.browser }),
   bringForward: () => bringForward(windows.mainAppWindow()),
 };

@@ -10,6 +10,7 @@ import { freePort, launch, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const picked: Picked[];
+declare const besides: string[];
 
 const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{position:absolute;top:400px}</style>
 <input placeholder="Name" style="position:absolute;top:200px">
@@ -21,7 +22,7 @@ const PAGE = `<!doctype html><title>Shop</title><style>body{margin:0}#far{positi
 <a href="file:///etc/passwd" target="_blank" style="position:absolute;top:160px">file</a>
 <div id="twice"></div><div id="twice"><p class="css-1a2b hero">One</p><p class="css-1a2b hero">Two</p></div>
 <form><input name="email"><span data-testid="total">Total</span></form>
-<button disabled name="later">Not yet</button><iframe srcdoc="<p>Inside</p>" width="200" height="100"></iframe>
+<div style="position:absolute;top:240px"><button disabled name="later">Not yet</button><iframe srcdoc="<p>Inside</p>" width="200" height="100"></iframe></div>
 <script>clicks = []; for (const type of ["pointerdown", "mousedown", "mouseup", "click", "keydown"])
 document.addEventListener(type, () => clicks.push(type), true)</script>`;
 
@@ -47,6 +48,9 @@ beforeAll(async () => {
     const answers: Picked[] = [];
     Object.assign(globalThis, { picked: answers });
     velmoDesktop.picker.onPicked((answer) => answers.push(answer));
+    const tabs: string[] = [];
+    Object.assign(globalThis, { besides: tabs });
+    velmoDesktop.browser.onOpened(({ url, person }) => person && tabs.push(new URL(url).pathname));
   });
 });
 afterAll(async () => {
@@ -99,7 +103,7 @@ test("the app is loaded once for each of its starts, and again when it was not t
 test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
   const page = await preview();
   const address = () => new URL(page.url()).pathname;
-  const opened = () => app.opened().map((url) => new URL(url).pathname);
+  const opened = () => app.page.evaluate(() => besides);
   for (const [link, path] of [
     ["outside", "/a"],
     ["both", "/b"],
@@ -107,14 +111,14 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
     ["away", "/away"],
   ] as const) {
     await page.getByText(link, { exact: true }).click();
-    await until(() => expect(opened()).toContain(path));
+    await until(async () => expect(await opened()).toContain(path));
     await new Promise((resolve) => setTimeout(resolve, 600));
   }
   await page.getByText("file", { exact: true }).click();
   expect(address()).toBe("/");
   await page.getByText("more", { exact: true }).click();
   await until(() => expect(address()).toBe("/more"));
-  expect(opened()).toEqual(["/a", "/b", "/away"]);
+  expect(await opened()).toEqual(["/a", "/b", "/away"]);
 });
 
 describe("picking an element", () => {
@@ -272,5 +276,16 @@ describe("beside a task's chat", () => {
       expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),
     );
     await button("Select element").waitFor();
+  });
+
+  test("what it links to elsewhere opens beside it, in the side panel", async () => {
+    const page = await running();
+    await page.getByText("outside", { exact: true }).click();
+    const panel = app.page.getByRole("region", { name: "Side panel" });
+    await until(async () => expect(await panel.getByLabel("Address").inputValue()).toBe("outside.example/a"));
+    expect(new URL(page.url()).pathname).toBe("/");
+    await inPlace();
+    await panel.getByRole("button", { name: /^Close panel/ }).click();
+    await inPlace();
   });
 });

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import {
   Button,
   Files,
+  Globe,
   type Icon,
   IconButton,
   Maximize2,
@@ -31,10 +32,12 @@ import {
   type PanelTabKind,
   useWorkbench,
 } from "./workbench.ts";
+import { BrowserTab, PageSign } from "./workbench-browser.tsx";
 import { CanvasTab } from "./workbench-canvas.tsx";
 
 const KINDS: Record<PanelTabKind, { label: string; Icon: Icon; view: (tab: PanelTab) => ReactNode }> = {
   files: { label: "Files", Icon: Files, view: () => <LocalFilesTab /> },
+  browser: { label: "Browser", Icon: Globe, view: (tab) => <BrowserTab key={tab.id} tab={tab} /> },
   canvas: { label: "Canvas", Icon: Pencil, view: ({ id }) => <CanvasTab tabId={id} /> },
 };
 const NEW_DOCUMENT_KINDS = [
@@ -76,7 +79,8 @@ export function SidePanel() {
           </header>
           {tabs.map((tab) => (
             <TabPanel key={tab.id} value={tab.id} forceMount className="flex-1 data-[state=inactive]:hidden">
-              {KINDS[tab.kind].view(tab)}
+              {/* A web page lives on in the shell; anything else only here. */}
+              {(tab.kind !== "browser" || tab.id === activeId) && KINDS[tab.kind].view(tab)}
             </TabPanel>
           ))}
           {activeId === null && <SidePanelEmptyState />}
@@ -103,8 +107,10 @@ function ResizeHandle() {
 }
 
 function SidePanelTabChip({ tab }: { tab: PanelTab }) {
-  const { activeId, closeTab } = useWorkbench();
-  const { label, Icon } = KINDS[tab.kind];
+  const { activeId, closeTab, pages } = useWorkbench();
+  const { Icon } = KINDS[tab.kind];
+  const page = pages[tab.id];
+  const label = tab.kind === "browser" ? page?.title || tab.title || tab.url || "New tab" : KINDS[tab.kind].label;
   return (
     <span className="group relative flex w-45 min-w-28 shrink" data-active={tab.id === activeId ? "" : undefined}>
       <Tab
@@ -113,7 +119,7 @@ function SidePanelTabChip({ tab }: { tab: PanelTab }) {
         className="min-w-0 flex-1 pr-8"
         onAuxClick={(event) => event.button === 1 && closeTab(tab.id)}
       >
-        <Icon className="flex-none" />
+        {tab.kind === "browser" ? <PageSign icon={page?.favicon} /> : <Icon className="flex-none" />}
         <span className="truncate">{label}</span>
       </Tab>
       <button

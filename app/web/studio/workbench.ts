@@ -1,9 +1,13 @@
 /** The side panel's state, and how the studio's frame and pages reach it. */
 import { createContext, useContext } from "react";
+import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { TabState } from "../../bridge/records.ts";
+import { getDesktopBridge } from "../foundation/desktop.ts";
 import { localStore } from "../foundation/storage.ts";
 
-export type PanelTabKind = "files" | "canvas";
-export type PanelTab = { id: string; kind: PanelTabKind };
+export type PanelTabKind = "files" | "browser" | "canvas";
+/** `url` and `title` are those that a browser tab showed last. */
+export type PanelTab = { id: string; kind: PanelTabKind; url?: string; title?: string };
 export type WorkbenchState = {
   open: boolean;
   /** It takes the whole page area, and the page is hidden. */
@@ -15,6 +19,8 @@ export type WorkbenchState = {
   activeId: string | null;
 };
 export type Workbench = WorkbenchState & {
+  /** What the shell last told of each browser tab's page. */
+  pages: Readonly<Record<string, TabState>>;
   /** Opens the panel with a new tab in front, and answers with the tab's id. */
   addTab: (kind: PanelTabKind) => string;
   /** Whatever the tab kept is gone with it. */
@@ -24,8 +30,8 @@ export type Workbench = WorkbenchState & {
   toggle: () => void;
   setExpanded: (expanded: boolean) => void;
   setWidth: (width: number) => void;
-  /** Opens a web page in the panel; absent while the panel has no browser. */
-  openPage?: (url: string) => void;
+  /** Opens a web page in the panel. */
+  openPage: (url: string) => void;
 };
 export const WorkbenchContext = createContext<Workbench | null>(null);
 
@@ -43,7 +49,9 @@ export const PANEL_DEFAULT_WIDTH = 560;
 /** How much of the window the panel may take beside a page. */
 export const PANEL_MAX_SHARE = 0.62;
 /** What can be opened in the panel, in the order of its menus. */
-export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "canvas"];
+export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "browser", "canvas"];
+
+export const getBrowserBridge = (): VelmoDesktop["browser"] | null => getDesktopBridge()?.browser ?? null;
 
 /** Where a canvas keeps its strokes until its tab is closed. */
 export const canvasStorageKey = (tabId: string) => `velmo:canvas:${tabId}`;
@@ -61,7 +69,11 @@ export function readWorkbenchState(): WorkbenchState {
     stored = JSON.parse(localStore.get(WORKBENCH_KEY) ?? "null");
   } catch {}
   const { open, expanded, width, tabs, activeId } = stored ?? {};
-  const kept = (Array.isArray(tabs) ? tabs : []).filter(isTab).map(({ id, kind }) => ({ id, kind }));
+  const kept = (Array.isArray(tabs) ? tabs : []).filter(isTab).map(({ id, kind, url, title }) => ({
+    ...{ id, kind },
+    ...(typeof url === "string" && { url }),
+    ...(typeof title === "string" && { title }),
+  }));
   return {
     open: open === true,
     expanded: expanded === true,
@@ -69,6 +81,13 @@ export function readWorkbenchState(): WorkbenchState {
     tabs: kept,
     activeId: (kept.find(({ id }) => id === activeId) ?? kept[0])?.id ?? null,
   };
+}
+
+/** Adds a tab, or shows the one that is there. `background` leaves the person on the tab that they see. */
+export function withTab(state: WorkbenchState, tab: PanelTab, { background = false, opens = true } = {}): WorkbenchState {
+  const tabs = state.tabs.some(({ id }) => id === tab.id) ? state.tabs : [...state.tabs, tab];
+  const stays = background && state.open && state.tabs.some(({ id }) => id === state.activeId);
+  return { ...state, tabs, open: state.open || opens, activeId: stays ? state.activeId : tab.id };
 }
 
 /** Without the tab. Its neighbour at the right comes to the front when it was there, else the one at the left. */

@@ -65,10 +65,16 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
 
   const row = useRef<HTMLDivElement>(null);
   const rowWidth = () => row.current?.clientWidth ?? innerWidth;
-  const { width, drag, endDrag, step, reset } = useTaskPanelWidth(
+  const { width, measure, drag, endDrag, step, reset } = useTaskPanelWidth(
     rowWidth,
     () => row.current?.getBoundingClientRect().right ?? null,
   );
+  // The window's side panel takes from it as well.
+  useEffect(() => {
+    const sizes = new ResizeObserver(measure);
+    if (row.current) sizes.observe(row.current);
+    return () => sizes.disconnect();
+  }, [measure]);
   return {
     ...{ open, toggle, showChange, row, width },
     /** What the page asks of the panel. */

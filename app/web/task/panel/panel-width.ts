@@ -55,8 +55,6 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
     deeds.measure();
     // Only now is it known how much of the window the page has.
     if (readStoredNumber(TASK_PANEL_WIDTH_KEY) === null) setChosen(defaultPanelWidth(latest.current.rowWidth()));
-    window.addEventListener("resize", deeds.measure);
-    return () => window.removeEventListener("resize", deeds.measure);
   }, [deeds]);
   return { width, ...deeds };
 }

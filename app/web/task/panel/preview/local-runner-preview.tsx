@@ -86,7 +86,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
           {busy && <Spinner />}
           {status === "failed" && <CircleAlert className="flex-none text-bad" />}
           {shown && <span className="size-1.5 flex-none rounded-full bg-good" />}
-          <span className="truncate">{label}</span>
+          <span className={shown ? "@max-[420px]:sr-only" : "truncate"}>{label}</span>
         </span>
         {shown && (
           <>

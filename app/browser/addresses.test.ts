@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+
+test.each([
+  ["localhost:3000", "http://localhost:3000/"],
+  ["127.0.0.1:5173/app", "http://127.0.0.1:5173/app"],
+  ["[::1]:8080", "http://[::1]:8080/"],
+  ["192.168.0.5", "https://192.168.0.5/"],
+  ["example.com/a?b", "https://example.com/a?b"],
+  ["about:blank", "about:blank"],
+  ["file:///etc/passwd", null],
+  ["javascript:alert(1)", null],
+  ["velmo.example", null],
+  ["https://app.velmo.example/x", null],
+  ["  ", null],
+])("%s opens %s", (typed, url) => expect(toBrowserUrl(typed)).toBe(url));
+
+test.each(["two words", "1.2.3", "single"])("%s is searched", (typed) => {
+  expect(toBrowserUrl(typed)).toMatch(new RegExp(`[?]q=${encodeURIComponent(typed)}$`));
+});
+
+test("sites see an ordinary browser", () => {
+  expect(browserUserAgent("Mozilla/5.0 (X11) Velmo/1.2 Chrome/156 Electron/45 Safari/537", "Velmo")).toBe(
+    "Mozilla/5.0 (X11) Chrome/156 Safari/537",
+  );
+});

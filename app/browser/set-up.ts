@@ -1,0 +1,61 @@
+import { app, type BaseWindow, session, WebContentsView } from "electron";
+import type { SideBrowser } from "../bridge/handlers/browser.ts";
+import type { Windows } from "../window/main-window.ts";
+import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { createBrowserTabs } from "./tabs.ts";
+
+const BROWSER_PARTITION = "persist:velmo-browser";
+const BROWSING_PARTITIONS = [BROWSER_PARTITION, "persist:velmo-remote-preview"];
+/** What a page gets without a question; it gets nothing else. */
+const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
+
+/** The browser of every window's side panel, made when its first page is asked for. */
+export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">): SideBrowser {
+  const browsers = new WeakMap<BaseWindow, ReturnType<typeof createBrowserTabs>>();
+  let prepared = false;
+
+  function createView() {
+    if (!prepared) {
+      prepared = true;
+      const own = session.fromPartition(BROWSER_PARTITION);
+      own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
+      own.setPermissionRequestHandler((_page, permission, answer) => answer(ALLOWED_PERMISSIONS.includes(permission)));
+      own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
+    }
+    const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false };
+    return new WebContentsView({ webPreferences: { partition: BROWSER_PARTITION, ...isolated } });
+  }
+
+  return {
+    toBrowserUrl,
+    openTabsOf: (window) => browsers.get(window) ?? null,
+    browserTabsOf(window) {
+      const known = browsers.get(window);
+      if (known) return known;
+      const tabs = createBrowserTabs(window, {
+        createView,
+        zoom: () => homeView(window)?.webContents.getZoomFactor() ?? 1,
+        tellState: (state) => sendToStudio(window, "browser:state", state),
+        tellOpened: (opened) => sendToStudio(window, "browser:opened", opened),
+      });
+      browsers.set(window, tabs);
+      window.once("closed", tabs.destroy);
+      return tabs;
+    },
+    async clearBrowsingData() {
+      const cleared: string[] = [];
+      for (const partition of BROWSING_PARTITIONS) {
+        try {
+          await session.fromPartition(partition).clearStorageData();
+          await session.fromPartition(partition).clearCache();
+          cleared.push(partition);
+        } catch (error) {
+          console.warn(`[velmo] could not clear ${partition}:`, error);
+        }
+      }
+      if (cleared.length === BROWSING_PARTITIONS.length) return { ok: true, cleared };
+      const error = "Some browsing data could not be cleared. Close the live page and the browser tabs and try again.";
+      return { ok: false, cleared, error };
+    },
+  };
+}

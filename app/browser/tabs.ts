@@ -1,0 +1,182 @@
+/** The pages of one window's side panel. The studio draws the tabs and says where a page lies; the pages live here. */
+import type { BaseWindow, WebContents, WebContentsView } from "electron";
+import type { BrowserTabs } from "../bridge/handlers/browser.ts";
+import { isTabId } from "../bridge/page-input.ts";
+import type { Rectangle, TabState } from "../bridge/records.ts";
+import { isBrowsableUrl } from "./addresses.ts";
+
+const ABORTED = -3;
+const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
+
+type Tab = { view: WebContentsView; favicon: string | null; failed: { url: string; description: string } | null };
+type Opened = { id: string; url: string; background?: boolean; person?: boolean };
+
+type Collaborators = {
+  /** A page apart from the studio, with the browser's own sign-ins. */
+  createView: () => WebContentsView;
+  zoom: () => number;
+  tellState: (state: TabState) => void;
+  tellOpened: (opened: Opened) => void;
+};
+
+export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellState, tellOpened }: Collaborators) {
+  const tabs = new Map<string, Tab>();
+  let made = 0;
+  /** A page that is not shown yet is laid out as the last one was. */
+  let lastBounds: Rectangle = { x: 0, y: 0, width: 1024, height: 768 };
+
+  const newId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${++made}`;
+  const alive = (id: string) => {
+    const tab = tabs.get(id);
+    return tab && !tab.view.webContents.isDestroyed() ? tab : null;
+  };
+  const takeOff = ({ view }: Tab) => {
+    if (window.contentView.children.includes(view)) window.contentView.removeChildView(view);
+  };
+
+  function state(id: string): TabState | null {
+    const tab = alive(id);
+    if (!tab) return null;
+    const page = tab.view.webContents;
+    const failed = page.getURL().startsWith("data:") ? tab.failed : null;
+    return {
+      id,
+      url: failed?.url ?? page.getURL(),
+      title: failed?.url ?? page.getTitle(),
+      favicon: failed ? null : tab.favicon,
+      loading: page.isLoading(),
+      canGoBack: page.navigationHistory.canGoBack(),
+      canGoForward: page.navigationHistory.canGoForward(),
+      error: failed?.description ?? null,
+      agent: null,
+    };
+  }
+  function tell(id: string) {
+    const now = state(id);
+    if (now) tellState(now);
+  }
+
+  function ensure(id: string): Tab {
+    const known = alive(id);
+    if (known) return known;
+    const tab: Tab = { view: createView(), favicon: null, failed: null };
+    tab.view.setBackgroundColor("#ffffff");
+    tab.view.setBounds(lastBounds);
+    tabs.set(id, tab);
+    follow(id, tab);
+    return tab;
+  }
+
+  function follow(id: string, tab: Tab) {
+    const page = tab.view.webContents;
+    page.setWindowOpenHandler(({ url, disposition }) => {
+      if (!isBrowsableUrl(url)) return { action: "deny" };
+      // A sign-in window needs the page that opened it; any other page is a tab.
+      if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
+      const opened = newId("pop");
+      navigate(opened, url);
+      tellOpened({ id: opened, url });
+      return { action: "deny" };
+    });
+    guardPopups(page);
+    keepOnWeb(page);
+    page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument && !url.startsWith("data:")) tab.failed = null;
+    });
+    page.on("page-favicon-updated", (_event, icons) => {
+      tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
+      tell(id);
+    });
+    page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+      if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
+      tab.failed = { url, description };
+      void page.loadURL(errorPage(url, description)).catch(() => {});
+    });
+    const changed = () => tell(id);
+    page.on("did-start-loading", changed);
+    page.on("did-stop-loading", changed);
+    page.on("did-navigate", changed);
+    page.on("did-navigate-in-page", changed);
+    page.on("page-title-updated", changed);
+    page.on("render-process-gone", changed);
+  }
+
+  function navigate(id: string, url: string): boolean {
+    if (!isTabId(id) || !isBrowsableUrl(url)) return false;
+    // A failure shows itself in the tab.
+    void ensure(id)
+      .view.webContents.loadURL(url)
+      .catch(() => {});
+    tell(id);
+    return true;
+  }
+  function close(id: string) {
+    const tab = tabs.get(id);
+    tabs.delete(id);
+    if (!tab) return;
+    if (!window.isDestroyed()) takeOff(tab);
+    if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
+  }
+  const hide = () => {
+    if (!window.isDestroyed()) tabs.forEach(takeOff);
+  };
+
+  return {
+    state,
+    navigate,
+    hide,
+    show(id, { x, y, width, height }) {
+      if (!isTabId(id) || window.isDestroyed()) return;
+      const shown = ensure(id);
+      for (const tab of tabs.values()) if (tab !== shown) takeOff(tab);
+      if (!window.contentView.children.includes(shown.view)) window.contentView.addChildView(shown.view);
+      const scaled = (side: number) => Math.round(side * zoom());
+      lastBounds = { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) };
+      shown.view.setBounds(lastBounds);
+    },
+    create(url, { background, person }) {
+      const id = newId("agent");
+      navigate(id, url);
+      tellOpened({ id, url, background, ...(person && { person }) });
+      return id;
+    },
+    command(id, name) {
+      if (name === "close") return close(id);
+      const page = alive(id)?.view.webContents;
+      if (name === "back") page?.navigationHistory.goBack();
+      if (name === "forward") page?.navigationHistory.goForward();
+      if (name === "reload") page?.reload();
+      if (name === "stop") page?.stop();
+    },
+    destroy: () => [...tabs.keys()].forEach(close),
+  } satisfies BrowserTabs & { destroy: () => void };
+}
+
+/** Wherever a page is sent, it stays on the web. */
+function keepOnWeb(page: WebContents) {
+  const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
+    if (event.isMainFrame !== false && !isBrowsableUrl(event.url)) event.preventDefault();
+  };
+  page.on("will-navigate", check);
+  page.on("will-redirect", check);
+}
+
+/** The same for the windows that a page opens, and theirs. */
+function guardPopups(page: WebContents) {
+  page.on("did-create-window", ({ webContents }: { webContents: WebContents }) => {
+    webContents.setWindowOpenHandler(({ url }) =>
+      isBrowsableUrl(url) ? { action: "allow", overrideBrowserWindowOptions: POPUP } : { action: "deny" },
+    );
+    keepOnWeb(webContents);
+    guardPopups(webContents);
+  });
+}
+
+function errorPage(url: string, description: string): string {
+  const plain = (text: string) => text.replace(/[<>&"]/g, "");
+  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><meta charset="utf-8">
+<meta name="viewport" content="width=device-width"><title>Page not opened</title>
+<style>body{display:grid;place-items:center;min-height:90vh;margin:0;font:14px/1.5 system-ui;color:#55554f}
+main{max-width:420px;padding:24px;overflow-wrap:anywhere}h1{font-size:16px;color:#1b1b19}</style>
+<main><h1>This page could not be opened</h1><p>${plain(description)}</p><p>${plain(url)}</p></main>`)}`;
+}

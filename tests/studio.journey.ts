@@ -197,7 +197,8 @@ describe("the studio of a person", () => {
     await page.reload();
     await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
     await page.locator("header").getByText("Velmo", { exact: true }).waitFor();
-    expect(await page.locator("header").getByRole("button").count()).toBe(0);
+    const offered = page.locator("header").getByRole("button");
+    expect(await offered.evaluateAll((buttons) => buttons.map((item) => item.ariaLabel))).toEqual(["Open side panel"]);
     lacking = /listBrimlos/g;
     await page.reload();
     await page.getByText("Your cloud tasks didn’t load.").waitFor();

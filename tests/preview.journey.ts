@@ -227,6 +227,8 @@ describe("beside a task's chat", () => {
       return (await velmoDesktop.local.call("POST", "/session", { directory })).data as { id: string };
     }, dir);
     await app.page.goto(`http://velmo-app.localhost/local/${task.id}`);
+    // It shows the pages that the links before led to.
+    await app.page.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();
   });
 
@@ -284,7 +286,7 @@ describe("beside a task's chat", () => {
     const panel = app.page.getByRole("region", { name: "Side panel" });
     await until(async () => expect(await panel.getByLabel("Address").inputValue()).toBe("outside.example/a"));
     expect(new URL(page.url()).pathname).toBe("/");
-    await inPlace();
+    expect((await panel.locator("[data-browser-page]").boundingBox())!.height).toBeGreaterThan(400);
     await panel.getByRole("button", { name: /^Close panel/ }).click();
     await inPlace();
   });

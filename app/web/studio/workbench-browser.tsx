@@ -52,7 +52,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
 
   const command = (name: "back" | "forward" | "reload" | "stop") => () => browser?.command(id, name);
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="flex h-full flex-col">
       <form onSubmit={go} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
         <IconButton type="button" label="Back" size="small" disabled={!page?.canGoBack} onClick={command("back")}>
           <ArrowLeft />

@@ -218,20 +218,24 @@ test("files: ten at most, pictures made smaller, keys refused, and kept when sen
     canvas.getContext("2d")!.fillRect(0, 0, 900, 900);
     return canvas.toDataURL("image/png").split(",")[1]!;
   });
-  await choose({ name: "wide.png", mimeType: "image/png", buffer: Buffer.from(picture, "base64") });
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M0 0h9v9z"/></svg>`;
+  await choose([
+    { name: "wide.png", mimeType: "image/png", buffer: Buffer.from(picture, "base64") },
+    { name: "drawing.svg", mimeType: "image/svg+xml", buffer: Buffer.from(drawing) },
+  ]);
   await until(async () => expect(await page.getByText("Uploading", { exact: true }).count()).toBe(0));
 
   await type("Look");
   await page.getByLabel("Sending fails").check();
   await send();
   await toast("Could not send the message");
-  expect([await text(), await tiles.count()]).toEqual(["Look", 3]);
+  expect([await text(), await tiles.count()]).toEqual(["Look", 4]);
   const uploads = called("uploadChatAttachment");
   await page.getByLabel("Sending fails").uncheck();
   await send();
   await toast("Sent without 1 file that failed to upload");
   const { attachments } = (await sentMessage()) as { attachments: { name: string; content?: Uint8Array }[] };
-  expect(attachments.map(({ name }) => name)).toEqual(["9.txt", "wide.png"]);
+  expect(attachments.map(({ name }) => name)).toEqual(["9.txt", "wide.png", "drawing.svg"]);
   // A PNG tells its size in bytes 16 to 23.
   const sent = new DataView(Uint8Array.from(attachments[1]!.content!).buffer);
   expect([sent.getUint32(16), sent.getUint32(20)]).toEqual([1_568, 784]);

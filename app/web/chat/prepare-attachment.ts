@@ -22,6 +22,23 @@ export function pictureSize(width: number, height: number): { width: number; hei
   return { width: side(width), height: side(height) };
 }
 
+/** Drawings come as text, which only an image element turns into pixels. */
+async function decodeDrawing(file: File): Promise<ImageBitmap> {
+  const url = URL.createObjectURL(file);
+  try {
+    const image = new Image();
+    image.src = url;
+    await image.decode();
+    // One that states no size of its own would come out empty if it were made a bitmap directly.
+    const { width, height } = pictureSize(image.naturalWidth || 300, image.naturalHeight || 150);
+    const canvas = new OffscreenCanvas(width, height);
+    canvas.getContext("2d")?.drawImage(image, 0, 0, width, height);
+    return canvas.transferToImageBitmap();
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
 /** The file as it is sent: a picture made smaller where it is large. Fails with a sentence for the person. */
 export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeType: string }> {
   const mimeType = detectMimeType(file.name, file.type);
@@ -32,7 +49,7 @@ export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeT
   if (file.size > MAX_IMAGE_SOURCE_BYTES) {
     throw new Error(`Images must be ${formatByteSize(MAX_IMAGE_SOURCE_BYTES)} or smaller before resizing.`);
   }
-  const picture = await createImageBitmap(file);
+  const picture = await (mimeType === "image/svg+xml" ? decodeDrawing(file) : createImageBitmap(file));
   try {
     const size = pictureSize(picture.width, picture.height);
     const kept = KEPT_TYPES.includes(file.type);

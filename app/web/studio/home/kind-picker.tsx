@@ -52,7 +52,7 @@ function KindPickerTile({ kind, onPick }: { kind: StudioKind; onPick: () => void
   return (
     <button type="button" className="kind-tile" onClick={onPick}>
       <KindThumbnail kind={kind.id} />
-      <span className="block truncate px-3 py-2 font-medium">{kind.label}</span>
+      <span className="block truncate px-2.5 py-2 font-medium">{kind.label}</span>
     </button>
   );
 }

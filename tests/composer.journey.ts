@@ -115,7 +115,7 @@ test("an address becomes a whole token that the server gets as a connection", as
     message: "See [0] now",
     capsules: [{ position: 4, length: 3, description: { title }, vendorId: "sample-drive" }],
   });
-  expect(await text()).toBe("");
+  await until(async () => expect(await text()).toBe(""));
 });
 
 test("the tokens' layer has every letter where the text box has it, wrapped and scrolled", async () => {

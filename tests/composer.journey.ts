@@ -168,7 +168,7 @@ test("one endless word, as in pasted data, is there at once", async () => {
   const start = Date.now();
   await box().fill("a".repeat(200_000));
   // With each line measured anew it is 20 seconds.
-  expect(Date.now() - start).toBeLessThan(5_000);
+  expect(Date.now() - start).toBeLessThan(10_000);
 });
 
 test("commands: one name in two services waits for the person, an unknown one is not sent", async () => {

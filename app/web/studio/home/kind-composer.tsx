@@ -147,7 +147,8 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
       <ChatComposer
         newChat
         offerFormats
-        autoFocus
+        // A menu that somebody opened before the home was there would close when it loses the focus.
+        autoFocus={!document.querySelector('[role="menu"]')}
         minRows={2}
         attachLabel=""
         placeholderText={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}

@@ -308,7 +308,8 @@ export function ChatComposer(props: ComposerProps) {
             aria-activedescendant={menu?.activeDescendant}
             placeholder={placeholder}
             disabled={disabled}
-            autoFocus={props.autoFocus}
+            // A menu that somebody opened before the box was there would close when it loses the focus.
+            autoFocus={props.autoFocus && !document.querySelector('[role="menu"]')}
             style={{ "--least": props.minRows ?? 2, "--most": newChat ? 10 : 4 } as React.CSSProperties}
             onKeyDown={handleKeyDown}
             onPaste={handlePaste}

@@ -147,8 +147,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
       <ChatComposer
         newChat
         offerFormats
-        // A menu that somebody opened before the home was there would close when it loses the focus.
-        autoFocus={!document.querySelector('[role="menu"]')}
+        autoFocus
         minRows={2}
         attachLabel=""
         placeholderText={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}

@@ -24,7 +24,8 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
     const place = [x, y, width, height, devicePixelRatio].join();
     if (place === last) return;
     last = place;
-    leaveRoom(element, x);
+    // Out of sight, as under an expanded side panel, it takes no room.
+    leaveRoom(element, width ? x : null);
     onRect({ x: Math.max(0, x), y: Math.max(0, y), width, height });
   };
   const { ask, cancel } = oncePerFrame(measure);

@@ -29,8 +29,22 @@ const look = EditorView.theme({
   },
   ".cm-matchingBracket, &.cm-focused .cm-matchingBracket": { backgroundColor: "var(--tint)" },
   ".cm-panels": { color: "var(--ink)", backgroundColor: "var(--sunken)", borderColor: "var(--line)" },
-  ".cm-textfield": { backgroundColor: "var(--surface)", borderColor: "var(--line-strong)" },
-  ".cm-button": { backgroundImage: "none", backgroundColor: "var(--surface)", borderColor: "var(--line-strong)" },
+  ".cm-panel.cm-search": { padding: "6px 28px 6px 8px", fontFamily: "var(--font-sans)" },
+  ".cm-panel.cm-search label": { display: "inline-flex", alignItems: "center", gap: "4px", fontSize: "12px" },
+  ".cm-panel.cm-search [name=close]": { top: "6px", right: "8px", fontSize: "18px" },
+  ".cm-textfield, .cm-button": {
+    height: "26px",
+    padding: "0 8px",
+    fontSize: "12px",
+    border: "1px solid var(--line-strong)",
+    borderRadius: "6px",
+    color: "var(--ink)",
+    backgroundColor: "var(--surface)",
+    backgroundImage: "none",
+  },
+  ".cm-button:active": { backgroundImage: "none", backgroundColor: "var(--tint)" },
+  ".cm-searchMatch": { backgroundColor: "var(--warn-tint)" },
+  ".cm-searchMatch-selected": { backgroundColor: "color-mix(in oklab, var(--warn) 40%, transparent)" },
 });
 
 /** What could be undone when a file's editor was last closed. */

@@ -264,6 +264,26 @@ describe("beside a task's chat", () => {
     await button("Restart").waitFor();
   });
 
+  test("the side panel stands beside it, or in front of it where there is no room for both", async () => {
+    const { page } = app;
+    const sidePanel = page.getByRole("region", { name: "Side panel" });
+    const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+    await page.keyboard.press("Control+Shift+Backslash");
+    await sidePanel.waitFor();
+    await inPlace();
+    await button("Expand panel").click();
+    await until(async () => expect(await place()).toBe(null));
+    await button("Restore panel").click();
+    await inPlace();
+    await page.setViewportSize({ width: 900, height: 600 });
+    await until(async () => expect(await place()).toBe(null));
+    await button("Hide the panel").click();
+    await button("Show the panel").click();
+    await sidePanel.waitFor({ state: "detached" });
+    await inPlace();
+    await page.setViewportSize(size);
+  });
+
   test("a part of it that the person points at stands in their message", async () => {
     await button("Select element").click();
     await button("Cancel selecting").waitFor();

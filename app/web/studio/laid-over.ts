@@ -44,6 +44,8 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
 
 const POPUPS = ["dialog", "alertdialog", "menu", "listbox"]
   .map((role) => `[role=${role}]:not([data-state=closed], [data-closed], [data-ending-style])`)
+  // In a small window the side panel stands where the page goes on behind it.
+  .concat("[data-side-panel]")
   .join();
 
 function isCovered(element: Element | null): boolean {
@@ -52,7 +54,7 @@ function isCovered(element: Element | null): boolean {
   return [...document.querySelectorAll(POPUPS)].some((popup) => {
     const { left, right, top, bottom } = popup.getBoundingClientRect();
     const hasSize = right > left && bottom > top;
-    return hasSize && left < box.right && right > box.left && top < box.bottom && bottom > box.top;
+    return hasSize && !popup.contains(element) && left < box.right && right > box.left && top < box.bottom && bottom > box.top;
   });
 }
 

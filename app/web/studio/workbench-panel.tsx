@@ -55,6 +55,7 @@ export function SidePanel() {
       {!expanded && <ResizeHandle />}
       <section
         aria-label="Side panel"
+        data-side-panel=""
         className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : ""}`}
         // In a small window the panel gives way before the page does.
         style={

@@ -1,11 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { useMaybeWorkbench } from "../../studio/workbench.ts";
 import type { Sign } from "../panel/follow.ts";
 import { createPanelOpener } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../task-panel-request.ts";
+
+/** So much the chat and its panel need side by side. */
+const ROOM_FOR_BOTH = 600;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
 
@@ -43,18 +47,27 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     return () => window.removeEventListener(TASK_PANEL_REQUEST_EVENT, take);
   }, [id, openOn]);
 
+  const row = useRef<HTMLDivElement>(null);
+  const workbench = useMaybeWorkbench();
+  /** A window that is too small for both panels shows the one that the person asked for last. */
+  const makeRoom = () => {
+    if (workbench?.open && row.current && row.current.clientWidth < ROOM_FOR_BOTH) workbench.setOpen(false);
+  };
+  const latest = useRef({ open, makeRoom });
+  latest.current = { open, makeRoom };
+
   function toggle() {
+    if (!open) makeRoom();
     opener.toggled(!open);
     setOpen(!open);
     setOpenedBy(null);
     if (open) setFocusChange(null);
   }
-  const latestOpen = useRef(open);
-  latestOpen.current = open;
   /** Leads to what the task changed in one file. */
   const showChange = useCallback(
     (path: string) => {
-      if (!latestOpen.current) {
+      if (!latest.current.open) {
+        latest.current.makeRoom();
         opener.toggled(true);
         openOn("changes");
       }
@@ -63,7 +76,6 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     [opener, openOn],
   );
 
-  const row = useRef<HTMLDivElement>(null);
   const rowWidth = () => row.current?.clientWidth ?? innerWidth;
   const { width, measure, drag, endDrag, step, reset } = useTaskPanelWidth(
     rowWidth,

@@ -269,7 +269,8 @@ describe("beside a task's chat", () => {
     const sidePanel = page.getByRole("region", { name: "Side panel" });
     const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
     await page.keyboard.press("Control+Shift+Backslash");
-    await sidePanel.waitFor();
+    await button("Open in the panel").click();
+    await page.getByRole("menuitem", { name: "Canvas" }).click();
     await inPlace();
     await button("Expand panel").click();
     await until(async () => expect(await place()).toBe(null));

@@ -80,10 +80,22 @@ test("a request becomes a workspace with exactly these words, in the project tha
   expect(others).toEqual([]);
   expect(page.url()).toContain(`/workspace/${made!.id}?chat=0`);
   expect(made!.first).toMatchObject({ message: "Names for a bakery\n\n  **please**", attachments: [{ name: "notes.txt" }] });
-  expect(await page.evaluate(() => localStorage.getItem("velmo:studio-projects"))).toContain(made!.id);
   finish();
   await page.getByText("Velmo is answering").waitFor({ state: "detached" });
   expect(await page.getByText("Three names: Rye").count()).toBe(1);
+
+  // The project lists it, and what is started there joins it.
+  const project = page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Bakery", exact: true });
+  const tasks = page.getByRole("main").locator('a[href^="/workspace/"]');
+  const listed = () => tasks.evaluateAll((links) => links.map((link) => link.getAttribute("href")));
+  await project.click();
+  await until(async () => expect(await listed()).toEqual([`/workspace/${made!.id}`]));
+  await box().fill("And a slogan");
+  await send();
+  await page.waitForURL(/workspace/);
+  const [next] = await newWorkspaces();
+  await project.click();
+  await until(async () => expect(await listed()).toEqual([next, made].map((task) => `/workspace/${task!.id}`)));
 });
 
 test("what the server refuses stays in the box, and the next try needs no second upload", async () => {

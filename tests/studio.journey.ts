@@ -136,7 +136,7 @@ describe("the studio of a person", () => {
       await sidebar(page).getByRole("button", { name: "New project" }).click();
       await page.getByLabel("Project name").fill(`  ${name} `);
       await page.keyboard.press("Enter");
-      await page.getByRole("heading", { name: "Project", exact: true }).waitFor();
+      await page.getByRole("heading", { name, exact: true }).waitFor();
       await sidebar(other).getByRole("link", { name, exact: true }).waitFor();
     }
     const inProjects = async () =>
@@ -146,11 +146,25 @@ describe("the studio of a person", () => {
     await chooseOption(page, "Bakery site", "Move to Spring");
     await chooseOption(other, "Bakery site", "Move to Autumn");
     expect(await inProjects()).toEqual(["Autumn 1", "Spring 0"]);
-    await chooseOption(page, "Autumn", "Delete");
+
+    // The page of a project follows what other windows do to it.
+    const listed = page.getByRole("main").locator('a[href^="/workspace/"]');
+    await until(async () => expect(await listed.allTextContents()).toEqual(["Bakery sitejust now"]));
+    await sidebar(other).getByRole("link", { name: "Spring", exact: true }).click();
+    await other.getByText("No tasks yet. Start one below").waitFor();
+    await button(page, "Project options").click();
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+    await page.getByLabel("Project name").fill("Winter");
+    await page.keyboard.press("Enter");
+    await page.getByRole("heading", { name: "Winter", exact: true }).waitFor();
+    await sidebar(other).getByRole("link", { name: "Winter", exact: true }).click();
+    await other.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
+
+    await button(page, "Project options").click();
+    await page.getByRole("menuitem", { name: "Delete project" }).click();
     await page.getByRole("alertdialog", { name: "Delete project" }).getByRole("button", { name: "Delete" }).click();
-    await sidebar(other).getByRole("link", { name: "Autumn" }).waitFor({ state: "detached" });
-    // The deleted project's page was open.
     await until(() => expect(page.url()).toBe(HOME));
+    await other.getByText("This project no longer exists.").waitFor();
     await sidebar(other).getByRole("link", { name: "Bakery site" }).waitFor();
     await other.close();
   });

@@ -79,7 +79,11 @@ const LocalIdRoute = createRoute({
   path: "/local/$id",
   component: lazy(() => import("./task/page/local-task-page.tsx"), "LocalTaskRoute"),
 });
-const ProjectsIdRoute = createRoute({ ...parent, path: "/projects/$id", component: notYet("Project") });
+const ProjectsIdRoute = createRoute({
+  ...parent,
+  path: "/projects/$id",
+  component: lazy(() => import("./studio/project-page.tsx"), "ProjectRoute"),
+});
 const ShareTokenRoute = createRoute({ ...parent, path: "/share/$token", component: notYet("Shared chat") });
 const StartupsApplyRoute = createRoute({ ...parent, path: "/startups/apply", component: notYet("Apply") });
 const StartupsDashboardRoute = createRoute({

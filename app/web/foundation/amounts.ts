@@ -21,16 +21,18 @@ export function formatCountdown(ms: number): string {
   return minutes ? `${minutes}m ${rest}s` : `${rest}s`;
 }
 
-/** A moment in the past as "5m ago", after a week as its date. */
-export function formatRecentTime(date: Date): string {
+/** A moment in the past as "just now", "5m ago", "3h ago" or "12d ago"; one still to come is "just now". */
+export function formatTimeAgo(date: Date): string {
   const minutes = Math.floor((Date.now() - date.getTime()) / 60_000);
   if (minutes < 1) return "just now";
   if (minutes < 60) return `${minutes}m ago`;
   const hours = Math.floor(minutes / 60);
-  if (hours < 24) return `${hours}h ago`;
-  const days = Math.floor(hours / 24);
-  return days < 7 ? `${days}d ago` : date.toLocaleDateString();
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
+
+/** The same, but after a week its date. */
+export const formatRecentTime = (date: Date): string =>
+  Date.now() - date.getTime() < 7 * 86_400_000 ? formatTimeAgo(date) : date.toLocaleDateString();
 
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 export const formatRupees = (paise: number) => rupees.format(paise / 100);

@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
 import { containsPrivateKey } from "../chat/private-keys.ts";
 import { agentGradient, nameHue } from "../ui/agent-colors.ts";
-import { formatCountdown, formatRupees, formatTokenCount, startOfNextUtcDay, startOfNextUtcMonth } from "./amounts.ts";
+import {
+  formatCountdown,
+  formatRupees,
+  formatTimeAgo,
+  formatTokenCount,
+  startOfNextUtcDay,
+  startOfNextUtcMonth,
+} from "./amounts.ts";
 import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";
@@ -22,6 +29,11 @@ test.each([
   [formatRupees, 59_900, "₹599"],
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
+
+test("an age is told in its largest whole unit", () => {
+  const ages = [-5, 59, 60, 61 * 60, 86_399, 30 * 86_400].map((seconds) => formatTimeAgo(new Date(Date.now() - seconds * 1000)));
+  expect(ages).toEqual(["just now", "just now", "1m ago", "1h ago", "23h ago", "30d ago"]);
+});
 
 test("an agent keeps its colours", () => {
   expect([nameHue("a"), nameHue("")]).toEqual([97, 0]);

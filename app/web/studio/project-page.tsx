@@ -1,0 +1,121 @@
+import { Link, Navigate, useNavigate, useParams } from "@tanstack/react-router";
+import type { BrimloSummary } from "../../../server-api/index.ts";
+import { formatTimeAgo } from "../foundation/amounts.ts";
+import { isDesktop } from "../foundation/desktop.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { Button, Ellipsis, Folder, Menu, MenuItem, MessageCircle, Pencil, Row, Trash2 } from "../ui/index.ts";
+import { StudioKindComposer } from "./home/kind-composer.tsx";
+import { deleteProjectWithConfirm, renameProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
+import { StudioTopBar } from "./top-bar.tsx";
+import { useSidebarWorkspaces } from "./workspaces.tsx";
+import "./home/home.css";
+
+/** The page of `/projects/$id`. Projects are kept by the desktop application; elsewhere it leads home. */
+export function ProjectRoute() {
+  const { id } = useParams({ from: "/projects/$id" });
+  return isDesktop() ? <ProjectPage key={id} projectId={id} /> : <Navigate to="/" replace />;
+}
+
+function ProjectPage({ projectId }: { projectId: string }) {
+  const project = useStudioProjects().find(({ id }) => id === projectId);
+  useDocumentTitle(project?.name || "Project");
+  return (
+    <div className="flex h-full flex-col">
+      <StudioTopBar />
+      {project ? (
+        <div className="home-scroll">
+          <div className="mx-auto w-[min(720px,100%-48px)] flex-1 pt-8 pb-4">
+            <ProjectHeader project={project} />
+            <ProjectTasks taskIds={project.taskIds} />
+          </div>
+          <div className="home-composer">
+            <StudioKindComposer projectId={project.id} />
+          </div>
+        </div>
+      ) : (
+        <p className="m-auto p-6 text-ink-soft">This project no longer exists.</p>
+      )}
+    </div>
+  );
+}
+
+function ProjectHeader({ project }: { project: StudioProject }) {
+  const navigate = useNavigate();
+  return (
+    <header className="flex items-center gap-3">
+      <span className="ui-tile flex-none">
+        <Folder />
+      </span>
+      <h1 className="min-w-0 flex-1 truncate text-title" title={project.name}>
+        {project.name}
+      </h1>
+      <Menu
+        trigger={
+          <Button variant="quiet" data-square="" aria-label="Project options">
+            <Ellipsis />
+          </Button>
+        }
+      >
+        <MenuItem icon={<Pencil />} onSelect={() => void renameProjectWithPrompt(project)}>
+          Rename
+        </MenuItem>
+        <MenuItem
+          icon={<Trash2 />}
+          danger
+          onSelect={async () => {
+            if (await deleteProjectWithConfirm(project)) void navigate({ to: "/" });
+          }}
+        >
+          Delete project
+        </MenuItem>
+      </Menu>
+    </header>
+  );
+}
+
+function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
+  const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
+  const known = new Map([...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
+  const tasks = taskIds.flatMap((id) => known.get(id) ?? []);
+  // Until the list has come, a project with tasks must not look empty.
+  const waiting = taskIds.length > 0 && !known.size;
+  return (
+    <section aria-labelledby="project-tasks" className="mt-7">
+      <h2 id="project-tasks" className="pb-1.5 font-medium">
+        Tasks
+      </h2>
+      {tasks.length > 0 ? (
+        <ul className="-mx-2.25">
+          {tasks.map((task) => (
+            <li key={task.id}>
+              <TaskLink task={task} />
+            </li>
+          ))}
+        </ul>
+      ) : waiting && brimlosLoading ? (
+        <p className="text-ink-faint">Loading…</p>
+      ) : waiting && brimlosFailed ? (
+        <p className="text-ink-soft">
+          Your cloud tasks didn’t load.{" "}
+          <button type="button" className="underline hover:text-ink" onClick={onReload}>
+            Try again
+          </button>
+        </p>
+      ) : (
+        <p className="text-ink-soft">No tasks yet. Start one below, or move a task here from its menu in the sidebar.</p>
+      )}
+    </section>
+  );
+}
+
+function TaskLink({ task: { id, title, lastActive } }: { task: BrimloSummary }) {
+  return (
+    <Row asChild>
+      <Link to="/workspace/$id" params={{ id }}>
+        <MessageCircle />
+        <span className="ui-row-label">{title || "Untitled task"}</span>
+        <span className="flex-none text-small text-ink-faint tabular-nums">{formatTimeAgo(lastActive)}</span>
+      </Link>
+    </Row>
+  );
+}

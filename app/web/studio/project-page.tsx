@@ -51,7 +51,7 @@ function ProjectHeader({ project }: { project: StudioProject }) {
       </h1>
       <Menu
         trigger={
-          <Button variant="quiet" data-square="" aria-label="Project options">
+          <Button variant="quiet" data-square="" aria-label="Project options" className="-mr-2.25">
             <Ellipsis />
           </Button>
         }

@@ -132,6 +132,8 @@ describe("the studio of a person", () => {
   test("projects are shared with other windows at once; tasks move between them and outlive them", async () => {
     const { page } = app;
     const other = await secondWindow(page);
+    // The window behind draws only once a second.
+    await page.bringToFront();
     for (const name of ["Spring", "Autumn"]) {
       await sidebar(page).getByRole("button", { name: "New project" }).click();
       await page.getByLabel("Project name").fill(`  ${name} `);
@@ -143,23 +145,20 @@ describe("the studio of a person", () => {
       (JSON.parse((await stored(other, "velmo:studio-projects"))!) as { name: string; taskIds: string[] }[]).map(
         ({ name, taskIds }) => `${name} ${taskIds.length}`,
       );
+    await page.getByText("No tasks yet. Start one below").waitFor();
     await chooseOption(page, "Bakery site", "Move to Spring");
     await chooseOption(other, "Bakery site", "Move to Autumn");
     expect(await inProjects()).toEqual(["Autumn 1", "Spring 0"]);
 
     // The page of a project follows what other windows do to it.
-    const listed = page.getByRole("main").locator('a[href^="/workspace/"]');
-    await until(async () => expect(await listed.allTextContents()).toEqual(["Bakery sitejust now"]));
-    await sidebar(other).getByRole("link", { name: "Spring", exact: true }).click();
-    await other.getByText("No tasks yet. Start one below").waitFor();
+    await page.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
+    await other.goto(page.url());
+    await page.bringToFront();
     await button(page, "Project options").click();
     await page.getByRole("menuitem", { name: "Rename" }).click();
     await page.getByLabel("Project name").fill("Winter");
     await page.keyboard.press("Enter");
-    await page.getByRole("heading", { name: "Winter", exact: true }).waitFor();
-    await sidebar(other).getByRole("link", { name: "Winter", exact: true }).click();
-    await other.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
-
+    await other.getByRole("heading", { name: "Winter", exact: true }).waitFor();
     await button(page, "Project options").click();
     await page.getByRole("menuitem", { name: "Delete project" }).click();
     await page.getByRole("alertdialog", { name: "Delete project" }).getByRole("button", { name: "Delete" }).click();

@@ -148,16 +148,42 @@ export class Browser {
     this.#making.push(session);
     try {
       const browserContextId = await this.#context(session);
-      const { targetId } = await this.send("Target.createTarget", { url, browserContextId, newWindow: true, ...size });
-      const known = this.#attached.get(targetId);
-      const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
-      this.#attached.delete(targetId);
-      this.own({ targetId, sessionId }, owner, session);
-      return { targetId, sessionId };
+      const page = await this.#newTarget({ url, browserContextId, newWindow: true, ...size });
+      this.own(page, owner, session);
+      return page;
     } finally {
       this.#making.splice(this.#making.indexOf(session), 1);
-      if (!this.#making.length) this.#sortOthers();
+      this.#sortOthers();
     }
+  }
+
+  /** Opens one of the host's own pages, such as a dialog. No page that just asked for a window may take it for that one. */
+  async openHostPage(path: string, size: { width: number; height: number }): Promise<string> {
+    this.#asking++;
+    try {
+      const { targetId, sessionId } = await this.#newTarget({ url: HOST_PAGES + path, newWindow: true, ...size });
+      await this.#letRun(sessionId);
+      return targetId;
+    } finally {
+      this.#asking--;
+      this.#sortOthers();
+    }
+  }
+  #asking = 0;
+
+  async #newTarget(options: Cdp): Promise<Page> {
+    const { targetId } = await this.send("Target.createTarget", options);
+    const known = this.#attached.get(targetId);
+    const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
+    this.#attached.delete(targetId);
+    return { targetId, sessionId };
+  }
+
+  /** Leaves a page to whoever else drives it. */
+  #letRun(sessionId: string) {
+    return this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
+      .then(() => this.send("Target.detachFromTarget", { sessionId }))
+      .catch(() => {});
   }
 
   #takeOpening() {
@@ -283,7 +309,7 @@ export class Browser {
       return;
     }
     // A page without an opener may be the one that is being made, whose maker will look for it here.
-    if (this.#making.length && !info.openerId) this.#attached.set(info.targetId, { sessionId, info });
+    if ((this.#making.length || this.#asking) && !info.openerId) this.#attached.set(info.targetId, { sessionId, info });
     else await this.#sort({ sessionId, info });
   }
 
@@ -307,9 +333,7 @@ export class Browser {
     // What another DevTools client opens beside the window is a page of the application; anything else is that client's own.
     const beside = [...this.#targets].find(([targetId]) => this.#contextOf.get(targetId) === info.browserContextId)?.[1];
     if (!info.url.startsWith(HOST_PAGES) && beside?.accompany({ targetId: info.targetId, sessionId })) return;
-    await this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
-      .then(() => this.send("Target.detachFromTarget", { sessionId }))
-      .catch(() => {});
+    await this.#letRun(sessionId);
   }
 
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
@@ -321,6 +345,7 @@ export class Browser {
   #refused = new Set<string>();
 
   #sortOthers() {
+    if (this.#making.length || this.#asking) return;
     const others = [...this.#attached.values()];
     this.#attached.clear();
     for (const other of others) void this.#sort(other);

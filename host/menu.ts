@@ -1,5 +1,5 @@
 import { app } from "./app.ts";
-import { escapeHtml, HOST_PAGES, offerPage, pageHtml } from "./pages.ts";
+import { escapeHtml, offerPage, pageHtml } from "./pages.ts";
 import { type WebContents, webContents } from "./web-contents.ts";
 import { BaseWindow } from "./window.ts";
 
@@ -170,7 +170,7 @@ function normalKeys(accelerator: string): string {
 
 async function openPage(path: string) {
   const contents = BaseWindow.getFocusedWindow()?.page;
-  await contents?.browser?.send("Target.createTarget", { url: HOST_PAGES + path, newWindow: true, width: 360, height: 640 });
+  await contents?.browser?.openHostPage(path, { width: 360, height: 640 });
 }
 
 /** The menu as a small page: F10 opens it, and a DevTools client may open its address by itself. */

@@ -54,9 +54,9 @@ export async function askOnPage(
     served.set(path, { html, answer: finish, alive: true });
     void browser.chromium.ended.then(() => finish(null));
     signal?.addEventListener("abort", () => finish(null), { once: true });
-    browser.send("Target.createTarget", { url: HOST_PAGES + path, newWindow: true, ...size }).then(
+    browser.openHostPage(path, size).then(
       (made) => {
-        targetId = made.targetId;
+        targetId = made;
         void browser.closeOpening().catch(() => {});
         if (!served.has(path)) void browser.send("Target.closeTarget", { targetId }).catch(() => {});
       },

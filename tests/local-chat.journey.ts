@@ -153,10 +153,12 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   await app.page.goto("http://velmo-app.localhost/");
   const sidebar = () => app.page.getByRole("navigation", { name: "Primary" });
   const row = (name: string) => sidebar().locator(`a[href="/local/${id}"]`, { hasText: name });
-  const choose = async (item: string) => {
-    await row("").click({ button: "right" });
-    await app.page.getByRole("menuitem", { name: item }).click();
-  };
+  // A menu opened while the studio is still arriving may go with what it stood on: a person opens it again.
+  const choose = (item: string) =>
+    until(async () => {
+      await row("").click({ button: "right" });
+      await app.page.getByRole("menuitem", { name: item }).click({ timeout: 2_000 });
+    }, 30_000);
   await choose("Rename…");
   await app.page.getByLabel("Task name").fill("My keepsake");
   await app.page.getByRole("button", { name: "Save" }).click();

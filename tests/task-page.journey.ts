@@ -90,7 +90,9 @@ test("trying again tells the agent what was done before the failure", async () =
     await button("Allow once").click();
   }
   await becomes("Failed");
-  expect(await app.page.getByText("This model is away").count()).toBe(1);
+  // The panel's activity lists the failure too; the chat tells it once.
+  const told = (within: Pick<typeof app.page, "getByText">) => within.getByText("This model is away").count();
+  await until(async () => expect((await told(app.page)) - (await told(app.page.getByRole("log")))).toBe(1));
   model.say({ text: "Now it works." });
   await button("Try again").click();
   await becomes("Completed");

@@ -36,6 +36,11 @@ import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
 
+/** A menu that somebody opened before the box was there would close when it loses the focus. */
+function focusUnlessMenu(box: HTMLElement | null) {
+  if (!document.querySelector('[role="menu"]')) box?.focus();
+}
+
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {
   const {
@@ -56,6 +61,10 @@ export function ChatComposer(props: ComposerProps) {
   const card = useRef<HTMLDivElement>(null);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const mirror = useRef<TokenMirrorHandle>(null);
+  const takesFocus = useRef(props.autoFocus);
+  useEffect(() => {
+    if (takesFocus.current) focusUnlessMenu(textBox.current);
+  }, []);
   const box = useTokenBox(textBox, mirror);
   const { draft, caret } = box;
   const { text } = draft;
@@ -178,7 +187,7 @@ export function ChatComposer(props: ComposerProps) {
     if (seedNonce === undefined) return;
     seededFormat.current = seedFormat;
     seed(withFormatInFront({ text: seedText, tokens: [] }, undefined, seedFormat));
-    textBox.current?.focus();
+    focusUnlessMenu(textBox.current);
   }, [props.seedNonce]);
   useEffect(() => {
     const [before, after] = [seededFormat.current, host.current.seedFormat];
@@ -308,8 +317,6 @@ export function ChatComposer(props: ComposerProps) {
             aria-activedescendant={menu?.activeDescendant}
             placeholder={placeholder}
             disabled={disabled}
-            // A menu that somebody opened before the box was there would close when it loses the focus.
-            autoFocus={props.autoFocus && !document.querySelector('[role="menu"]')}
             style={{ "--least": props.minRows ?? 2, "--most": newChat ? 10 : 4 } as React.CSSProperties}
             onKeyDown={handleKeyDown}
             onPaste={handlePaste}

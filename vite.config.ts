@@ -41,7 +41,7 @@ function library({ entry, file, dir = app, format = "es", host, define = {} }: L
       lib: { entry: join(root, entry), formats: [format], name: "velmo", fileName: () => file },
       rollupOptions: {
         external: page ? [] : (id: string) => (id === "electron" && !host) || (format === "es" && external(id)),
-        output: { entryFileNames: file, chunkFileNames: `chunks/${file.replace(/\.js$/, "")}-[name]-[hash].js` },
+        output: { entryFileNames: file, chunkFileNames: `chunks/${file.replace(/\.js$/, "")}-[name].js` },
       },
     },
   };
@@ -98,8 +98,14 @@ const studio: UserConfig = {
     rollupOptions: {
       treeshake: { moduleSideEffects: (id) => !id.startsWith(join(root, "app/web/ui/")) || id.endsWith(".css") },
       output: {
-        // Each file costs a question to the shell, so the first screen comes as one.
-        codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] },
+        // Each file costs a question to the shell, so the first screen comes in few; Chromium compiles them side by side.
+        codeSplitting: {
+          groups: [
+            { name: "react", test: /node_modules\/(react|react-dom|scheduler)\//, priority: 3 },
+            { name: "libraries", test: /node_modules/, tags: ["$initial"], priority: 2 },
+            { name: "start", tags: ["$initial"], priority: 1 },
+          ],
+        },
       },
     },
   },

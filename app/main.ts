@@ -1,28 +1,15 @@
-/** The composition root: which application this is, what it is made of, and the order in which it starts and ends. */
+/**
+ * The entry: which application this is, where its data lies, one instance of it, and the studio's pages. It stays small: a later
+ * start ends here, and the host readies its browser for those pages while the application itself is still being loaded.
+ */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { app, Menu, protocol, safeStorage, session } from "electron";
-import { createBridge } from "./bridge/bridge.ts";
-import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
-import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
-import { setUpBrowser } from "./browser/set-up.ts";
-import { setUpActivity } from "./engine/activity/set-up.ts";
-import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
-import { setUpEngine } from "./engine/set-up.ts";
+import { app, protocol, safeStorage, session } from "electron";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
-import { bringForward, endInOrder, giveUpStart, registerReturnLinks } from "./lifecycle.ts";
-import { setUpServers } from "./remote/set-up.ts";
+import { type Endings, endInOrder, giveUpStart } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
-import { setUpTerminals } from "./terminals/set-up.ts";
-import { createTestFlavor } from "./test-flavor/test-flavor.ts";
-import { appIcon, createWindows } from "./window/main-window.ts";
-import { buildMenu } from "./window/menu.ts";
-import { serveBundledUi } from "./window/serve-studio.ts";
+import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
-import { setUpStudioZoom } from "./window/studio-zoom.ts";
-import { setUpPreview } from "./workspace/preview/set-up.ts";
-import { setUpQuestions } from "./workspace/questions.ts";
-import { setUpWorkspace } from "./workspace/set-up.ts";
 
 const here = import.meta.dirname;
 const flavor = readFlavor(here);
@@ -49,110 +36,28 @@ protocol.registerSchemesAsPrivileged([
   },
 ]);
 
-const sessionStore = createSessionStore(
-  join(app.getPath("userData"), "session.bin"),
-  {
-    isAvailable: () => safeStorage.isEncryptionAvailable(),
-    encrypt: (text) => safeStorage.encryptString(text),
-    decrypt: (sealed) => safeStorage.decryptString(sealed),
-  },
-  console.warn,
-);
-const windows = createWindows({
-  uiUrl,
-  appUrl,
-  title: flavor.title,
-  folder: here,
-  preload: join(here, PRELOAD_FILE),
-  readToken: async () => sessionStore.get(),
-  events: {
-    created(window, page) {
-      services.workspace?.attach(window);
-      // Each document comes with a zoom of its own.
-      page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
+async function start(endings: Endings) {
+  const sessionStore = createSessionStore(
+    join(app.getPath("userData"), "session.bin"),
+    {
+      isAvailable: () => safeStorage.isEncryptionAvailable(),
+      encrypt: (text) => safeStorage.encryptString(text),
+      decrypt: (sealed) => safeStorage.decryptString(sealed),
     },
-    pageReplaced(window) {
-      services.preview?.cancelPick(window);
-      services.preview?.hidePreview(window);
-      services.browser?.openTabsOf(window)?.hide();
-    },
-    closed: () => {},
-    lookAtToken: (window) => void engine.lookAtToken(window),
-  },
-});
-const studioZoom = setUpStudioZoom(windows);
-const bridge = createBridge({ windows, uiUrl, folder: here });
-const engine = setUpEngine({
-  windows,
-  uiUrl,
-  appUrl,
-  session: sessionStore,
-  offline: flavor.test,
-  devEnv,
-  workspace: () => services.workspace ?? null,
-});
-const activity = setUpActivity(windows, () => services.workspace?.busySessionId() ?? null);
-const engineBridge = setUpEngineBridge({
-  ...{ bridge, engine, appUrl, activity: activity.normalizer },
-  workspace: () => services.workspace ?? null,
-});
-const questions = setUpQuestions(windows);
-const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
-// What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
-const services: ShellServices = {
-  ...{ session: sessionStore, engine, engineBridge, terminals },
-  ...{ activity: activity.store, questions: questions.relay },
-  servers: setUpServers({ windows, inOrder: questions.inOrder, detailsPreload: join(here, `server-details-${PRELOAD_FILE}`) }),
-  browser: setUpBrowser(windows),
-  preview: setUpPreview({ windows, browser: () => services.browser }),
-  bringForward: () => bringForward(windows.mainAppWindow()),
-};
-const testFlavor = flavor.localServerPort
-  ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
-  : null;
-
-function setMenu() {
-  Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
-}
-
-async function start() {
-  // It takes longest, so it starts while the rest is made ready.
-  const testServer = testFlavor?.startTestServer();
-  registerReturnLinks(flavor.separate);
-  const icon = appIcon(here);
-  if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
-  windows.installCoworkersAuthInjection();
-  if (uiUrl === BUNDLED_UI_URL) serveBundledUi(session.fromPartition("persist:velmo"), { folder: studioFolder, uiUrl, appUrl });
-  registerShellIpc(bridge, services);
-  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder: here, engineBridge });
-  // A shell that crashed may have left its engine running.
-  void engine.shutdownCodeAgent();
-  setMenu();
-  if (testServer && !(await testServer)) return;
-  answerForMissingServices(bridge);
-  windows.createWindow();
-  app.on("activate", () => {
-    if (!windows.mainAppWindow()) windows.createWindow();
-  });
+    console.warn,
+  );
+  const partition = session.fromPartition("persist:velmo");
+  signInCoworkersPages(partition, { appUrl, readToken: async () => sessionStore.get() });
+  if (uiUrl === BUNDLED_UI_URL) serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl });
+  const { startApplication } = await import("./application.ts");
+  await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, endings });
 }
 
 if (!app.requestSingleInstanceLock()) {
   console.log(`[velmo] ${appName} is already open; its window comes forward.`);
   app.quit();
 } else {
-  const forward = () => bringForward(windows.mainAppWindow());
-  app.on("second-instance", forward);
-  app.on("open-url", (event) => {
-    event.preventDefault();
-    forward();
-  });
-  void app.whenReady().then(() => start().catch(giveUpStart));
-  // Whoever starts something that outlives a call adds its stop here.
-  endInOrder({
-    first: [engine.shutdownCodeAgent, () => services.workspace?.shutdown()],
-    last: [engine.shutdownCodeAgent, () => terminals.closeAll(), () => testFlavor?.stop()],
-  });
-  app.on("window-all-closed", () => {
-    if (process.platform !== "darwin") app.quit();
-  });
+  const endings: Endings = { first: [], last: [] };
+  endInOrder(endings);
+  void app.whenReady().then(() => start(endings).catch(giveUpStart));
 }

@@ -78,7 +78,9 @@ export class Browser {
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
     const args = onScreen ? app.commandLine.forChromium() : followed ? ["--remote-debugging-port=0"] : [];
-    this.chromium = new Chromium({ profile, headless: this.headless, args: [...args, ...more] });
+    // In a process of its own, the network would be up only after the first page has asked for something.
+    const network = "--enable-features=NetworkServiceInProcess2";
+    this.chromium = new Chromium({ profile, headless: this.headless, args: [network, ...args, ...more] });
     this.chromium.listen((event) => this.#take(event));
     void this.chromium.ended.then(() => {
       for (const owner of [...this.#targets.values()]) owner.gone();
@@ -172,12 +174,18 @@ export class Browser {
   #asking = 0;
 
   async #newTarget(options: Cdp): Promise<Page> {
-    const { targetId } = await this.send("Target.createTarget", options);
-    const known = this.#attached.get(targetId);
-    const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
-    this.#attached.delete(targetId);
-    return { targetId, sessionId };
+    const { url } = options;
+    const asked = this.send("Target.createTarget", options).then(({ targetId }) => targetId as string);
+    // A page with an address of its own is known by it, before Chromium has answered.
+    const known = url !== "about:blank" && !this.#awaited.has(url);
+    const came = known ? [new Promise<Attached>((resolve) => this.#awaited.set(url, resolve))] : [];
+    const first = await Promise.race([asked, ...came]).finally(() => known && this.#awaited.delete(url));
+    if (typeof first !== "string") return { targetId: first.info.targetId, sessionId: first.sessionId };
+    const attached = this.#attached.get(first) ?? (await new Promise<Attached>((resolve) => this.#expected.set(first, resolve)));
+    this.#attached.delete(first);
+    return { targetId: first, sessionId: attached.sessionId };
   }
+  #awaited = new Map<string, (attached: Attached) => void>();
 
   /** Leaves a page to whoever else drives it. */
   #letRun(sessionId: string) {
@@ -302,6 +310,12 @@ export class Browser {
   }
 
   async #attach({ sessionId, targetInfo: info }: { sessionId: string; targetInfo: Cdp }) {
+    const awaited = info.openerId ? undefined : this.#awaited.get(info.url);
+    if (awaited) {
+      this.#awaited.delete(info.url);
+      awaited({ sessionId, info });
+      return;
+    }
     const expected = this.#expected.get(info.targetId);
     if (expected) {
       this.#expected.delete(info.targetId);

@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { fromChromium, toChromium } from "./addresses.ts";
+import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
 import { type Browser, browserOf, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
 import type { Cdp, CdpEvent } from "./chromium.ts";
@@ -175,15 +175,25 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
     all.set(this.id, this);
     app.emit("web-contents-created", new Preventable(), this);
+    // On a screen the first page is there already: Chromium opened it.
+    if (opened || app.hasScreen) this.#first = null;
     this.#page = opened
       ? this.#prepare(opened.browser, opened.page)
       : browserOf(this.session).then(async (browser) =>
-          this.#prepare(browser, await browser.createPage(this.session, this, size)),
+          this.#prepare(browser, await browser.createPage(this.session, this, size, this.#beginAt())),
         );
     this.#page.catch((error) => {
       if (!this.#destroyed) console.error("[host] page:", error.message);
       this.gone();
     });
+  }
+
+  /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
+  #first: string | null = "about:blank";
+  #beginAt(): string {
+    const address = this.#first ?? "about:blank";
+    this.#first = null;
+    return address;
   }
 
   /** The page's DevTools target, once it can be used. */
@@ -214,7 +224,13 @@ export class WebContents extends EventEmitter implements PageOwner {
       this.on("did-finish-load", loaded).on("did-fail-load", failed).on("destroyed", loaded);
     });
     finished.catch(() => {});
-    const { errorText } = await this.cdp("Page.navigate", { url: toChromium(url) });
+    const address = toChromium(url);
+    // The host answers for such an address itself, so nothing can keep the page from opening there.
+    if (this.#first !== null && schemeOf(address)) {
+      this.#first = address;
+      return finished;
+    }
+    const { errorText } = await this.cdp("Page.navigate", { url: address });
     // An address that commits an error page reports its failure with that page; one that never commits reports it here.
     if (errorText === "net::ERR_ABORTED") this.#failed(errorText, url);
     return finished;
@@ -436,6 +452,8 @@ export class WebContents extends EventEmitter implements PageOwner {
       const about = JSON.stringify({ platform, argv, env: {}, versions: { node: version.slice(1) } });
       const preload = readFileSync(this.preferences.preload, "utf8");
       steps.push(
+        // Else Chromium reads the application's scripts again whenever they make an error, to say where.
+        send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
         send("Runtime.addBinding", { name: "__velmoHostCall", executionContextName: WORLD }),
         send("Page.addScriptToEvaluateOnNewDocument", { source: pageWorld }),
         // Frames inside the page get no bridge: what they show is not the application's own.

@@ -39,7 +39,7 @@ test("from launch to the studio painted", async () => {
     bare: launchBare,
     ours: async () => {
       const launched = Date.now();
-      const app = await launch({ build });
+      const app = await launch({ build, joinAfter: 2_500 });
       const time = await until(async () => {
         const at = (await app.page.evaluate(painted)) as number;
         expect(at).toBeGreaterThan(0);

@@ -42,7 +42,14 @@ export type Running = {
   stop: () => Promise<void>;
 };
 
-type Options = { home?: string; env?: NodeJS.ProcessEnv; args?: string[]; build?: Build };
+type Options = {
+  home?: string;
+  env?: NodeJS.ProcessEnv;
+  args?: string[];
+  build?: Build;
+  /** How long the application is left alone first: whoever joins a window while it opens slows it down. */
+  joinAfter?: number;
+};
 export type Build = { folder: string; serverPort: number };
 
 /** A copy of the built application whose server has a port of its own, so that several runs don't meet. */
@@ -62,7 +69,7 @@ export async function ownBuild(): Promise<Build> {
 }
 
 /** Starts the built application with a home of its own and joins its window. */
-export async function launch({ home = newHome(), env = {}, args = [], build }: Options = {}): Promise<Running> {
+export async function launch({ home = newHome(), env = {}, args = [], build, joinAfter = 0 }: Options = {}): Promise<Running> {
   const { folder, serverPort } = build ?? (await ownBuild());
   const debugging = await freePort();
   const openedFile = join(home, "opened.txt");
@@ -82,6 +89,7 @@ export async function launch({ home = newHome(), env = {}, args = [], build }: O
     stdio: ["ignore", "pipe", "pipe"],
   });
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk) => (text += chunk));
+  await new Promise((resolve) => setTimeout(resolve, joinAfter));
   const browser = await until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000).catch(
     (error) => {
       throw new Error(`The application did not open: ${error}\n${text}`);

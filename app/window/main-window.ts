@@ -1,10 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { app, BaseWindow, nativeImage, session, type WebContents, WebContentsView } from "electron";
+import { app, BaseWindow, nativeImage, type WebContents, WebContentsView } from "electron";
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import { guardHome } from "./guards.ts";
 import { closeUnseen, openWindows } from "./open-windows.ts";
-import { isUiOrigin, originOf } from "./policy.ts";
+import { isUiOrigin } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
 
 type WindowState = { x?: number; y?: number; width: number; height: number; isMaximized?: boolean };
@@ -27,12 +27,11 @@ type Collaborators = {
   /** The folder with the shell's own modules. */
   folder: string;
   preload: string;
-  readToken: () => Promise<string | null>;
   events: WindowEvents;
 };
 
 /** Makes the window and its home view, and finds "the" window for callers that have none. */
-export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken, events }: Collaborators) {
+export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
   const statePath = join(app.getPath("userData"), "window-state.json");
   const homeViews = new WeakMap<BaseWindow, WebContentsView>();
   const homeView = (window: BaseWindow | null | undefined) => (window ? homeViews.get(window) : undefined);
@@ -142,19 +141,6 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
     return window;
   }
 
-  /** The server's coworkers pages are signed in by this header; no other page gets it. Once for all windows, before the first. */
-  function installCoworkersAuthInjection() {
-    const server = originOf(appUrl);
-    if (!server) return;
-    const origins = [server, server.replace(/^http/, "ws")];
-    const urls = origins.flatMap((origin) => [`${origin}/coworkers`, `${origin}/coworkers?*`, `${origin}/coworkers/*`]);
-    session.fromPartition("persist:velmo").webRequest.onBeforeSendHeaders({ urls }, async (details, callback) => {
-      const token = await readToken();
-      const requestHeaders = token ? { ...details.requestHeaders, Authorization: `Bearer ${token}` } : details.requestHeaders;
-      callback({ requestHeaders });
-    });
-  }
-
   /** Delivered only while the home view shows the studio; nothing is kept for later. */
   function sendToStudio<Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) {
     const page = homeView(window)?.webContents;
@@ -166,7 +152,6 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, readToken
 
   return {
     createWindow,
-    installCoworkersAuthInjection,
     homeView,
     sendToStudio,
     notifyStudios<Channel extends EventChannel>(channel: Channel, payload: EventOf<Channel>) {

@@ -1,6 +1,7 @@
 import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import { net, type Session, session } from "electron";
+import { originOf } from "./policy.ts";
 import { BUNDLED_UI_SCHEME, createStudioHandler, forwardedServerHeaders } from "./studio-scheme.ts";
 
 /** Serves the built-in studio in one partition; its server requests leave through a partition of their own. */
@@ -12,6 +13,22 @@ export function serveBundledUi(partition: Session, { folder, uiUrl, appUrl }: { 
   });
   const forward = (request: Request, url: string) => sendOn(request, url, forwarding);
   partition.protocol.handle(BUNDLED_UI_SCHEME, createStudioHandler({ folder, appUrl, forward }));
+}
+
+/** The server's coworkers pages are signed in by this header; no other page gets it. Once for the partition, before its first page. */
+export function signInCoworkersPages(
+  partition: Session,
+  { appUrl, readToken }: { appUrl: string; readToken: () => Promise<string | null> },
+) {
+  const server = originOf(appUrl);
+  if (!server) return;
+  const origins = [server, server.replace(/^http/, "ws")];
+  const urls = origins.flatMap((origin) => [`${origin}/coworkers`, `${origin}/coworkers?*`, `${origin}/coworkers/*`]);
+  partition.webRequest.onBeforeSendHeaders({ urls }, async (details, callback) => {
+    const token = await readToken();
+    const requestHeaders = token ? { ...details.requestHeaders, Authorization: `Bearer ${token}` } : details.requestHeaders;
+    callback({ requestHeaders });
+  });
 }
 
 /** The host's `fetch` treats an unfollowed redirect as a failure, so the request is made by hand; bodies stream both ways. */

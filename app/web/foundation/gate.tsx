@@ -17,13 +17,18 @@ import {
 import { connection } from "./connection.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "./desktop.ts";
 import { UiFeatureFlagsProvider } from "./feature-flags.tsx";
+import { nextPaint } from "./next-frame.ts";
 import { ConnectionLostPill, useConnectionLost } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { useSignInSettings } from "./server-config.tsx";
 import { AuthProvider, useSessionAuth } from "./session-context.tsx";
 import { WaitingScreen } from "./waiting-screen.tsx";
 
-const AuthDialog = lazy(() => import("../account/auth-dialog.tsx").then((module) => ({ default: module.AuthDialog })));
+const AuthDialog = lazy(async () => {
+  // The screen that it opens on is there first.
+  await nextPaint();
+  return { default: (await import("../account/auth-dialog.tsx")).AuthDialog };
+});
 const EmailVerificationGate = lazy(() =>
   import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
 );

@@ -62,23 +62,23 @@ type Session = {
 export type Connection<Stub = RootStub> = { readonly stub: Stub; readonly connectionLost: boolean };
 
 /**
- * Holds one session with the server for as long as the page lives. When it breaks, the old stub stays in place until a
+ * Holds one session with the server, from its first use on and for as long as the page lives. When it breaks, the old stub stays in place until a
  * new session is open; sessions are opened 1, 2, 4, 8 and then 10 seconds apart while they keep breaking early.
  */
 export function createConnection<Stub extends Session>(open: () => Stub) {
   const listeners = new Set<() => void>();
-  let current: Connection<Stub>;
+  let current: Connection<Stub> | null = null;
   let openedAt = 0;
   let spacing = LEAST_SPACING;
   let stopPinging = () => {};
 
   function change(next: Partial<Connection<Stub>>) {
-    current = { ...current, ...next };
+    current = { ...get(), ...next };
     for (const listener of listeners) listener();
   }
 
   function markConnectionRestored() {
-    if (current.connectionLost) change({ connectionLost: false });
+    if (current?.connectionLost) change({ connectionLost: false });
   }
 
   function start(): Stub {
@@ -113,10 +113,16 @@ export function createConnection<Stub extends Session>(open: () => Stub) {
     change({ stub });
   }
 
-  current = { stub: start(), connectionLost: false };
-  startPinging(current.stub);
+  function get(): Connection<Stub> {
+    if (!current) {
+      current = { stub: start(), connectionLost: false };
+      startPinging(current.stub);
+    }
+    return current;
+  }
+
   return {
-    get: () => current,
+    get,
     subscribe(listener: () => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -31,7 +31,7 @@ const release = (stub: AccountStub | null) => {
  */
 export function createSession({ getToken, clearToken }: Collaborators) {
   const listeners = new Set<() => void>();
-  let state: SessionState = { ...SIGNED_OUT, isLoading: true };
+  let state: SessionState = getToken() ? { ...SIGNED_OUT, isLoading: true } : SIGNED_OUT;
   let root: RootStub | null = null;
   let held: { api: AccountStub; token: string } | null = null;
   let generation = 0;

@@ -4,7 +4,7 @@
  */
 import { type RefObject, useEffect, useState } from "react";
 import type { Rectangle } from "../../bridge/records.ts";
-import { oncePerFrame } from "../task/next-frame.ts";
+import { oncePerFrame } from "../foundation/next-frame.ts";
 
 const shown = new Map<Element, number>();
 /** Tells the styles how much of the window's right side is under such pages, for what floats there and must be seen. */

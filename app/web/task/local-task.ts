@@ -1,6 +1,7 @@
 /** One task on this computer: its chat as the engine has it, followed live, and what can be done with it. */
 import type { EngineEvent, PlanItem } from "../../bridge/records.ts";
 import { type LocalMessagePart, messageLengthError } from "../chat/local-attachments.ts";
+import { oncePerFrame } from "../foundation/next-frame.ts";
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import {
   callLocalEngine,
@@ -18,7 +19,6 @@ import {
   type PermissionRequest,
   type QuestionRequest,
 } from "./engine-records.ts";
-import { oncePerFrame } from "./next-frame.ts";
 import { rememberLocalTask } from "./task-list.ts";
 
 export type TaskPhase = { kind: "loading" } | { kind: "ready" } | { kind: "unavailable"; message: string };

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import type { ActivityEntry, CommandEntry } from "../../../../bridge/records.ts";
+import { oncePerFrame } from "../../../foundation/next-frame.ts";
 import { getActivityBridge } from "../../activity-entries.ts";
-import { oncePerFrame } from "../../next-frame.ts";
 import { type ActivityState, followActivity, NO_ACTIVITY } from "./activity-state.ts";
 
 /** What the agent did in a task, kept current while the view is there. `ready` once the shell has answered. */

@@ -24,3 +24,8 @@ export function oncePerFrame(work: () => void): { ask: () => void; cancel: () =>
     cancel,
   };
 }
+
+/** Waits until the page has shown what it has now. */
+export function nextPaint(): Promise<void> {
+  return new Promise((resolve) => oncePerFrame(() => setTimeout(resolve)).ask());
+}

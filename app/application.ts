@@ -1,0 +1,129 @@
+/** The composition root: what the application is made of, and the order in which it starts and ends. */
+import { join } from "node:path";
+import { app, Menu } from "electron";
+import { createBridge } from "./bridge/bridge.ts";
+import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
+import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
+import { setUpBrowser } from "./browser/set-up.ts";
+import { setUpActivity } from "./engine/activity/set-up.ts";
+import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
+import { setUpEngine } from "./engine/set-up.ts";
+import type { Flavor } from "./flavor.ts";
+import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
+import { setUpServers } from "./remote/set-up.ts";
+import type { SessionStore } from "./session-token/session-store.ts";
+import { setUpTerminals } from "./terminals/set-up.ts";
+import { createTestFlavor } from "./test-flavor/test-flavor.ts";
+import { appIcon, createWindows } from "./window/main-window.ts";
+import { buildMenu } from "./window/menu.ts";
+import { setUpStudioZoom } from "./window/studio-zoom.ts";
+import { setUpPreview } from "./workspace/preview/set-up.ts";
+import { setUpQuestions } from "./workspace/questions.ts";
+import { setUpWorkspace } from "./workspace/set-up.ts";
+
+type Given = {
+  /** Where the shell's own files lie. */
+  folder: string;
+  flavor: Flavor;
+  appUrl: string;
+  uiUrl: string;
+  devEnv: (name: string) => string | undefined;
+  sessionStore: SessionStore;
+  /** Whatever starts something that outlives a call adds its stop here. */
+  endings: Endings;
+};
+
+export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, sessionStore, endings }: Given) {
+  const testFlavor = flavor.localServerPort
+    ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
+    : null;
+  // It takes longest, so it starts while the rest is made ready.
+  const testServer = testFlavor?.startTestServer();
+
+  const windows = createWindows({
+    uiUrl,
+    appUrl,
+    title: flavor.title,
+    folder,
+    preload: join(folder, PRELOAD_FILE),
+    events: {
+      created(window, page) {
+        services.workspace?.attach(window);
+        // Each document comes with a zoom of its own.
+        page.on("did-navigate", () => studioZoom.applyStudioZoom(window));
+      },
+      pageReplaced(window) {
+        services.preview?.cancelPick(window);
+        services.preview?.hidePreview(window);
+        services.browser?.openTabsOf(window)?.hide();
+      },
+      closed: () => {},
+      lookAtToken: (window) => void engine.lookAtToken(window),
+    },
+  });
+  const studioZoom = setUpStudioZoom(windows);
+  const bridge = createBridge({ windows, uiUrl, folder });
+  const engine = setUpEngine({
+    windows,
+    uiUrl,
+    appUrl,
+    session: sessionStore,
+    offline: flavor.test,
+    devEnv,
+    workspace: () => services.workspace ?? null,
+  });
+  const activity = setUpActivity(windows, () => services.workspace?.busySessionId() ?? null);
+  const engineBridge = setUpEngineBridge({
+    ...{ bridge, engine, appUrl, activity: activity.normalizer },
+    workspace: () => services.workspace ?? null,
+  });
+  const questions = setUpQuestions(windows);
+  const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
+  // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
+  const services: ShellServices = {
+    ...{ session: sessionStore, engine, engineBridge, terminals },
+    ...{ activity: activity.store, questions: questions.relay },
+    servers: setUpServers({
+      windows,
+      inOrder: questions.inOrder,
+      detailsPreload: join(folder, `server-details-${PRELOAD_FILE}`),
+    }),
+    browser: setUpBrowser(windows),
+    preview: setUpPreview({ windows, browser: () => services.browser }),
+    bringForward: () => bringForward(windows.mainAppWindow()),
+  };
+  function setMenu() {
+    Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
+  }
+
+  // Quitting takes these down from here on, also while the rest is still being made ready.
+  endings.first.push(engine.shutdownCodeAgent, () => services.workspace?.shutdown());
+  endings.last.push(
+    engine.shutdownCodeAgent,
+    () => terminals.closeAll(),
+    () => testFlavor?.stop(),
+  );
+  app.on("second-instance", services.bringForward);
+  app.on("open-url", (event) => {
+    event.preventDefault();
+    services.bringForward();
+  });
+  app.on("window-all-closed", () => {
+    if (process.platform !== "darwin") app.quit();
+  });
+
+  registerReturnLinks(flavor.separate);
+  const icon = appIcon(folder);
+  if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
+  registerShellIpc(bridge, services);
+  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder, engineBridge });
+  // A shell that crashed may have left its engine running.
+  void engine.shutdownCodeAgent();
+  setMenu();
+  if (testServer && !(await testServer)) return;
+  answerForMissingServices(bridge);
+  windows.createWindow();
+  app.on("activate", () => {
+    if (!windows.mainAppWindow()) windows.createWindow();
+  });
+}

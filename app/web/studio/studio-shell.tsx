@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type CSSProperties, lazy, type ReactNode, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
@@ -30,13 +30,15 @@ export function StudioLayout({ children }: { children: ReactNode }) {
 }
 
 function StudioShell({ children }: { children: ReactNode }) {
-  const { guest, sidebarCollapsed, hasTopBar } = useStudio();
+  const { guest, sidebarCollapsed, sidebarWidth, hasTopBar } = useStudio();
   const { open: panelOpen, expanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const inset = useTrafficLightInset();
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
+  // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
+  const withSidebar = useDeferredValue(true, !guest);
 
   // An editor page draws its own head, which would collide with a strip above it.
   const editor = path.startsWith("/workspace/");
@@ -44,7 +46,8 @@ function StudioShell({ children }: { children: ReactNode }) {
   const style = sidebarCollapsed ? ({ "--studio-header-inset": inset ? "112px" : "36px" } as CSSProperties) : undefined;
   return (
     <div className="relative flex h-full" style={style}>
-      {!sidebarCollapsed && (
+      {!sidebarCollapsed && !withSidebar && <div className="flex-none bg-sunken" style={{ width: sidebarWidth }} />}
+      {!sidebarCollapsed && withSidebar && (
         <>
           <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} />
           <SidebarHandle />

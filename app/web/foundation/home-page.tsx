@@ -2,6 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import { lazy, Suspense, useEffect } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
+import { loadSidebar } from "../studio/studio-shell.tsx";
 import { isAgentSurfacePath, isDesktop } from "./desktop.ts";
 import { useDocumentTitle } from "./document-title.ts";
 import { NotHereYet } from "./message-pages.tsx";
@@ -9,9 +10,11 @@ import { useMaybeAuthenticatedApi } from "./session-context.tsx";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
-/** The application opens here: for somebody with a session, the home is fetched while that is still being checked. */
+/** For somebody with a session, the sidebar and the home are fetched while that is still being checked. */
 export function expectHome() {
-  if (isDesktop() && window.location.pathname === "/") void loadStudioHome().catch(() => {});
+  if (!isDesktop()) return;
+  void loadSidebar().catch(() => {});
+  if (window.location.pathname === "/") void loadStudioHome().catch(() => {});
 }
 
 /** The page of "/": opens the sign-in that a link asks for, then shows the home that fits. */

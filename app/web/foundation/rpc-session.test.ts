@@ -37,6 +37,8 @@ function serve(lives: () => number, ping: () => Promise<unknown>) {
       [Symbol.dispose]: () => breaks(new Error("ended")),
     };
   });
+  // Its first use opens it.
+  connection.get();
   return { connection, opened };
 }
 

@@ -1,21 +1,23 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, lazy, type ReactNode, Suspense, useDeferredValue, useEffect, useRef, useState } from "react";
+import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { PanelResizeHandle } from "../ui/index.ts";
 import { CommandPalette } from "./command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
 import { StudioDialogHost } from "./dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "./layout-sizes.ts";
-import { StudioSidebar } from "./sidebar.tsx";
+import { OpenSidebarButton } from "./open-sidebar-button.tsx";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
-import { OpenSidebarButton } from "./top-bar.tsx";
-import { WhatsNewDialog } from "./whats-new.tsx";
 import { useWorkbench } from "./workbench.ts";
 import { WorkbenchProvider } from "./workbench-provider.tsx";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
+export const loadSidebar = () => import("./sidebar.tsx").then((module) => ({ default: module.StudioSidebar }));
+const StudioSidebar = lazy(loadSidebar);
+const WhatsNewDialog = lazy(() => import("./whats-new.tsx").then((module) => ({ default: module.WhatsNewDialog })));
 const SidePanel = lazy(() => import("./workbench-panel.tsx").then((module) => ({ default: module.SidePanel })));
 
 /** What stands around every page of the desktop studio, also while nobody is signed in. */
@@ -38,7 +40,9 @@ function StudioShell({ children }: { children: ReactNode }) {
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
   // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
-  const withSidebar = useDeferredValue(true, !guest);
+  const [withSidebar, setWithSidebar] = useState(!guest);
+  useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);
+  const sidebarGround = <div className="flex-none bg-sunken" style={{ width: sidebarWidth }} />;
 
   // An editor page draws its own head, which would collide with a strip above it.
   const editor = path.startsWith("/workspace/");
@@ -46,10 +50,11 @@ function StudioShell({ children }: { children: ReactNode }) {
   const style = sidebarCollapsed ? ({ "--studio-header-inset": inset ? "112px" : "36px" } as CSSProperties) : undefined;
   return (
     <div className="relative flex h-full" style={style}>
-      {!sidebarCollapsed && !withSidebar && <div className="flex-none bg-sunken" style={{ width: sidebarWidth }} />}
-      {!sidebarCollapsed && withSidebar && (
+      {!sidebarCollapsed && (
         <>
-          <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} />
+          <Suspense fallback={sidebarGround}>
+            {withSidebar ? <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} /> : sidebarGround}
+          </Suspense>
           <SidebarHandle />
         </>
       )}
@@ -76,8 +81,13 @@ function StudioShell({ children }: { children: ReactNode }) {
           <SidePanel />
         </Suspense>
       )}
+      {/* Not loaded on demand: whoever opens it types on at once. */}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
-      {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
+      {whatsNewOpen && (
+        <Suspense>
+          <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />
+        </Suspense>
+      )}
       <StudioDialogHost />
     </div>
   );

@@ -1,7 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { Button, ChevronDown, IconButton, Menu, MenuRadioGroup, PanelLeft, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { Button, ChevronDown, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { OpenSidebarButton } from "./open-sidebar-button.tsx";
 import { formatCredits, planLabel } from "./plan.ts";
 import { useStudio } from "./studio-context.tsx";
 import { useMaybeWorkbench } from "./workbench.ts";
@@ -25,15 +26,6 @@ export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactN
       {right ?? <StudioPlanChip />}
       <OpenSidePanelButton />
     </header>
-  );
-}
-
-export function OpenSidebarButton() {
-  const { toggleSidebar } = useStudio();
-  return (
-    <IconButton label="Open sidebar" shortcut="⌘\" size="small" onClick={toggleSidebar}>
-      <PanelLeft />
-    </IconButton>
   );
 }
 

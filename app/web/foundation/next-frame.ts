@@ -25,7 +25,7 @@ export function oncePerFrame(work: () => void): { ask: () => void; cancel: () =>
   };
 }
 
-/** Waits until the page has shown what it has now. */
+/** Waits until the page has shown what it has now: the frame that draws it is on screen when the one after it begins. */
 export function nextPaint(): Promise<void> {
-  return new Promise((resolve) => oncePerFrame(() => setTimeout(resolve)).ask());
+  return new Promise((resolve) => oncePerFrame(() => oncePerFrame(() => setTimeout(resolve)).ask()).ask());
 }

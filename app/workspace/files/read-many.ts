@@ -1,4 +1,5 @@
 import type { Stats } from "node:fs";
+import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 
 /** A file to read, unless it still has this size and time. */
@@ -6,13 +7,15 @@ export type Wanted = { file: string; unless?: Pick<Stats, "size" | "mtimeMs"> };
 export type ReadFile = Pick<Stats, "size" | "mtimeMs" | "mode"> & { bytes: Buffer };
 
 type Found = (Pick<Stats, "size" | "mtimeMs" | "mode"> & { length: number }) | "unchanged" | null;
-type Request = { id: number; files: Wanted[]; limit: number };
+type Request = { id: number; files: Wanted[]; limit: number; holding?: string };
 type Reply = { id: number; bytes: ArrayBuffer; found: Found[] };
 
 const IDLE_MS = 60_000;
+/** Enough to keep a disk busy; whoever else works on this computer needs the rest. */
+const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
 
 /**
- * The reading thread. It is started from its own text, so that it needs no file beside the program, and so it may use nothing but
+ * A reading thread. It is started from its own text, so that it needs no file beside the program, and so it may use nothing but
  * its arguments.
  */
 function readingThread(fs: typeof import("node:fs"), port: import("node:worker_threads").MessagePort) {
@@ -34,7 +37,7 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
     return null;
   }
 
-  port.on("message", ({ id, files, limit }: Request) => {
+  port.on("message", ({ id, files, limit, holding }: Request) => {
     const opened = files.map((wanted) => look(wanted, limit));
     const total = opened.reduce((sum, file) => sum + (file && file !== "unchanged" ? file.info.size : 0), 0);
     const bytes = new Uint8Array(total);
@@ -47,6 +50,7 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
         for (let more = -1; length < size && more !== 0; length += more) {
           more = fs.readSync(file.handle, bytes, end + length, size - length, null);
         }
+        if (holding && !Buffer.from(bytes.buffer, end, length).toString("utf8").toLowerCase().includes(holding)) return null;
         end += length;
         return { size, mtimeMs, mode, length };
       } catch {
@@ -55,49 +59,57 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
         fs.closeSync(file.handle);
       }
     });
-    port.postMessage({ id, bytes: bytes.buffer, found } satisfies Reply, [bytes.buffer]);
+    // What was passed over at the end need not travel.
+    const read = holding ? bytes.slice(0, end).buffer : bytes.buffer;
+    port.postMessage({ id, bytes: read, found } satisfies Reply, [read]);
   });
 }
 
 type Waiting = { resolve: (reply: Reply) => void; reject: (error: Error) => void };
-const waiting = new Map<number, Waiting>();
-let thread: Worker | null = null;
-let idle: NodeJS.Timeout | undefined;
+type Thread = { worker: Worker; waiting: Map<number, Waiting>; idle?: NodeJS.Timeout };
+const threads = new Set<Thread>();
 let lastId = 0;
 
-function start(): Worker {
-  const started = new Worker(`(${readingThread})(require("node:fs"), require("node:worker_threads").parentPort)`, { eval: true });
-  started.unref();
-  started.on("message", (reply: Reply) => {
-    waiting.get(reply.id)?.resolve(reply);
-    waiting.delete(reply.id);
-    if (waiting.size > 0) return;
-    started.unref();
-    idle = setTimeout(() => {
-      thread = null;
-      void started.terminate();
+function start(): Thread {
+  const worker = new Worker(`(${readingThread})(require("node:fs"), require("node:worker_threads").parentPort)`, { eval: true });
+  const thread: Thread = { worker, waiting: new Map() };
+  threads.add(thread);
+  worker.on("message", (reply: Reply) => {
+    thread.waiting.get(reply.id)?.resolve(reply);
+    thread.waiting.delete(reply.id);
+    if (thread.waiting.size > 0) return;
+    worker.unref();
+    thread.idle = setTimeout(() => {
+      threads.delete(thread);
+      void worker.terminate();
     }, IDLE_MS).unref();
   });
-  started.on("error", (error: Error) => {
-    thread = null;
-    for (const { reject } of waiting.values()) reject(error);
-    waiting.clear();
+  worker.on("error", (error: Error) => {
+    threads.delete(thread);
+    for (const { reject } of thread.waiting.values()) reject(error);
   });
-  return started;
+  return thread;
+}
+
+/** The one with least to do, or a new one while all are busy and there may be more. */
+function freeThread(): Thread {
+  const [least] = [...threads].sort((a, b) => a.waiting.size - b.waiting.size);
+  return least && (least.waiting.size === 0 || threads.size >= THREADS) ? least : start();
 }
 
 /**
- * Reads many small files in one go, on a thread of its own: handing over each file by itself takes longer than reading it. Answers
- * in the order asked, with null for a file that is larger than `limit`, no plain file, or not to be read.
+ * Reads many small files in one go, on threads of their own: handing over each file by itself takes longer than reading it.
+ * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, or not to be read; also for one
+ * whose text lacks `holding`, a text in small letters, whatever its case there.
  */
-export async function readMany(files: Wanted[], limit: number): Promise<(ReadFile | "unchanged" | null)[]> {
+export async function readMany(files: Wanted[], limit: number, holding?: string): Promise<(ReadFile | "unchanged" | null)[]> {
   if (files.length === 0) return [];
+  const { worker, waiting, idle } = freeThread();
   clearTimeout(idle);
-  thread ??= start();
-  thread.ref();
+  worker.ref();
   const id = ++lastId;
   const reply = new Promise<Reply>((resolve, reject) => waiting.set(id, { resolve, reject }));
-  thread.postMessage({ id, files, limit } satisfies Request);
+  worker.postMessage({ id, files, limit, holding } satisfies Request);
   const { bytes, found } = await reply;
   let end = 0;
   return found.map((file) => {

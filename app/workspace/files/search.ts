@@ -9,6 +9,8 @@ const MAX_NAMES = 100;
 const MAX_MATCHES_PER_FILE = 3;
 const MAX_MATCH_TEXT = 200;
 const FILES_AT_ONCE = 128;
+/** So many batches are being read while one is looked through. */
+const BATCHES_AHEAD = 8;
 
 export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean }>;
 
@@ -28,26 +30,39 @@ export async function searchFiles(
   let truncated = false;
   let seen = 0;
   const walk = walkFolder(root, ms);
-  const nextFiles = () => walk.next(Math.min(FILES_AT_ONCE, maxFiles - seen));
-  for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
-    const wantedFiles = matches.length < limit ? batch.map((path) => ({ file: `${root}/${path}` })) : [];
-    const files = await readMany(wantedFiles, MAX_SEARCHED_BYTES);
-    for (const [at, path] of batch.entries()) {
+  const reading: { paths: string[]; files: ReturnType<typeof readMany> }[] = [];
+
+  async function readOn() {
+    const paths = await walk.next(Math.min(FILES_AT_ONCE, maxFiles - seen));
+    if (paths.length === 0) return false;
+    seen += paths.length;
+    const wantedFiles = matches.length < limit ? paths.map((path) => ({ file: `${root}/${path}` })) : [];
+    const files = readMany(wantedFiles, MAX_SEARCHED_BYTES, wanted);
+    // Its turn may come after that of one that failed.
+    files.catch(() => {});
+    reading.push({ paths, files });
+    return true;
+  }
+
+  for (let more = true; ; ) {
+    while (more && reading.length < BATCHES_AHEAD) more = await readOn();
+    const batch = reading.shift();
+    if (!batch) break;
+    const files = await batch.files;
+    for (const [at, path] of batch.paths.entries()) {
       if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) truncated = true;
       else if (file && file !== "unchanged")
         matches.push(...matchingLines(path, file.bytes, wanted).slice(0, limit - matches.length));
     }
-    seen += batch.length;
   }
   return { ok: true, names, matches, truncated: truncated || walk.unfinished() };
 }
 
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {
   const text = decodeText(bytes);
-  // Most files hold nothing: one look at the whole text spares cutting it into lines.
-  if (!text?.toLowerCase().includes(wanted)) return [];
+  if (text === null) return [];
   const found: FileMatch[] = [];
   for (const [at, line] of text.split(/\r?\n/).entries()) {
     if (!line.toLowerCase().includes(wanted)) continue;

@@ -126,5 +126,16 @@ test("a task's message asks which server its key is for, until the answer will d
   expect(JSON.stringify(model.requests)).not.toContain(secretOf(key));
   expect(statSync(keyFile("velmo_blog")).mode & 0o777).toBe(0o600);
   expect((await servers()).at(-1)).toMatchObject({ name: "blog", host: "blog.example.com", port: 2200, username: "ada" });
-  expect(findsOutside(secretOf(key))).toEqual([]);
+
+  const [forShop, forBlog] = [newKey(), newKey()];
+  model.say({ text: "I have both." });
+  await box.fill(`Here is the key for shop.example.com: ${forShop} and this one is for blog: ${forBlog}`);
+  await box.press("Enter");
+  await page.getByText("I have both.").waitFor({ timeout: 40_000 });
+  const signIns = (await servers()).map(({ name, auth }) => [name, readFileSync(auth.keyPath as string, "utf8").trim()]);
+  expect(signIns).toEqual([
+    ["shop.example.com", forShop],
+    ["blog", forBlog],
+  ]);
+  for (const pasted of [key, forShop, forBlog]) expect(findsOutside(secretOf(pasted))).toEqual([]);
 });

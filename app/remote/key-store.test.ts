@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import ssh2 from "ssh2";
 import { beforeEach, expect, test, vi } from "vitest";
+import { ANOTHER_KEY, THIS_KEY } from "../bridge/key-places.ts";
 import { HostStore } from "./hosts.ts";
 import { normalizeKeyText } from "./inspect-key.ts";
 import { safeKeyName, saveKeyFromMessage } from "./key-store.ts";
@@ -73,6 +74,34 @@ test.each([
   add("shop");
   expect(await save(message, { details })).toMatchObject({ ok: false, needsDetails: true, hint: details ?? {}, ...answer });
   expect(readdirSync(home)).toEqual(["hosts.json"]);
+});
+
+test.each([
+  ["Here is the key for alpha: KEY and this one is for beta: KEY", ["alpha", "beta"]],
+  [
+    "Move the blog from beta to alpha.\nalpha's key:\n```\nKEY\n```\nssh root@new.example.com:\nKEY\nGo!",
+    ["alpha", "new.example.com"],
+  ],
+  ["KEY is for beta.\nKEY is for alpha.\n\nThen copy the files of beta.", ["beta", "alpha"]],
+  ["beta\nKEY\n\nalpha\nKEY", ["beta", "alpha"]],
+  ["alpha: KEY gamma: KEY", null],
+  ["The keys for gamma and alpha: KEY and KEY", null],
+  ["For root@a.example.com and root@b.example.com: KEY and for alpha: KEY", null],
+  ["alpha staging: KEY alpha production: KEY", null],
+  ["This key:\nKEY\nis for alpha and this one:\nKEY\nis for beta", null],
+  ["KEY\nThat was alpha.\nAnd for gamma:\nKEY\nPlease look at beta", null],
+  ["I can't reach alpha. KEY is for beta, KEY is for gamma", null],
+  ["KEY KEY Set up the blog on alpha", null],
+])("%j: each key goes to the server that its own words name, or the person is asked", async (written, expected) => {
+  add("alpha");
+  add("beta");
+  const texts = written.split("KEY");
+  const answers = [];
+  for (const index of [0, 1]) {
+    const message = texts.reduce((all, text, at) => all + (at === index + 1 ? THIS_KEY : ANOTHER_KEY) + text);
+    answers.push(await save(message, { key: newKey() }));
+  }
+  expect(answers).toMatchObject(expected?.map((alias) => ({ alias })) ?? [{ needsDetails: true }, { needsDetails: true }]);
 });
 
 test("a key that cannot be kept leaves nothing behind", async () => {

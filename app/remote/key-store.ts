@@ -10,7 +10,7 @@ import { addressOf, type KeyBindings } from "./saved-keys.ts";
 import { type ServerRecord, validateProfile } from "./server-profile.ts";
 import type { ResolvedConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
-import { parseSshTarget } from "./ssh-target.ts";
+import { type KeyTarget, serverOfKey } from "./whose-key.ts";
 
 export const MAX_KEY_CHARS = 20_000;
 const MOST_FILES = 50;
@@ -26,7 +26,7 @@ export type KeyStoreResult =
 
 type Request = {
   key: unknown;
-  /** What else the person wrote, without any key. */
+  /** What else the person wrote, without any key; of several keys, the places are marked. */
   message: unknown;
   details?: ServerDetails | null;
   store: HostStore;
@@ -39,7 +39,6 @@ type Request = {
   platform?: NodeJS.Platform;
   restrict?: (file: string) => Promise<void>;
 };
-type Target = { host: string; port: number; username: string; alias?: string };
 
 const refuse = (error: string) => ({ ok: false as const, error });
 
@@ -49,18 +48,7 @@ export function safeKeyName(name: string): string {
   return safe.slice(0, 40) || "server";
 }
 
-/** The one saved server whose name stands in the message as a word; several are as good as none. */
-function namedServer(message: string, servers: ServerRecord[]): Target | null {
-  const [found, ...others] = servers.filter(({ name }) => {
-    const word = name.replace(/[.()]/g, "\\$&");
-    return name !== "" && new RegExp(`(?<![A-Za-z0-9_.-])${word}(?![A-Za-z0-9_.-])`, "iu").test(message);
-  });
-  if (!found || others.length) return null;
-  const { host, port, username, name } = found;
-  return { host, port, username, alias: name };
-}
-
-function fromDetails(details: ServerDetails): Target | KeyStoreResult {
+function fromDetails(details: ServerDetails): KeyTarget | KeyStoreResult {
   const { name, host, port, username } = details;
   const alias = name.trim();
   const checked = validateProfile({ name: alias || host, host, port: port.trim(), username, role: "dev" });
@@ -157,7 +145,7 @@ export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResu
   const servers = store.list();
   const text = typeof message === "string" ? message : "";
   const resolve = sshConfig?.() ?? undefined;
-  const target = details ? fromDetails(details) : (parseSshTarget(text, { resolve, fileExists }) ?? namedServer(text, servers));
+  const target = details ? fromDetails(details) : serverOfKey(text, { servers, resolve, fileExists });
   if (!target) return { ok: false, needsDetails: true, error: "", hint: {} };
   if ("ok" in target) return target;
 

@@ -12,6 +12,7 @@ import { savePastedKey } from "./save-pasted-key.ts";
 import { KeyBindings } from "./saved-keys.ts";
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
+import { wordsAroundKey } from "./whose-key.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
@@ -47,10 +48,11 @@ export function setUpServers({ windows, inOrder, detailsPreload }: Collaborators
     async saveKey(key: unknown, message: unknown) {
       // Key formats come with the SSH library, which nobody should wait for when the application starts.
       const { saveKeyFromMessage } = await import("./key-store.ts");
+      const about = typeof message === "string" ? wordsAroundKey(message) : "";
       return savePastedKey({
         save: (details) => saveKeyFromMessage({ key, message, details, store, audit, bindings, sshConfig }),
         askDetails: (hint, error) =>
-          inOrder(() => askServerDetails({ hint, error, parent: windows.agentStudioWindow(), preload: detailsPreload })),
+          inOrder(() => askServerDetails({ hint, error, about, parent: windows.agentStudioWindow(), preload: detailsPreload })),
       });
     },
   };

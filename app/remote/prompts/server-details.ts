@@ -11,15 +11,18 @@ type Question = {
   hint: Partial<ServerDetails>;
   /** Why the last answer did not do; empty the first time. */
   error: string;
+  /** The person's words around the key, when they pasted several; else empty. */
+  about: string;
   parent: BaseWindow | null;
   preload: string;
 };
 
 /** Asks the person which server a pasted key is for. Gives the answer as typed, or null when there is none. */
-export async function askServerDetails({ hint, error, parent, preload }: Question): Promise<ServerDetails | null> {
-  const words = { error, name: hint.name ?? "", host: hint.host ?? "", port: hint.port || "22", username: hint.username ?? "" };
+export async function askServerDetails({ hint, error, about, parent, preload }: Question): Promise<ServerDetails | null> {
+  const { name = "", host = "", port, username = "" } = hint;
+  const words = { error, about, name, host, port: port || "22", username };
   const answer = await askInWindow({
-    ...{ title: "Server details", width: 460, height: 400, minWidth: 400, minHeight: 360 },
+    ...{ title: "Server details", width: 460, height: about ? 460 : 400, minWidth: 400, minHeight: 360 },
     ...{ page: PAGE, words, channel: "server-details:answer", preload, parent },
   });
   if (!isRecord(answer)) return null;

@@ -1,4 +1,5 @@
 import type { VelmoDesktop } from "../../bridge/channels.ts";
+import { ANOTHER_KEY, THIS_KEY } from "../../bridge/key-places.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
 
 const BEGIN_MARKER = /-----BEGIN ([A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?)-----/;
@@ -129,10 +130,11 @@ export async function guardPrivateKey(
       "A private key must never be sent in a message. Velmo Desktop can save it on your computer and keep it out of the chat; this page cannot. Take the key out and send the message again.",
     );
   }
-  const context = replaceKeys(text, keys, () => "");
   const aliases: string[] = [];
-  for (const { key } of keys) {
-    const saved = await desktop.saveKey(key, context);
+  for (const [index, { key }] of keys.entries()) {
+    // Several keys may be for several servers: where each one stood tells which words speak of it.
+    const place = (other: number) => (other === index ? THIS_KEY : ANOTHER_KEY);
+    const saved = await desktop.saveKey(key, replaceKeys(text, keys, keys.length > 1 ? place : () => ""));
     if (!saved.ok) return refuse(saved.error);
     aliases.push(saved.alias);
   }

@@ -212,14 +212,15 @@ test("a search finds names and lines, and stays out of what tools make", async (
 });
 
 test("a search stops at each of its limits and says so", async () => {
-  for (let n = 0; n < 100; n++) put(`many/${n}.txt`, "needle\n".repeat(3));
+  for (let n = 0; n < 100; n++) put(`z/${n}.txt`, "needle\n".repeat(3));
   const search = async (limits: object) => {
     const found = await searchFiles(dir, "needle", limits);
     return found.ok && [found.matches.length, found.truncated];
   };
   expect(await search({ limit: 301 })).toEqual([300, false]);
   expect(await search({})).toEqual([200, true]);
-  expect(await search({ limit: 300, maxFiles: 70 })).toEqual([207, true]);
+  expect(await search({ limit: 299 })).toEqual([299, true]);
+  expect(await search({ limit: 300, maxFiles: 70 })).toEqual([204, true]);
   expect(await search({ ms: 0 })).toEqual([0, true]);
 });
 

@@ -8,9 +8,10 @@ const MAX_SEARCHED_BYTES = 512 * 1024;
 const MAX_NAMES = 100;
 const MAX_MATCHES_PER_FILE = 3;
 const MAX_MATCH_TEXT = 200;
-const FILES_AT_ONCE = 128;
+/** Small batches, since what is read ahead may be large files, and in vain: the first few can hold all that is shown. */
+const FILES_AT_ONCE = 16;
 /** So many batches are being read while one is looked through. */
-const BATCHES_AHEAD = 8;
+const BATCHES_AHEAD = 16;
 
 export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean }>;
 
@@ -53,11 +54,11 @@ export async function searchFiles(
       if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) truncated = true;
-      else if (file && file !== "unchanged")
-        matches.push(...matchingLines(path, file.bytes, wanted).slice(0, limit - matches.length));
+      else if (file && file !== "unchanged") matches.push(...matchingLines(path, file.bytes, wanted));
     }
   }
-  return { ok: true, names, matches, truncated: truncated || walk.unfinished() };
+  truncated ||= matches.length > limit || walk.unfinished();
+  return { ok: true, names, matches: matches.slice(0, limit), truncated };
 }
 
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {

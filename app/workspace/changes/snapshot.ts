@@ -92,8 +92,9 @@ export function textIn({ files, unknown }: FolderSnapshot, path: string): string
 /** Makes a snapshot say that a path held this text, or no file. */
 export function putText({ files, unknown }: FolderSnapshot, path: string, text: string | null) {
   unknown.delete(path);
+  const mode = files.get(path)?.mode ?? 0o644;
   if (text === null) files.delete(path);
-  else files.set(path, { size: -1, mtimeMs: 0, readAt: 0, mode: 0o644, hash: versionOf(text), bytes: Buffer.from(text) });
+  else files.set(path, { size: -1, mtimeMs: 0, readAt: 0, mode, hash: versionOf(text), bytes: Buffer.from(text) });
 }
 
 export type Difference = { path: string; before: string | null; after: string | null };

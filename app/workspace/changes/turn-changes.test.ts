@@ -101,7 +101,10 @@ test("changes add up over turns, and one that is taken back drops out", async ()
   expect((await tracker.list("ses_1", dir)).changes).toMatchObject([
     { path: "a.txt", patch: "@@ line 1 @@\n-one\n-two\n-\n+second" },
   ]);
-  await turn(() => put("a.txt", "one\ntwo\n"));
+  await turn(async () => {
+    put("a.txt", "one\ntwo\n");
+    await tracker.refresh("ses_1");
+  });
   expect(await listed()).toEqual([]);
 });
 

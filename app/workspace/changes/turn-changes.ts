@@ -146,8 +146,11 @@ export class ChangeTracker {
     let changed = false;
     const leave = (path: string, before: string | null, after: string | null) => {
       const entry = entries.get(path);
-      if (before === after) changed = entries.delete(path) || changed;
-      else if (!entry || entry.after !== after) {
+      if (before === after) {
+        changed = entries.delete(path) || changed;
+        // The turn may have begun with another text of the task's, which the next refresh must not take for the first one.
+        putText(opening, path, before);
+      } else if (!entry || entry.after !== after) {
         entries.set(path, { before, after, mode: entry ? entry.mode : opening.files.get(path)?.mode });
         changed = true;
       }

@@ -76,6 +76,41 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await becomes("Stopped");
 });
 
+test("what the person writes before they say no is answered next, once; Stop ends it too", async () => {
+  await openTask(await newFolder("Refusals"));
+  const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
+  const refusals = [
+    { calls: [bash("touch one"), bash("touch two")], asks: "Velmo wants to run a command", no: "Deny", told: "rejected" },
+    { calls: [{ name: "question", args: { questions: [question] } }], asks: "Which colour?", no: "Skip", told: "dismissed" },
+  ];
+  for (const { calls, asks, no, told } of refusals) {
+    model.reset();
+    model.say({ calls }, { text: `After ${no}.` }, { text: "Said twice." });
+    await say("Begin");
+    await card(asks).waitFor({ timeout: 40_000 });
+    const meanwhile = `Rather wait, hence ${no}`;
+    const shown = app.page.getByText(meanwhile, { exact: true });
+    await say(meanwhile);
+    await shown.waitFor();
+    await button(no).click();
+    await app.page.getByText(`After ${no}.`, { exact: true }).waitFor({ timeout: 40_000 });
+    await becomes("Completed");
+    const heard = JSON.stringify(model.work().at(-1)!.body.messages);
+    expect(heard).toContain(told);
+    expect([heard.split(meanwhile).length - 1, await shown.count(), model.work().length]).toEqual([1, 1, 2]);
+  }
+
+  model.reset();
+  model.say({ calls: [bash("touch three")] });
+  await say("Begin");
+  await card("Velmo wants to run a command").waitFor({ timeout: 40_000 });
+  await say("Never mind");
+  await app.page.getByText("Never mind", { exact: true }).waitFor();
+  await button("Stop").click();
+  await becomes("Stopped");
+  expect(model.work()).toHaveLength(1);
+});
+
 test("trying again tells the agent what was done before the failure", async () => {
   const dir = await newFolder("Failure");
   await openTask(dir);

@@ -20,6 +20,7 @@ import {
   type QuestionRequest,
 } from "./engine-records.ts";
 import { rememberLocalTask } from "./task-list.ts";
+import { deriveTaskStatus } from "./task-status.ts";
 
 export type TaskPhase = { kind: "loading" } | { kind: "ready" } | { kind: "unavailable"; message: string };
 export type LocalTaskView = {
@@ -67,7 +68,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       } else if (held) held.push(event);
       else {
         const chat = reduceEngineEvent(view.chat, id, event);
-        if (chat !== view.chat) show({ chat: { ...chat, updatedAt: Date.now() } });
+        if (chat === view.chat) return;
+        show({ chat: { ...chat, updatedAt: Date.now() } });
+        if (event.type === "session.idle") answerWaiting();
       }
     });
     leave = () => {
@@ -96,6 +99,31 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     return callLocalEngine(bridge, method, path, { directory: view.session.directory }, body);
   };
 
+  async function prompt(message: { parts: unknown[]; messageID?: string }) {
+    changeChat({ status: "busy", error: null, updatedAt: Date.now() });
+    try {
+      await call("POST", `/session/${id}/prompt_async`, message);
+    } catch (error) {
+      changeChat({ status: "idle" });
+      throw error;
+    }
+  }
+
+  /** The person said no to something: the engine then ends its turn without reading what they wrote meanwhile. */
+  let refused = false;
+  async function refuse(path: string, body?: unknown) {
+    refused = true;
+    await call("POST", path, body);
+  }
+  /** After a refusal, has the engine go on with the message that it left unread. Naming that message adds none to the chat. */
+  function answerWaiting() {
+    const waits = refused && deriveTaskStatus(view.chat) === "pending";
+    refused = false;
+    const message = waits && view.chat.messages.findLast(({ info }) => info.role === "user");
+    if (!message) return;
+    prompt({ messageID: message.info.id, parts: [] }).catch((error) => changeChat({ error: localEngineErrorText(error) }));
+  }
+
   return {
     get: () => view,
     /** Hears of changes at most once in a frame. */
@@ -120,13 +148,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const tooLong = messageLengthError(text, attachments);
         if (tooLong) throw new LocalEngineError(tooLong);
         if (!view.session) throw new LocalEngineError("This task is not open yet.");
-        changeChat({ status: "busy", error: null, updatedAt: Date.now() });
-        try {
-          await call("POST", `/session/${id}/prompt_async`, { parts: promptParts(text, attachments) });
-        } catch (error) {
-          changeChat({ status: "idle" });
-          throw error;
-        }
+        await prompt({ parts: promptParts(text, attachments) });
       },
       async stop() {
         await call("POST", `/session/${id}/abort`);
@@ -147,14 +169,15 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         return made.id;
       },
       async replyPermission(requestId: string, reply: PermissionReply) {
-        await call("POST", `/permission/${requestId}/reply`, { reply });
+        const path = `/permission/${requestId}/reply`;
+        await (reply === "reject" ? refuse(path, { reply }) : call("POST", path, { reply }));
       },
       /** One list for each question of the request: the labels chosen, or the one answer typed. */
       async answerQuestion(requestId: string, answers: readonly (readonly string[])[]) {
         await call("POST", `/question/${requestId}/reply`, { answers });
       },
       async dismissQuestion(requestId: string) {
-        await call("POST", `/question/${requestId}/reject`);
+        await refuse(`/question/${requestId}/reject`);
       },
     },
   };

@@ -441,11 +441,13 @@ export class WebContents extends EventEmitter implements PageOwner {
       send("Page.enable"),
       send("Runtime.enable"),
       send("Log.enable"),
-      send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
       send("Inspector.enable"),
       send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
-    if (this.preferences.preload) {
+    if (!this.preferences.preload) {
+      // Not for the application's own pages: it copies every message of a socket, and theirs carry whole files.
+      steps.push(send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }));
+    } else {
       pageWorld ??= readFileSync(join(here, "page-world.host.js"), "utf8");
       const { platform, version } = process;
       const argv = [process.execPath, ...(this.preferences.additionalArguments ?? [])];

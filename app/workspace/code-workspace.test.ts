@@ -80,7 +80,7 @@ function open() {
         runners.set(dir, runner);
         return runner as unknown as ProjectRunner;
       },
-      changes: { revision: 0, begin: nothing, refresh: nothing, refreshFolder: nothing, finish: nothing },
+      changes: { revision: 0, begin: nothing, refresh: nothing, refreshFolder: nothing, finish: nothing, settled: nothing },
     });
   const workspace = start();
   const window = (of = workspace) => {

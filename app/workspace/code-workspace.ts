@@ -59,7 +59,9 @@ type Options<Changes> = EngineAccess & {
   onEngineSilent?: () => void;
 };
 
-export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number }>(options: Options<Changes>) {
+export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number; settled: () => Promise<unknown> }>(
+  options: Options<Changes>,
+) {
   const { dataFolder, defaultFolder, changes } = options;
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
   const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
@@ -192,7 +194,8 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     async shutdown() {
       timers.forEach(clearInterval);
       stream.stop();
-      await runners.stopAll();
+      // The tasks that the engine's end cut off still get their last look.
+      await Promise.all([runners.stopAll(), changes.settled()]);
       await lentTools.close();
     },
   };

@@ -75,6 +75,11 @@ export class ChangeTracker {
     }
   }
 
+  /** Resolves when all that was asked for is done and kept on disk. Whoever ends the application waits for it. */
+  async settled(): Promise<void> {
+    await this.#queue;
+  }
+
   /** What a task changed in a folder and nobody has decided on yet. */
   async list(task: string, dir: string): Promise<{ truncated: boolean; changes: FileChange[] }> {
     const { truncated, entries } = await this.#queued(async () => {

@@ -141,3 +141,25 @@ test("the Files tab of a task shows the same folder, with the edits that are ope
   await until(async () => expect(await editor().innerText()).toMatch(/^draft theirs/));
   expect(await row("notes.txt").getByRole("img", { name: "unsaved" }).count()).toBe(1);
 });
+
+test("edits outlive the page, still unsaved and on the version they were made on; a secret is kept nowhere", async () => {
+  write(".env", "KEY=\n");
+  write("plan.txt", "monday\n");
+  await page.goto(new URL("/", page.url()).href);
+  await page
+    .getByRole("link", { name: /New task/ })
+    .last()
+    .waitFor();
+  await page.keyboard.press("Control+Shift+Backslash");
+  await row("plan.txt").click();
+  await type("not ");
+  await row(".env").click();
+  await type("hunter2 ");
+  write("plan.txt", "tuesday\n");
+  await page.reload();
+  await row("plan.txt").click();
+  await page.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
+  expect(await editor().innerText()).toMatch(/^not monday/);
+  expect(read("plan.txt")).toBe("tuesday\n");
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toContain("hunter2");
+});

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { findSecrets, looksSecret } from "./secret-files.ts";
+import { looksSecret } from "./looks-secret.ts";
+import { findSecrets } from "./secret-files.ts";
 
 const NAME = "file name looks like a secrets file";
 const CONTENT = "contains what looks like an API key or private key";

@@ -1,5 +1,5 @@
 import { realpath } from "node:fs/promises";
-import { looksSecret } from "../../common/secret-files.ts";
+import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
 import { type ReadFile, readMany } from "../files/read-many.ts";
 import { comparePaths, walkFolder } from "../files/walk.ts";

@@ -28,6 +28,11 @@ test.each([
     { draft: "my", status: "outdated" },
   ],
   [
+    "edits that reached the disk unnoticed are saved",
+    [edited("a", "two"), seenOnDisk("a", disk("two", "v2"), "one")],
+    { saved: "two", version: "v2", status: "ok" },
+  ],
+  [
     "a removed file that comes back is read again",
     [removed("a"), seenOnDisk("a", disk("one"), null)],
     { version: "one", status: "ok" },

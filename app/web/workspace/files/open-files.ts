@@ -62,13 +62,13 @@ export const removed = (path: string) =>
       : { version: null, status: "gone", message: "This file was removed from the folder. Saving puts it back." },
   );
 
-/** A look at the disk: a file without edits follows it, one with edits is only marked. `asked` is the version known when the look began. */
+/** A look at the disk: a file follows it, unless it has edits that are not there yet; then it is only marked. `asked` is the version known when the look began. */
 export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>
   change(path, (file) => {
     // A save came between: it knows better.
     if (file.saving || file.version !== asked) return null;
     if (read.version === file.version && file.status !== "gone") return null;
-    if (!isDirty(file)) return { draft: read.content, ...fromDisk(read) };
+    if (!isDirty(file) || read.content === file.draft) return { draft: read.content, ...fromDisk(read) };
     return {
       status: "outdated",
       message: "This file was changed on disk (by Velmo or another program) while you had unsaved edits.",
@@ -83,28 +83,3 @@ export const closed =
     const files = state.files.toSpliced(at, 1);
     return { files, active: state.active === path ? ((files[at] ?? files.at(-1))?.path ?? null) : state.active };
   };
-
-type Listener = () => void;
-const folders = new Map<string, ReturnType<typeof makeStore>>();
-function makeStore() {
-  let state: OpenFiles = { files: [], active: null };
-  const listeners = new Set<Listener>();
-  return {
-    get: () => state,
-    change(next: Change) {
-      const before = state;
-      state = next(state);
-      if (state !== before) for (const listener of listeners) listener();
-    },
-    subscribe(listener: Listener) {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-  };
-}
-/** One for each folder, as long as the page lives: views that close keep their edits, and two views of a folder share them. */
-export function openFilesOf(folder: string) {
-  const store = folders.get(folder) ?? makeStore();
-  folders.set(folder, store);
-  return store;
-}

@@ -3,7 +3,8 @@ import type { Reveal } from "./code-editor.tsx";
 import { type FileKind, fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import * as change from "./open-files.ts";
-import { baseName, isDirty, isWithin, openFilesOf } from "./open-files.ts";
+import { baseName, isDirty, isWithin } from "./open-files.ts";
+import { openFilesOf } from "./open-files-store.ts";
 
 /** A file that is shown in place of the editor. */
 export type OutsideView = { path: string; kind: FileKind; reason?: string };

@@ -34,6 +34,21 @@ describe("one run of the application", () => {
     expect(await windowTitle(app)).toBe(TITLE);
   });
 
+  test("its server comes back after it was ended from outside, and the studio finds it again", async () => {
+    const server = (await output("ps", ["-eo", "ppid=,pid=,args="]))
+      .split("\n")
+      .map((row) => row.trim().split(/\s+/))
+      .find(([parent, , ...args]) => Number(parent) === app.process.pid && args.at(-1)?.endsWith("/run.js"));
+    process.kill(Number(server![1]), "SIGKILL");
+    await until(() => expect(app.output()).toContain("the built-in server ended unasked"));
+    await app.page.getByLabel("Username or email").fill("nobody");
+    await app.page.getByLabel("Password", { exact: true }).fill("some password");
+    await until(async () => {
+      await app.page.getByRole("button", { name: "Log in", exact: true }).click();
+      await app.page.getByText("Invalid username, email, or password").waitFor({ timeout: 2_000 });
+    });
+  });
+
   test("runs the page's own inline script and no other, and lets nobody frame it", async () => {
     const ran = await app.page.evaluate(async () => {
       const script = document.createElement("script");

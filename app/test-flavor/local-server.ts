@@ -12,16 +12,22 @@ type Settings = {
   logFile: string;
   admins: string[];
   getOpenRouterKey: () => string | null;
+  /** Whether a server that ended unasked is still wanted. */
+  isWanted: () => boolean;
   startTimeout?: number;
   stopGrace?: number;
 };
 
-/** Runs the product's server on this computer as a child process. One start at a time; a stop waits for a start in progress. */
+/**
+ * Runs the product's server on this computer as a child process. One start at a time; a stop waits for a start in progress.
+ * A server that ends unasked comes back by itself, once for each time that it was asked to start.
+ */
 export function createLocalServer(settings: Settings) {
-  const { dir, port, dataDir, logFile, admins, getOpenRouterKey, startTimeout = 120_000, stopGrace = 5_000 } = settings;
+  const { dir, port, dataDir, logFile, admins, getOpenRouterKey, isWanted, startTimeout = 120_000, stopGrace = 5_000 } = settings;
   const address = `http://127.0.0.1:${port}`;
   let child: ChildProcess | null = null;
   let starting: Promise<{ url: string }> | null = null;
+  let mayComeBack = false;
 
   function openLog(): number {
     mkdirSync(dirname(logFile), { recursive: true });
@@ -65,7 +71,9 @@ export function createLocalServer(settings: Settings) {
       const ready = await Promise.race([answered, ended, late]);
       child = started;
       started.once("exit", () => {
-        if (child === started) child = null;
+        if (child !== started) return;
+        child = null;
+        if (mayComeBack && isWanted()) comeBack();
       });
       return ready;
     } catch (error) {
@@ -77,8 +85,16 @@ export function createLocalServer(settings: Settings) {
     }
   }
 
+  function comeBack() {
+    console.warn("[velmo] the built-in server ended unasked; starting it again");
+    const back = start();
+    mayComeBack = false;
+    back.catch((error) => console.error("[velmo] the built-in server did not come back:", error));
+  }
+
   function start(): Promise<{ url: string }> {
     if (child) return Promise.resolve({ url: address });
+    mayComeBack = true;
     starting ??= launch().finally(() => {
       starting = null;
     });

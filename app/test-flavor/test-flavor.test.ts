@@ -8,12 +8,21 @@ import { createOpenRouterKeyStore, looksLikeOpenRouterKey } from "./openrouter-k
 const KEY = `sk-or-${"a1_-".repeat(6)}`;
 
 /** A server program that behaves as `script` says once it is told to start. */
-function serverThat(script: string, more: { startTimeout?: number; stopGrace?: number } = {}) {
+function serverThat(script: string, more: Partial<Parameters<typeof createLocalServer>[0]> = {}) {
   const dir = mkdtempSync(join(tmpdir(), "velmo-server-"));
   const logFile = join(dir, "logs/server.log");
   writeFileSync(join(dir, "package.json"), '{"type":"commonjs"}');
   writeFileSync(join(dir, "run.js"), `process.on("message", (message) => { if (message.type === "start") { ${script} } });`);
-  const settings = { dir, port: 47999, dataDir: dir, logFile, admins: ["testadmin"], getOpenRouterKey: () => KEY, ...more };
+  const settings = {
+    dir,
+    port: 47999,
+    dataDir: dir,
+    logFile,
+    admins: ["testadmin"],
+    getOpenRouterKey: () => KEY,
+    isWanted: () => true,
+    ...more,
+  };
   return { logFile, dir, server: createLocalServer(settings) };
 }
 const READY = `console.log("started " + process.pid); process.send({ type: "ready", url: "http://here" });`;
@@ -39,6 +48,17 @@ test("starts once for all who ask, tells the server what it needs, and ends one 
   await server.stop();
   expect(server.running()).toBe(false);
   expect(() => process.kill(pid, 0)).toThrow();
+});
+
+test("a server that ends unasked comes back once, and not at all when nobody wants it", async () => {
+  const endsSoon = `${READY} setTimeout(() => process.exit(), 100)`;
+  const { server, logFile } = serverThat(endsSoon);
+  const unwanted = serverThat(endsSoon, { isWanted: () => false });
+  await Promise.all([server.start(), unwanted.server.start()]);
+  await expect.poll(() => starts(logFile), { timeout: 10_000 }).toBe(2);
+  await expect.poll(server.running, { timeout: 10_000 }).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect([starts(logFile), starts(unwanted.logFile)]).toEqual([2, 1]);
 });
 
 test.each([

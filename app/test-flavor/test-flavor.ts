@@ -14,6 +14,10 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
   const besideApp = app.isPackaged
     ? join(process.resourcesPath ?? "", "local-server")
     : join(app.getAppPath(), "local-server", "build");
+  let quitting = false;
+  app.once("before-quit", () => {
+    quitting = true;
+  });
   const server = createLocalServer({
     dir: process.env.VELMO_LOCAL_SERVER_DIR || besideApp,
     port,
@@ -21,6 +25,7 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
     logFile,
     admins: ["testadmin"],
     getOpenRouterKey: keys.get,
+    isWanted: () => !quitting,
   });
 
   /** False when the server did not come up: the person has been told and the application is quitting. */

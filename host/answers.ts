@@ -53,11 +53,12 @@ function joined(chunks: Uint8Array[], reading: ReturnType<Reader["read"]>, reade
 
 const BETWEEN_HOPS = ["content-encoding", "transfer-encoding", "content-length", "connection", "keep-alive"];
 
-/** The answer as Chromium may see it: its body is plain bytes by now, and addresses are Chromium's. */
-export function toAnswer(response: Response): Response {
+/** The answer to a request for `address` as Chromium may see it: its body is plain bytes by now, and addresses are Chromium's. */
+export function toAnswer(response: Response, address: string): Response {
   const headers = new Headers();
   for (const [name, value] of response.headers) {
-    if (!BETWEEN_HOPS.includes(name)) headers.append(name, name === "location" ? toChromium(value) : value);
+    if (!BETWEEN_HOPS.includes(name))
+      headers.append(name, name === "location" ? new URL(toChromium(value), address).href : value);
   }
   return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
 }

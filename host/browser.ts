@@ -278,7 +278,10 @@ export class Browser {
     }
     switch (event.method) {
       case "Fetch.requestPaused":
-        void this.#request(event.params).catch(() => {});
+        // A request that nobody answers would keep its page waiting for good.
+        void this.#request(event.params)
+          .catch(() => this.send("Fetch.failRequest", { requestId: event.params.requestId, errorReason: "Failed" }))
+          .catch(() => {});
         break;
       case "Target.attachedToTarget":
         void this.#attach(event.params);
@@ -388,11 +391,11 @@ export class Browser {
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
       const answer = await servePage(request.url, request.method, readBody(request));
-      return this.#fulfil(requestId, answer);
+      return this.#fulfil(paused, answer);
     }
     if (owner && schemeOf(request.url) && new URL(request.url).pathname === KEY_QUESTION) {
       const input = JSON.parse(readBody(request)?.toString("utf8") ?? "{}");
-      return this.#fulfil(requestId, new Response(owner.keepsKey(input) ? "kept" : ""));
+      return this.#fulfil(paused, new Response(owner.keepsKey(input) ? "kept" : ""));
     }
     if (resourceType === "Document" && owner) {
       const kind = paused.redirectedRequestId ? "redirect" : "navigate";
@@ -415,6 +418,7 @@ export class Browser {
           toAnswer(
             (await session.serve(request.url, () => toRequest(url, { method, headers: request.headers }, body))) ??
               Response.error(),
+            request.url,
           );
         return this.send("Fetch.continueRequest", { requestId, url: await relayOnce(answer) });
       }
@@ -425,7 +429,7 @@ export class Browser {
           return null;
         });
       if (!response) return fail("Failed");
-      return this.#fulfil(requestId, response);
+      return this.#fulfil(paused, response);
     }
     const headers = await hookHeaders(session, {
       url,
@@ -440,8 +444,8 @@ export class Browser {
   }
 
   /** Small answers go back through DevTools; one that is long or takes its time streams past it. */
-  async #fulfil(requestId: string, response: Response) {
-    const answer = toAnswer(response);
+  async #fulfil({ requestId, request }: Cdp, response: Response) {
+    const answer = toAnswer(response, request.url);
     const page = answer.headers.get("content-type")?.startsWith("text/html");
     const { start, rest } = await readStart(answer, page ? Number.POSITIVE_INFINITY : undefined);
     if (rest) {

@@ -70,12 +70,19 @@ test("answers stream: an endless one is heard as it comes, a large one is never 
   expect(length).toBe(64 * 1024 * 1024);
 });
 
-test("a redirect of the server comes back to the page unfollowed", async () => {
-  const type = await app.page.evaluate(async (to) => {
-    const response = await fetch(`/api/away?to=${encodeURIComponent(to)}`, { redirect: "manual" });
-    return response.type;
+test("an answer that the server breaks off fails for the page, which would wait for good", async () => {
+  const heard = app.page.evaluate(() => fetch("/api/broken").then((response) => response.text()));
+  await expect(heard).rejects.toThrow("Failed to fetch");
+});
+
+test("a redirect of the server comes back to the page unfollowed, and one without a host leads on in the studio", async () => {
+  const [type, ...reached] = await app.page.evaluate(async (to) => {
+    const { type } = await fetch(`/api/away?to=${encodeURIComponent(to)}`, { redirect: "manual" });
+    const follow = async (method: string) => (await fetch("/api/away?to=/api/there", { method })).url;
+    return [type, await follow("GET"), await follow("POST")];
   }, providerUrl);
-  expect(type).toBe("opaqueredirect");
+  const there = "http://velmo-app.localhost/api/there";
+  expect([type, ...reached]).toEqual(["opaqueredirect", there, there]);
 });
 
 test("only coworkers pages of the server get the session token, over HTTP and as a socket", async () => {

@@ -17,6 +17,10 @@ const server = createServer(async (request, response) => {
     response.on("close", () => console.log("events closed"));
     return;
   }
+  if (url.pathname === "/api/broken") {
+    response.writeHead(200, { "content-length": 100 }).write("half", () => request.socket.destroy());
+    return;
+  }
   if (url.pathname === "/downloads/large") {
     response.writeHead(200, { "content-type": "application/octet-stream" });
     for (let megabyte = 0; megabyte < 64; megabyte++) {

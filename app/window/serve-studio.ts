@@ -39,7 +39,8 @@ function sendOn(request: Request, url: string, through: Session): Promise<Respon
       if (name !== "host" && name !== "content-length") outgoing.setHeader(name, value);
     request.signal.addEventListener("abort", () => outgoing.abort(), { once: true });
     outgoing.on("redirect", (status, _method, location, headers) => {
-      resolve(new Response(null, { status, headers: toHeaders({ ...headers, location }) }));
+      // As the server wrote it: an address without a host is one of the studio's own.
+      resolve(new Response(null, { status, headers: toHeaders({ location, ...headers }) }));
       outgoing.abort();
     });
     outgoing.on("response", (incoming) => {

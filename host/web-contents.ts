@@ -175,6 +175,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
     all.set(this.id, this);
     app.emit("web-contents-created", new Preventable(), this);
+    this.#isBlank = !opened;
     // On a screen the first page is there already: Chromium opened it.
     if (opened || app.hasScreen) this.#first = null;
     this.#page = opened
@@ -188,6 +189,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     });
   }
 
+  /** Whether nothing was shown yet but the empty page that Chromium made. */
+  #isBlank: boolean;
   /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
   #first: string | null = "about:blank";
   #beginAt(): string {
@@ -270,11 +273,31 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   async #readHistory() {
-    const { currentIndex, entries } = await this.cdp("Page.getNavigationHistory").catch(() => ({ currentIndex: 0, entries: [] }));
+    // Chromium remembers that page too; nobody may be led back there.
+    if (this.#isBlank && !["", "about:blank", "data:text/html,"].includes(this.getURL())) {
+      this.#isBlank = false;
+      await this.#onceShown("Page.resetNavigationHistory").catch(() => {});
+    }
+    const { currentIndex, entries } = await this.#onceShown("Page.getNavigationHistory").catch(() => ({
+      currentIndex: 0,
+      entries: [],
+    }));
     this.#history = {
       index: currentIndex,
       entries: entries.map((entry: Cdp) => ({ url: fromChromium(entry.url), title: entry.title })),
     };
+  }
+
+  /** Chromium tells of a new page a moment before it takes the old one's place, and answers for neither until then. */
+  async #onceShown(method: string): Promise<Cdp> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await this.cdp(method);
+      } catch (error) {
+        if (tries === 50 || this.#destroyed) throw error;
+        await new Promise((resolve) => setTimeout(resolve, 10));
+      }
+    }
   }
 
   // The page's content ----------------------------------------------------------------------------------------------

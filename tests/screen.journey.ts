@@ -24,6 +24,8 @@ test("on a screen, the window is the studio alone, at its size, and comes back w
   await until(async () => expect(await app.page.evaluate(size)).toEqual([1280, 840, 1280, 840]));
 
   const session = await app.page.context().newCDPSession(app.page);
+  // The empty page that Chromium opens with is not one to go back to.
+  await until(async () => expect((await session.send("Page.getNavigationHistory")).entries.length).toBe(1));
   const { windowId } = await session.send("Browser.getWindowForTarget");
   await session.send("Browser.setWindowBounds", { windowId, bounds: { left: 120, top: 60, width: 1000, height: 700 } });
   const note = join(app.home, "config/Velmo Test/window-state.json");

@@ -48,6 +48,18 @@ export const views: Point[] = [
       }),
   ],
   [
+    "nothing lies before the first page that a view shows",
+    (server) =>
+      withViews(server, async (_window, _home, view) => {
+        const { navigationHistory } = view.webContents;
+        await view.webContents.loadURL(`${server}/?html=first`);
+        await until(() => navigationHistory.length() === 1);
+        await view.webContents.loadURL(`${server}/?html=second`);
+        await until(() => navigationHistory.canGoBack());
+        assert.equal(navigationHistory.getActiveIndex(), 1);
+      }),
+  ],
+  [
     "a zoomed page lays out in fewer pixels",
     (server) =>
       withViews(server, async (_window, _home, view) => {

@@ -58,9 +58,14 @@ afterAll(() => app?.stop());
 test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
   await row("notes.txt").click();
   await type("green ");
+  await editor().evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "leaves\nblack ");
+    text.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
   expect(read("notes.txt")).toBe("tea\r\ncake\r\n");
   await page.keyboard.press("Control+s");
-  await until(() => expect(read("notes.txt")).toBe("green tea\r\ncake\r\n"));
+  await until(() => expect(read("notes.txt")).toBe("green leaves\r\nblack tea\r\ncake\r\n"));
 
   await type("my ");
   write("notes.txt", "somebody else's\n");
@@ -69,7 +74,7 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
   await button("Keep my edits").click();
   await button("Save").click();
-  await until(() => expect(read("notes.txt")).toBe("my green tea\r\ncake\r\n"));
+  await until(() => expect(read("notes.txt")).toBe("my green leaves\r\nblack tea\r\ncake\r\n"));
 
   await type("oops ");
   write("notes.txt", "theirs\n");

@@ -6,6 +6,7 @@ import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { drawSelection, EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { languageForFileName } from "./languages.ts";
+import { keepLineEnds, lineEndOf } from "./line-ends.ts";
 import { baseName } from "./open-files.ts";
 
 const colours = HighlightStyle.define([
@@ -58,14 +59,12 @@ type Options = {
   onSave: () => void;
 };
 
-/** A file keeps its line ends: whatever isn't its usual one stays a character of its line. */
-const lineEndOf = (text: string) => (/\r\n/.test(text) && !/(^|[^\r])\n/.test(text) ? "\r\n" : "\n");
-
 export function createEditor({ parent, path, text, memory, onChange, onSave }: Options) {
   const language = new Compartment();
-  let colouring: Extension = [];
-  const configuration = (text: string): Extension => [
-    EditorState.lineSeparator.of(lineEndOf(text)),
+  /** The text with the line ends of its file. */
+  let current = text;
+  let lineEnd = lineEndOf(text);
+  const extensions: Extension = [
     EditorState.tabSize.of(2),
     indentUnit.of("  "),
     lineNumbers(),
@@ -77,7 +76,7 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
     search({ top: true }),
     syntaxHighlighting(colours),
     look,
-    language.of(colouring),
+    language.of([]),
     keymap.of([
       {
         key: "Mod-s",
@@ -94,31 +93,28 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
     ]),
     EditorView.contentAttributes.of({ "aria-label": path }),
     EditorView.updateListener.of((update) => {
-      if (update.docChanged) onChange(update.state.sliceDoc());
+      if (!update.docChanged) return;
+      current = keepLineEnds(current, update.state.sliceDoc(), lineEnd);
+      onChange(current);
     }),
   ];
-  function begin(text: string): EditorState {
-    const extensions = configuration(text);
-    const fresh = EditorState.create({ doc: text, extensions });
-    const kept = memory.get(path) as { doc?: string } | undefined;
-    return kept?.doc === fresh.sliceDoc() ? EditorState.fromJSON(kept, { extensions }, { history: historyField }) : fresh;
-  }
+  const fresh = EditorState.create({ doc: text, extensions });
+  const kept = memory.get(path) as { doc?: string } | undefined;
+  const state = kept?.doc === fresh.sliceDoc() ? EditorState.fromJSON(kept, { extensions }, { history: historyField }) : fresh;
 
-  const view = new EditorView({ parent, state: begin(text) });
+  const view = new EditorView({ parent, state });
   languageForFileName(baseName(path))?.then(
-    (loaded) => {
-      colouring = loaded;
-      view.dispatch({ effects: language.reconfigure(loaded) });
-    },
+    (loaded) => view.dispatch({ effects: language.reconfigure(loaded) }),
     // Without its colours a file can still be edited.
     (error) => console.error("The editor has no colours for this file:", error),
   );
   return {
     /** Takes a text from outside. Only what differs is replaced, so that the cursor stays where it is. */
     setText(text: string) {
+      if (text === current) return;
+      current = text;
+      lineEnd = lineEndOf(text);
       const { state } = view;
-      if (text === state.sliceDoc()) return;
-      if (lineEndOf(text) !== state.lineBreak) return view.setState(begin(text));
       const next = state.toText(text);
       const [old, wanted] = [state.doc.toString(), next.toString()];
       const shorter = Math.min(old.length, wanted.length);

@@ -14,6 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { snapshotFolder } from "./snapshot.ts";
 import { ChangeTracker } from "./turn-changes.ts";
 
 let base: string;
@@ -193,6 +194,12 @@ test("a file that the opening snapshot saw and could not keep is never taken for
     put("link.txt", "no link");
   });
   expect(await listed()).toEqual([]);
+});
+
+test("a text that is kept does not keep the pictures beside it in memory", async () => {
+  for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
+  const { files } = await snapshotFolder(dir);
+  expect(files.get("a.txt")!.bytes.buffer.byteLength).toBeLessThan(1_000);
 });
 
 test("a folder that is away when a turn begins or ends does not count as empty", async () => {

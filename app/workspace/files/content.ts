@@ -1,7 +1,8 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 
-const LOOKED_AT_FOR_NUL = 8_000;
+/** A NUL in so many bytes at its beginning tells that a file is no text. */
+export const LOOKED_AT_FOR_NUL = 8_000;
 
 /** Whether a file holds UTF-8 text, and nothing else. */
 export const isText = (bytes: Buffer): boolean => !bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0) && isUtf8(bytes);

@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
+import { LOOKED_AT_FOR_NUL } from "./content.ts";
 
 /** A file to read, unless it still has this size and time. */
 export type Wanted = { file: string; unless?: Pick<Stats, "size" | "mtimeMs"> };
@@ -18,7 +19,10 @@ const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
  * A reading thread. It is started from its own text, so that it needs no file beside the program, and so it may use nothing but
  * its arguments.
  */
-function readingThread(fs: typeof import("node:fs"), port: import("node:worker_threads").MessagePort) {
+function readingThread(fs: typeof import("node:fs"), port: import("node:worker_threads").MessagePort, lookedAtForNul: number) {
+  /** Enough for most texts in one go, and little to read in vain of a picture or an archive. */
+  const FIRST_BYTES = 64 * 1024;
+
   function look({ file, unless }: Wanted, limit: number) {
     let handle: number | undefined;
     try {
@@ -48,7 +52,9 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
       try {
         let length = 0;
         for (let more = -1; length < size && more !== 0; length += more) {
-          more = fs.readSync(file.handle, bytes, end + length, size - length, null);
+          const wanted = length === 0 ? Math.min(size, FIRST_BYTES) : size - length;
+          more = fs.readSync(file.handle, bytes, end + length, wanted, null);
+          if (length === 0 && bytes.subarray(end, end + Math.min(more, lookedAtForNul)).includes(0)) return null;
         }
         if (holding && !Buffer.from(bytes.buffer, end, length).toString("utf8").toLowerCase().includes(holding)) return null;
         end += length;
@@ -59,8 +65,8 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
         fs.closeSync(file.handle);
       }
     });
-    // What was passed over at the end need not travel.
-    const read = holding ? bytes.slice(0, end).buffer : bytes.buffer;
+    // Whoever keeps one file keeps all these bytes: none are for what was passed over.
+    const read = end < total ? bytes.slice(0, end).buffer : bytes.buffer;
     port.postMessage({ id, bytes: read, found } satisfies Reply, [read]);
   });
 }
@@ -71,7 +77,8 @@ const threads = new Set<Thread>();
 let lastId = 0;
 
 function start(): Thread {
-  const worker = new Worker(`(${readingThread})(require("node:fs"), require("node:worker_threads").parentPort)`, { eval: true });
+  const given = `require("node:fs"), require("node:worker_threads").parentPort, ${LOOKED_AT_FOR_NUL}`;
+  const worker = new Worker(`(${readingThread})(${given})`, { eval: true });
   const thread: Thread = { worker, waiting: new Map() };
   threads.add(thread);
   worker.on("message", (reply: Reply) => {
@@ -98,9 +105,9 @@ function freeThread(): Thread {
 }
 
 /**
- * Reads many small files in one go, on threads of their own: handing over each file by itself takes longer than reading it.
- * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, or not to be read; also for one
- * whose text lacks `holding`, a text in small letters, whatever its case there.
+ * Reads many small texts in one go, on threads of their own: handing over each file by itself takes longer than reading it.
+ * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, plainly no text, or not to be
+ * read; also for one whose text lacks `holding`, a text in small letters, whatever its case there.
  */
 export async function readMany(files: Wanted[], limit: number, holding?: string): Promise<(ReadFile | "unchanged" | null)[]> {
   if (files.length === 0) return [];

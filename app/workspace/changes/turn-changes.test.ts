@@ -71,6 +71,24 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect(await new ChangeTracker(backups).list("ses_1", dir)).toEqual({ truncated: false, changes: [] });
 });
 
+test("a file that became a folder, and a folder that became a file, are put back", async () => {
+  put("lib/b.js", "b");
+  await turn(() => {
+    remove("a.txt");
+    put("a.txt/part.txt", "new");
+    remove("lib");
+    put("lib", "new");
+  });
+  const results = await tracker.reject("ses_1", dir, null);
+  expect(results.map(({ path, ok }) => `${path} ${ok}`)).toEqual([
+    "a.txt true",
+    "a.txt/part.txt true",
+    "lib true",
+    "lib/b.js true",
+  ]);
+  expect([text("a.txt"), text("lib/b.js")]).toEqual(["one\ntwo\n", "b"]);
+});
+
 test("a file that somebody changed after the task is left as it is, and so is its entry", async () => {
   put("d.txt", "d");
   await turn(() => {

@@ -1,8 +1,8 @@
-import { lstat } from "node:fs/promises";
+import { lstat, rmdir } from "node:fs/promises";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { versionOf } from "../files/content.ts";
 import { removeFile, writeTextFile } from "../files/local-files.ts";
-import { makeFoldersFor } from "../files/place.ts";
+import { makeFoldersFor, placeItem } from "../files/place.ts";
 import { readMany } from "../files/read-many.ts";
 import { comparePaths } from "../files/walk.ts";
 import { folderKey } from "../workspace-state.ts";
@@ -113,12 +113,16 @@ export class ChangeTracker {
   reject(task: string, dir: string, paths: string[] | null): Promise<RejectedChange[]> {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
+      const asked = paths ?? [...changes.entries.keys()];
       const results: RejectedChange[] = [];
-      for (const path of paths ?? [...changes.entries.keys()]) {
+      // What the task created goes first: it may stand where something was.
+      const isNew = asked.map((path) => changes.entries.get(path)?.before === null);
+      for (const at of [...asked.keys()].sort((a, b) => Number(isNew[b]) - Number(isNew[a]))) {
+        const path = asked[at]!;
         const change = changes.entries.get(path);
         const result = change ? await putBack(dir, path, change) : { ok: false, error: "That change is not there any more." };
         if (change && result.ok) this.#decide(task, changes, path, change.before);
-        results.push({ path, ...result });
+        results[at] = { path, ...result };
       }
       await this.#keep(task, changes);
       return results;
@@ -220,8 +224,12 @@ async function isEdited(file: string, left: string | null): Promise<boolean> {
 }
 
 async function putBack(dir: string, path: string, { before, after, mode }: Change): Promise<Omit<RejectedChange, "path">> {
-  // The task may have removed the file's folder with it.
-  if (after === null) await makeFoldersFor(dir, path);
+  if (after === null) {
+    // The task may have removed the file's folder with it, or made a folder of the file's name, whose files are gone by now.
+    await makeFoldersFor(dir, path);
+    const at = await placeItem(dir, path);
+    if (at.ok && at.exists) await rmdir(at.abs).catch(() => {});
+  }
   const left = after === null ? null : versionOf(after);
   const done = before === null ? await removeFile(dir, path, left) : await writeTextFile(dir, path, before, left, { mode });
   if (done.ok) return { ok: true };

@@ -271,6 +271,12 @@ export class Browser {
         const { url, windowName, windowFeatures } = event.params;
         this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures, at: Date.now() });
       }
+      // A link clicked with Ctrl, Shift or the middle button asks for a window too; to the application's own pages it gets one.
+      if (event.method === "Page.frameRequestedNavigation" && owner && /^new/.test(event.params.disposition)) {
+        const { url } = event.params;
+        if (!schemeOf(url)) this.#opened.push({ opener: owner, url, frameName: "", features: [], at: Date.now() });
+        return;
+      }
       if (event.method === "Page.frameAttached") owner?.frames.add(event.params.frameId);
       if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);
       owner?.event(event);
@@ -399,7 +405,8 @@ export class Browser {
     }
     if (resourceType === "Document" && owner) {
       const kind = paused.redirectedRequestId ? "redirect" : "navigate";
-      if (!owner.mayNavigate(url, kind, this.#targets.get(frameId) === owner)) return fail("Aborted");
+      const address = url + (request.urlFragment ?? "");
+      if (!owner.mayNavigate(address, kind, this.#targets.get(frameId) === owner)) return fail("Aborted");
     }
     if (!session) return this.send("Fetch.continueRequest", { requestId });
 

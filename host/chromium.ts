@@ -46,6 +46,8 @@ export class Chromium {
         "--disable-component-update",
         "--disable-sync",
         "--disable-quic",
+        // The shell decides about each window that a page asks for.
+        "--disable-popup-blocking",
         "--disable-session-crashed-bubble",
         "--hide-crash-restore-bubble",
         "--disable-backgrounding-occluded-windows",

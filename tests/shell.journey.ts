@@ -66,7 +66,7 @@ describe("one run of the application", () => {
     await app.page.keyboard.press("Escape");
     await app.page.evaluate((url) => {
       for (const [href, target] of [
-        [`${url}/a`, ""],
+        [`${url}/a#part`, ""],
         [`${url}/b`, "_blank"],
         ["mailto:me@example.com", ""],
         ["file:///etc/passwd", "_blank"],
@@ -76,7 +76,9 @@ describe("one run of the application", () => {
       }
     }, outside.url);
     for (const link of await app.page.getByRole("link", { name: /^go / }).all()) await link.click();
-    await until(() => expect(app.opened().sort()).toEqual([`${outside.url}/a`, `${outside.url}/b`]));
+    await app.page.getByRole("link", { name: /part$/ }).click({ modifiers: ["Control"] });
+    const [first, second] = [`${outside.url}/a#part`, `${outside.url}/b`];
+    await until(() => expect(app.opened().sort()).toEqual([first, first, second]));
     const refused = () => app.output().match(/refused to open outside the app: .*/g);
     await until(() =>
       expect(refused()).toEqual([

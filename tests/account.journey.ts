@@ -118,6 +118,13 @@ describe("an account of one's own", () => {
     };
     await page.evaluate(() => Object.assign(window, { sameWindow: true }));
     process.kill(pid, "SIGKILL");
+    // The shell brings it back, but only once.
+    const back = await until(() => {
+      const next = serverOf(app);
+      expect(next.pid).not.toBe(pid);
+      return next;
+    });
+    process.kill(back.pid, "SIGKILL");
     const notice = page.getByText("Connection lost — reconnecting…");
     await notice.waitFor();
     await account.waitFor();

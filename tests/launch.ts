@@ -90,13 +90,14 @@ export async function launch({ home = newHome(), env = {}, args = [], build, joi
   });
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk) => (text += chunk));
   await new Promise((resolve) => setTimeout(resolve, joinAfter));
-  const browser = await until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000).catch(
-    (error) => {
-      throw new Error(`The application did not open: ${error}\n${text}`);
-    },
-  );
+  const failed = (error: unknown) => {
+    throw new Error(`The application did not open: ${error}\n${text}`);
+  };
+  const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000);
+  const browser = await joined.catch(failed);
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  const page = await until(() => required(pages().find((item) => item.url().startsWith("http://velmo-app.localhost/"))), 15_000);
+  const studio = () => required(pages().find((item) => item.url().startsWith("http://velmo-app.localhost/")));
+  const page = await until(studio, 15_000).catch(failed);
   return {
     page,
     browser,

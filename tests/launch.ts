@@ -14,12 +14,20 @@ afterAll(() => {
   for (const folder of leftovers) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
+let nextPort = Math.floor(Math.random() * 10_000);
+/**
+ * A port that nobody listens on. A run may use it only later, so it lies below those that the system gives to whoever asks for any.
+ */
 export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const { port } = server.address() as { port: number };
-  await new Promise((resolve) => server.close(resolve));
-  return port;
+  for (;;) {
+    const port = 20_000 + (nextPort++ % 10_000);
+    const server = createServer();
+    const free = await new Promise<boolean>((resolve) => {
+      server.once("error", () => resolve(false));
+      server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
+    });
+    if (free) return port;
+  }
 }
 
 export type Running = {
@@ -91,6 +99,7 @@ export async function launch({ home = newHome(), env = {}, args = [], build, joi
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk) => (text += chunk));
   await new Promise((resolve) => setTimeout(resolve, joinAfter));
   const failed = (error: unknown) => {
+    child.kill("SIGTERM");
     throw new Error(`The application did not open: ${error}\n${text}`);
   };
   const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000);

@@ -1,11 +1,13 @@
-import { Link, Navigate, useNavigate, useParams } from "@tanstack/react-router";
+import { Link, Navigate, useParams } from "@tanstack/react-router";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { Button, Ellipsis, Folder, Menu, MenuItem, MessageCircle, Pencil, Row, Trash2 } from "../ui/index.ts";
+import { Button, Ellipsis, Folder, Menu, MessageCircle, Row } from "../ui/index.ts";
+import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
 import { StudioKindComposer } from "./home/kind-composer.tsx";
-import { deleteProjectWithConfirm, renameProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
+import { ProjectMenuItems } from "./project-menu-items.tsx";
+import { type StudioProject, useStudioProjects } from "./projects.ts";
 import { StudioTopBar } from "./top-bar.tsx";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 import "./home/home.css";
@@ -40,7 +42,6 @@ function ProjectPage({ projectId }: { projectId: string }) {
 }
 
 function ProjectHeader({ project }: { project: StudioProject }) {
-  const navigate = useNavigate();
   return (
     <header className="flex items-center gap-3">
       <span className="ui-tile flex-none">
@@ -56,25 +57,14 @@ function ProjectHeader({ project }: { project: StudioProject }) {
           </Button>
         }
       >
-        <MenuItem icon={<Pencil />} onSelect={() => void renameProjectWithPrompt(project)}>
-          Rename
-        </MenuItem>
-        <MenuItem
-          icon={<Trash2 />}
-          danger
-          onSelect={async () => {
-            if (await deleteProjectWithConfirm(project)) void navigate({ to: "/" });
-          }}
-        >
-          Delete project
-        </MenuItem>
+        <ProjectMenuItems project={project} deleteLabel="Delete project" />
       </Menu>
     </header>
   );
 }
 
 function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
-  const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
+  const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
   const known = new Map([...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
   const tasks = taskIds.flatMap((id) => known.get(id) ?? []);
   // Until the list has come, a project with tasks must not look empty.
@@ -95,12 +85,7 @@ function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
       ) : waiting && brimlosLoading ? (
         <p className="text-ink-faint">Loading…</p>
       ) : waiting && brimlosFailed ? (
-        <p className="text-ink-soft">
-          Your cloud tasks didn’t load.{" "}
-          <button type="button" className="underline hover:text-ink" onClick={onReload}>
-            Try again
-          </button>
-        </p>
+        <CloudTasksFailed />
       ) : (
         <p className="text-ink-soft">No tasks yet. Start one below, or move a task here from its menu in the sidebar.</p>
       )}

@@ -22,6 +22,7 @@ import {
   Undo2,
   Workflow,
 } from "../ui/index.ts";
+import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
 import { askForName } from "./dialogs.tsx";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "./projects.ts";
 import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
@@ -68,7 +69,7 @@ export type TaskRow = PlacedTask & { id: string; row: ReactNode };
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
-  const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
+  const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
@@ -97,14 +98,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
         <Fragment key={id}>{row}</Fragment>
       ))}
       {shown < tasks.length && <MoreRows key={shown} onReached={() => setShown(shown + ROWS_AT_ONCE)} />}
-      {missing && (
-        <p className="px-2.25 py-1.5 text-ink-soft">
-          Your cloud tasks didn’t load.{" "}
-          <button type="button" className="underline hover:text-ink" onClick={onReload}>
-            Try again
-          </button>
-        </p>
-      )}
+      {missing && <CloudTasksFailed className="px-2.25 py-1.5" />}
     </>
   );
 });

@@ -20,7 +20,6 @@ import {
   MenuItem,
   Monitor,
   PanelLeft,
-  Pencil,
   Pill,
   Plug,
   Row,
@@ -28,17 +27,11 @@ import {
   SectionLabel,
   Sparkles,
   SquarePen,
-  Trash2,
 } from "../ui/index.ts";
 import { openCommandPalette } from "./command-palette-event.ts";
 import { ProfileMenu } from "./profile-menu.tsx";
-import {
-  createProjectWithPrompt,
-  deleteProjectWithConfirm,
-  renameProjectWithPrompt,
-  type StudioProject,
-  useStudioProjects,
-} from "./projects.ts";
+import { ProjectMenuItems } from "./project-menu-items.tsx";
+import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { getRemoteBridge } from "./remote-bridge.ts";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
@@ -185,26 +178,10 @@ function Projects({ signIn }: { signIn: SignIn }) {
 function ProjectRow({ project }: { project: StudioProject }) {
   const address = `/projects/${project.id}`;
   const active = useRouterState({ select: ({ location }) => location.pathname === address });
-  const navigate = useNavigate();
   return (
     <SidebarRowMenu
       label={`Options for project ${project.name}`}
-      items={
-        <>
-          <MenuItem icon={<Pencil />} onSelect={() => void renameProjectWithPrompt(project)}>
-            Rename
-          </MenuItem>
-          <MenuItem
-            icon={<Trash2 />}
-            danger
-            onSelect={async () => {
-              if ((await deleteProjectWithConfirm(project)) && active) void navigate({ to: "/" });
-            }}
-          >
-            Delete
-          </MenuItem>
-        </>
-      }
+      items={<ProjectMenuItems project={project} deleteLabel="Delete" />}
     >
       <SidebarLink to="/projects/$id" params={{ id: project.id }} icon={<Folder />} active={active}>
         {project.name}

@@ -174,18 +174,12 @@ export class Browser {
   #asking = 0;
 
   async #newTarget(options: Cdp): Promise<Page> {
-    const { url } = options;
-    const asked = this.send("Target.createTarget", options).then(({ targetId }) => targetId as string);
-    // A page with an address of its own is known by it, before Chromium has answered.
-    const known = url !== "about:blank" && !this.#awaited.has(url);
-    const came = known ? [new Promise<Attached>((resolve) => this.#awaited.set(url, resolve))] : [];
-    const first = await Promise.race([asked, ...came]).finally(() => known && this.#awaited.delete(url));
-    if (typeof first !== "string") return { targetId: first.info.targetId, sessionId: first.sessionId };
-    const attached = this.#attached.get(first) ?? (await new Promise<Attached>((resolve) => this.#expected.set(first, resolve)));
-    this.#attached.delete(first);
-    return { targetId: first, sessionId: attached.sessionId };
+    const { targetId } = await this.send("Target.createTarget", options);
+    const known = this.#attached.get(targetId);
+    const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
+    this.#attached.delete(targetId);
+    return { targetId, sessionId };
   }
-  #awaited = new Map<string, (attached: Attached) => void>();
 
   /** Leaves a page to whoever else drives it. */
   #letRun(sessionId: string) {
@@ -319,12 +313,6 @@ export class Browser {
   }
 
   async #attach({ sessionId, targetInfo: info }: { sessionId: string; targetInfo: Cdp }) {
-    const awaited = info.openerId ? undefined : this.#awaited.get(info.url);
-    if (awaited) {
-      this.#awaited.delete(info.url);
-      awaited({ sessionId, info });
-      return;
-    }
     const expected = this.#expected.get(info.targetId);
     if (expected) {
       this.#expected.delete(info.targetId);

@@ -8,7 +8,6 @@ import { getSessionToken, migrateSessionToken } from "./foundation/token-store.t
 import { createStudioRouter } from "./routes.tsx";
 import "./styles.css";
 
-const tokenRead = migrateSessionToken().catch(() => {});
 if (isDesktop()) document.documentElement.classList.add("velmo-desktop");
 // The page has fetched them by now. Unless they are asked for, they come into use only after the first text is drawn.
 for (const family of ["Geist Variable", "Newsreader Variable"]) void document.fonts.load(`1em "${family}"`);
@@ -24,7 +23,7 @@ async function show() {
   } else {
     const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
     const router = showsComposer ? (await import("./chat/try-out.tsx")).createTryOutRouter() : createStudioRouter();
-    await tokenRead;
+    await migrateSessionToken().catch(() => {});
     if (getSessionToken()) expectHome();
     root.render(
       <CrashBoundary>

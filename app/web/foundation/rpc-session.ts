@@ -62,8 +62,9 @@ type Session = {
 export type Connection<Stub = RootStub> = { readonly stub: Stub; readonly connectionLost: boolean };
 
 /**
- * Holds one session with the server, from its first use on and for as long as the page lives. When it breaks, the old stub stays in place until a
- * new session is open; sessions are opened 1, 2, 4, 8 and then 10 seconds apart while they keep breaking early.
+ * Holds one session with the server, from its first use on and for as long as the page lives. When it breaks, the old stub
+ * stays in place until a new session is open; sessions are opened 1, 2, 4, 8 and then 10 seconds apart while they keep
+ * breaking early.
  */
 export function createConnection<Stub extends Session>(open: () => Stub) {
   const listeners = new Set<() => void>();

@@ -1,15 +1,16 @@
 /** The composition root: what the application is made of, and the order in which it starts and ends. */
 import { join } from "node:path";
 import { app, Menu } from "electron";
-import { createBridge } from "./bridge/bridge.ts";
-import { registerShellIpc, type ShellServices } from "./bridge/handlers/index.ts";
-import { answerForMissingServices } from "./bridge/handlers/not-there-yet.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
-import { setUpEngineBridge } from "./engine/bridge/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
+import { setUpEngineBridge } from "./engine/studio/set-up.ts";
 import type { Flavor } from "./flavor.ts";
+import { createBridge } from "./handlers/bridge.ts";
+import { registerShellIpc, type ShellServices } from "./handlers/index.ts";
+import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
+import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
 import type { SessionStore } from "./session-token/session-store.ts";
 import { setUpTerminals } from "./terminals/set-up.ts";
@@ -18,7 +19,6 @@ import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
 import { setUpPreview } from "./workspace/preview/set-up.ts";
-import { setUpQuestions } from "./workspace/questions.ts";
 import { setUpWorkspace } from "./workspace/set-up.ts";
 
 type Given = {

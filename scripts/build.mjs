@@ -70,7 +70,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
           const to = join(out, folder === "icons" ? "build" : folder);
           if (existsSync(join(root, "app", folder))) cpSync(join(root, "app", folder), to, { recursive: true });
         }
-        cpSync(join(root, "app/workspace/agent-instructions.md"), join(out, "agent-instructions.md"));
+        cpSync(join(root, "app/engine/prompts/agent-instructions.md"), join(out, "agent-instructions.md"));
       },
     },
     {

@@ -7,7 +7,7 @@ import type { RunningEngine } from "../app/engine/engine.ts";
 import { toolsForEachRun } from "../app/engine/engine-configuration.ts";
 import { createEngineHost } from "../app/engine/engine-host.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
-import { callStopped, currentSignal } from "../app/workspace/tool-call-context.ts";
+import { callStopped, currentSignal } from "../app/tools/call-context.ts";
 import { newAccount } from "./accounts.ts";
 import { type Build, freePort, launch, newHome, ownBuild, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";

@@ -1,5 +1,5 @@
 import { app, type BaseWindow, session, WebContentsView } from "electron";
-import type { SideBrowser } from "../bridge/handlers/browser.ts";
+import type { SideBrowser } from "../handlers/browser.ts";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { createBrowserTabs } from "./tabs.ts";

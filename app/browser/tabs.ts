@@ -1,8 +1,8 @@
 /** The pages of one window's side panel. The studio draws the tabs and says where a page lies; the pages live here. */
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
-import type { BrowserTabs } from "../bridge/handlers/browser.ts";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
+import type { BrowserTabs } from "../handlers/browser.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 
 const ABORTED = -3;

@@ -1,6 +1,6 @@
 import type { Config } from "@opencode-ai/sdk";
-import type { ToolSpec } from "../workspace/tools-mcp.ts";
-import { startToolServer } from "../workspace/tools-mcp.ts";
+import type { ToolSpec } from "../tools/tool-server.ts";
+import { startToolServer } from "../tools/tool-server.ts";
 import { MCP_KEYS, type McpEntries, type McpEntry, type ToolSet } from "./engine.ts";
 import type { CodeModels } from "./model-catalog.ts";
 import { codePermissions } from "./permissions.ts";

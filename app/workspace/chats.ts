@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import type { ChatRow } from "../bridge/workspace-records.ts";
-import { type EngineClient, sessionRoute } from "./engine-client.ts";
+import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
 import { folderKey, orderSessions, type WorkspaceStore } from "./workspace-state.ts";

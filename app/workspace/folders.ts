@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
-import type { EngineClient } from "./engine-client.ts";
+import type { EngineClient } from "../engine/client.ts";
 import { newTaskFolderPath } from "./task-folder.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WorkspaceWindows } from "./windows.ts";

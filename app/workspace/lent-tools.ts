@@ -1,7 +1,7 @@
 /** The tool servers that the workspace lends to the engine. One that runs serves every later engine start as well. */
 import type { McpEntries } from "../engine/engine.ts";
 import { remoteEntry } from "../engine/engine-configuration.ts";
-import { startToolServer, type ToolServer, type ToolSpec } from "./tools-mcp.ts";
+import { startToolServer, type ToolServer, type ToolSpec } from "../tools/tool-server.ts";
 
 export type LentTools = {
   key: keyof McpEntries;

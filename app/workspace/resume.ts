@@ -1,6 +1,6 @@
 /** The one offer to carry on a task whose request broke off with the connection. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
-import type { EngineClient } from "./engine-client.ts";
+import type { EngineClient } from "../engine/client.ts";
 import { autoResumeAllowed } from "./workspace-logic.ts";
 
 const CONTINUE = "Continue the previous request from where you stopped; do not redo finished steps.";

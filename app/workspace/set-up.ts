@@ -1,16 +1,16 @@
 /** Gives the code workspace its place in the application: dialogs, windows, the engine, and channels of its own. */
 import { join } from "node:path";
 import { app, dialog, net, shell } from "electron";
-import type { Bridge } from "../bridge/bridge.ts";
 import type { WorkspaceAction } from "../bridge/workspace-records.ts";
 import { envWithoutSshAgent } from "../common/child-environment.ts";
+import type { EngineAccess } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
+import type { Bridge } from "../handlers/bridge.ts";
 import { openExternal } from "../window/guards.ts";
 import { ChangeTracker } from "./changes/turn-changes.ts";
 import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
-import type { EngineAccess } from "./engine-client.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
 import type { GlobalEvent } from "./task-folder.ts";

@@ -1,11 +1,11 @@
 /** What the engine says about each task: its status, its plan, its last error, and when its turns begin and end. */
 import type { PlanItem, TaskStatus } from "../bridge/workspace-records.ts";
-import { type EngineClient, sessionRoute } from "./engine-client.ts";
-import { formatSessionStorageError, persistSession } from "./engine-messages.ts";
+import { type EngineClient, sessionRoute } from "../engine/client.ts";
+import { formatSessionStorageError, persistSession } from "../engine/engine-failures.ts";
+import { createStopTracker, isAbortError } from "../engine/events/stopped-sessions.ts";
 import type { NetworkWatch } from "./network-watch.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 import type { Resume } from "./resume.ts";
-import { createStopTracker, isAbortError } from "./stopped-sessions.ts";
 import { folderFrom, type GlobalEvent, TaskFolders } from "./task-folder.ts";
 import { type EngineStatus, isWorking, statusCorrections } from "./workspace-logic.ts";
 import { folderKey } from "./workspace-state.ts";

@@ -3,7 +3,7 @@
  * such report; nothing is inferred. The feed only watches: whoever reports to it catches its failures and goes on.
  */
 import type { ActivityMessage, EngineEvent } from "../../bridge/records.ts";
-import { formatSessionStorageError } from "../../workspace/engine-messages.ts";
+import { formatSessionStorageError } from "../engine-failures.ts";
 import { createFeed } from "./feed.ts";
 import { bounded, fieldsOf, firstText, listOf } from "./fields.ts";
 import { createServerWork } from "./server-work.ts";

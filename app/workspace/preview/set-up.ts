@@ -1,6 +1,6 @@
 import { WebContentsView } from "electron";
-import type { SideBrowser } from "../../bridge/handlers/browser.ts";
-import type { LocalPreview } from "../../bridge/handlers/preview.ts";
+import type { SideBrowser } from "../../handlers/browser.ts";
+import type { LocalPreview } from "../../handlers/preview.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { createElementPicker } from "./element-picker.ts";

@@ -1,0 +1,103 @@
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createEngineClient } from "../client.ts";
+import { createEngineStream } from "./event-stream.ts";
+
+/** An engine as far as the workspace hears and tells it something. */
+async function engineServer() {
+  const streams: ServerResponse[] = [];
+  const told: { url: string; body: string; authorization?: string }[] = [];
+  const server = createServer(async (request, response) => {
+    let body = "";
+    for await (const chunk of request.setEncoding("utf8")) body += chunk;
+    const { authorization } = request.headers;
+    if (request.url !== "/global/event") {
+      told.push({ url: request.url ?? "", body, authorization });
+      if (request.url?.startsWith("/session/full")) {
+        response.writeHead(500).end(JSON.stringify({ error: { name: "SqliteError", data: { message: "SQLITE_FULL" } } }));
+      } else response.writeHead(204).end();
+      return;
+    }
+    response.writeHead(authorization === "Basic secret" ? 200 : 401, { "content-type": "text/event-stream" });
+    response.flushHeaders();
+    streams.push(response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return {
+    ...{ streams, told },
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    send: (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`),
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+let engine: Awaited<ReturnType<typeof engineServer>>;
+let origin: string | null;
+const client = createEngineClient({ getOrigin: async () => origin, getAuthorization: () => "Basic secret" });
+beforeEach(async () => {
+  engine = await engineServer();
+  origin = engine.origin;
+});
+afterEach(() => engine.close());
+
+test("the stream is followed through a break and to another engine, and one bad event costs only itself", async () => {
+  const heard: unknown[] = [];
+  const onConnected = vi.fn();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const onEvent = (event: { type?: unknown }) => {
+    if (event.type === "bad") throw new Error("not understood");
+    heard.push(event.type);
+  };
+  const stream = createEngineStream({ engine: client, onConnected, onEvent });
+  stream.follow();
+  stream.follow();
+  await expect.poll(() => engine.streams.length).toBe(1);
+  engine.streams[0]?.write("data: {oops\n\n");
+  engine.send({ type: "bad" });
+  // A message's pictures come back in its event.
+  engine.send({ type: "one", picture: "A".repeat(20_000_000) });
+  await expect.poll(() => heard).toEqual(["one"]);
+
+  engine.streams[0]?.destroy();
+  await expect.poll(() => engine.streams.length).toBe(2);
+  engine.send({ type: "two" });
+  await expect.poll(() => heard).toEqual(["one", "two"]);
+  expect(onConnected).toHaveBeenCalledTimes(2);
+
+  const next = await engineServer();
+  origin = next.origin;
+  stream.restart();
+  await expect.poll(() => next.streams.length).toBe(1);
+  engine.send({ type: "old" });
+  next.send({ type: "new" });
+  await expect.poll(() => heard).toEqual(["one", "two", "new"]);
+  expect(engine.streams).toHaveLength(2);
+
+  stream.stop();
+  await expect.poll(() => next.streams[0]?.destroyed).toBe(true);
+  expect(stream.quietFor()).toBe(0);
+  next.close();
+});
+
+test("a long message arrives as its beginning and its end, with what is missing said between them", async () => {
+  await client.say("ses/1", "/work/büro", `a${"ü".repeat(150_000)}z`);
+  const [{ url, body, authorization } = { url: "", body: "" }] = engine.told;
+  expect(url).toBe(`/session/ses%2F1/prompt_async?directory=${encodeURIComponent("/work/büro")}`);
+  expect(authorization).toBe("Basic secret");
+  const { text } = JSON.parse(body).parts[0];
+  expect(text).toMatch(
+    /^aü+\n\nOriginal message \(shortened before sending\): 300002 bytes .*\n.*\n\[Middle section omitted\]\n\nü+z$/,
+  );
+});
+
+test("a failed call says what failed, in the engine's words or its own", async () => {
+  await expect(client.say("full", null, "hello")).rejects.toThrow(
+    "POST /session/full/prompt_async answered 500 (SqliteError: SQLITE_FULL)",
+  );
+  origin = null;
+  await expect(client.call("GET", "/session")).rejects.toThrow("Velmo Code is not running yet.");
+});

@@ -1,0 +1,92 @@
+/** Follows the engine's global event stream, through breaks and restarts, until it is told to stop. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { GlobalEvent } from "../../workspace/task-folder.ts";
+import { takeSseEvents } from "../../workspace/workspace-logic.ts";
+import type { EngineClient } from "../client.ts";
+
+const FIRST_WAIT = 1_000;
+const LONGEST_WAIT = 15_000;
+
+type Collaborators = {
+  engine: Pick<EngineClient, "getOrigin" | "headers">;
+  /** The stream does not repeat what it sent while it was down: whoever follows must ask how things stand. */
+  onConnected: () => void;
+  onEvent: (event: GlobalEvent) => void;
+  /** There is no stream now: it broke, or none could be opened. Said again after each attempt. */
+  onSilence?: () => void;
+};
+
+export function createEngineStream({ engine, onConnected, onEvent, onSilence = () => {} }: Collaborators) {
+  let running: AbortController | null = null;
+  let lastEventAt = 0;
+
+  function take(data: string) {
+    try {
+      onEvent(JSON.parse(data));
+    } catch (error) {
+      console.warn("[velmo] an engine event was dropped:", (error as Error).message);
+    }
+  }
+
+  async function readStream(signal: AbortSignal, connected: () => void) {
+    const origin = await engine.getOrigin(null);
+    if (!origin) throw new Error("no engine");
+    const answer = await fetch(`${origin}/global/event`, { headers: engine.headers({ accept: "text/event-stream" }), signal });
+    if (!answer.ok || !answer.body) throw new Error(`the engine answered ${answer.status}`);
+    connected();
+    const decoder = new TextDecoder();
+    let pieces: string[] = [];
+    for await (const chunk of answer.body) {
+      const piece = decoder.decode(chunk, { stream: true });
+      pieces.push(piece);
+      // A message with pictures comes in hundreds of pieces. Looking through all of them at each one would take minutes.
+      if (!/[\r\n]/.test(piece)) continue;
+      const { events, rest } = takeSseEvents(pieces.join(""));
+      pieces = [rest];
+      if (signal.aborted) return;
+      if (events.length) lastEventAt = Date.now();
+      events.forEach(take);
+    }
+  }
+
+  async function loop({ signal }: AbortController) {
+    let wait = FIRST_WAIT;
+    while (!signal.aborted) {
+      try {
+        await readStream(signal, () => {
+          wait = FIRST_WAIT;
+          lastEventAt = Date.now();
+          onConnected();
+        });
+      } catch {
+        // A stream that broke or never came is opened again.
+      }
+      if (!signal.aborted) onSilence();
+      await pause(wait, undefined, { signal, ref: false }).catch(() => {});
+      wait = Math.min(wait * 2, LONGEST_WAIT);
+    }
+  }
+
+  function follow() {
+    if (running) return;
+    running = new AbortController();
+    void loop(running);
+  }
+
+  function stop() {
+    running?.abort();
+    running = null;
+  }
+
+  return {
+    follow,
+    stop,
+    /** A new engine has a new stream. */
+    restart() {
+      stop();
+      follow();
+    },
+    /** How long a followed stream has been silent, in ms; 0 when none is followed. */
+    quietFor: () => (running ? Date.now() - lastEventAt : 0),
+  };
+}

@@ -1,0 +1,48 @@
+/** Which tool groups each task has used, also in earlier runs of the application: it keeps them for every later message. */
+import { writeFileAtomic } from "../../common/atomic-write.ts";
+import { isRecord, readJson } from "../../common/read-json.ts";
+
+const MOST_TASKS = 300;
+
+type Entry = { groups?: unknown; at?: number };
+
+const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.filter((item) => typeof item === "string") : []);
+
+export class UsedGroups {
+  #file: string;
+  #tasks: Map<string, Entry> | null = null;
+
+  constructor(file: string) {
+    this.#file = file;
+  }
+
+  /** What the file holds, read once. One that can't be read counts as empty. */
+  #known(): Map<string, Entry> {
+    if (!this.#tasks) {
+      const stored = readJson(this.#file);
+      this.#tasks = new Map(
+        Object.entries(isRecord(stored) ? stored : {}).filter(([, entry]) => isRecord(entry)) as [string, Entry][],
+      );
+    }
+    return this.#tasks;
+  }
+
+  get(taskId: string): Set<string> {
+    return new Set(textsOf(this.#known().get(taskId)?.groups));
+  }
+
+  set(taskId: string, groups: Iterable<string>) {
+    const tasks = this.#known();
+    const list = textsOf([...groups]).sort();
+    if (list.join() === textsOf(tasks.get(taskId)?.groups).join()) return;
+    tasks.delete(taskId);
+    const entries: [string, Entry][] = [[taskId, { groups: list, at: Date.now() }], ...tasks];
+    const latest = entries.sort(([, a], [, b]) => (b.at ?? 0) - (a.at ?? 0)).slice(0, MOST_TASKS);
+    this.#tasks = new Map(latest);
+    try {
+      writeFileAtomic(this.#file, `${JSON.stringify(Object.fromEntries(latest))}\n`);
+    } catch {
+      // They still hold for this run.
+    }
+  }
+}

@@ -1,0 +1,89 @@
+/** The studio's calls to the coding engine: allowed routes, in a folder that the person chose, with checked messages. */
+import type { BaseWindow } from "electron";
+import type { LocalAnswer } from "../../bridge/records.ts";
+import { pinFolder } from "../../common/folder-pin.ts";
+import type { EngineBridge } from "../../handlers/local-tasks.ts";
+import type { CodeWorkspace } from "../../workspace/code-workspace.ts";
+import type { Engine } from "../engine.ts";
+import { abortedSessionOf } from "../events/stopped-sessions.ts";
+import { promptBodyProblem } from "./message-checks.ts";
+import { type EngineRequest, engineRequest } from "./routes.ts";
+
+const CALL_TIMEOUT = 30_000;
+
+type Collaborators = {
+  engine: Pick<Engine, "codeServerOrigin" | "engineHeaders">;
+  /** The local code workspace, once there is one: until then no folder is allowed. */
+  workspace: () => Pick<CodeWorkspace, "isAllowedDirectory" | "folderFor" | "store"> | null;
+  currentCodeProject: () => string;
+  /** Gives a message the instructions and tools that it needs. */
+  scopeMessage: (sessionId: string, body: unknown) => unknown;
+  /** Adds to a task's messages what the agent is still writing. */
+  addLiveTexts: (messages: unknown) => void;
+  /** The person stops a task; the engine hears of it after this. */
+  stopRequested: (sessionId: string) => void;
+};
+
+const promptedSessionOf = ({ method, path }: EngineRequest) =>
+  (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
+
+export function createEngineBridge(collaborators: Collaborators): EngineBridge {
+  const { engine, workspace, currentCodeProject, scopeMessage, addLiveTexts, stopRequested } = collaborators;
+
+  /** The message as it is sent. Fails with the sentence that refuses it. */
+  function checkedMessage(sessionId: string, body: unknown): unknown {
+    const problem = promptBodyProblem(body);
+    if (problem) throw new Error(problem);
+    return scopeMessage(sessionId, body);
+  }
+
+  async function send(origin: string, { method, path, search }: EngineRequest, body: unknown): Promise<LocalAnswer> {
+    const carries = body !== undefined && method !== "GET";
+    try {
+      const answer = await fetch(`${origin}${path}${search}`, {
+        method,
+        headers: { ...engine.engineHeaders(), ...(carries && { "content-type": "application/json" }) },
+        body: carries ? JSON.stringify(body) : null,
+        signal: AbortSignal.timeout(CALL_TIMEOUT),
+      });
+      return { ok: answer.ok, status: answer.status, data: readBody(await answer.text()) };
+    } catch {
+      return { ok: false, status: 0, reason: "unreachable" };
+    }
+  }
+
+  return {
+    async call(_window, { method, path, query, body }) {
+      const request = engineRequest(method, path, query, (dir) => workspace()?.isAllowedDirectory(dir) ?? false);
+      if (!request) throw new Error("Not allowed.");
+      // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
+      const { directory } = request;
+      if (directory !== undefined && !(await pinFolder(directory, [directory]))) {
+        console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
+        throw new Error("Not allowed: that folder was not chosen in Velmo.");
+      }
+      const origin = engine.codeServerOrigin();
+      if (!origin) return { ok: false, status: 0, reason: "stopped" };
+      const stopped = abortedSessionOf(request.method, request.path);
+      if (stopped) stopRequested(stopped);
+      const prompted = promptedSessionOf(request);
+      const answer = await send(origin, request, prompted ? checkedMessage(prompted, body) : body);
+      if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
+      return answer;
+    },
+    folders: (window: BaseWindow) => ({
+      recent: workspace()?.store.recentFolders() ?? [],
+      current: workspace()?.folderFor(window) ?? currentCodeProject(),
+    }),
+  };
+}
+
+/** What the engine said: parsed when it is JSON, else as it stands; null when it said nothing. */
+function readBody(text: string): unknown {
+  if (!text) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,47 @@
+import type { ChangeTracker } from "../workspace/changes/turn-changes.ts";
+import { approvedFolder, noFolder } from "./approved-folder.ts";
+import type { Bridge } from "./bridge.ts";
+import type { ShellServices } from "./index.ts";
+
+const notARequest = { ok: false, error: "That is not a request about a task’s changes." } as const;
+const MOST_PATHS = 500;
+const LONGEST_PATH = 999;
+
+/** No paths means every change. */
+type ChangeRequest = { ok: true; changes: ChangeTracker; dir: string; task: string; paths: string[] | null };
+
+/** The paths that a page names: null for every change, undefined for what is no list of paths and must never become that. */
+function readPaths(paths: unknown): string[] | null | undefined {
+  if (paths === undefined || paths === null) return null;
+  const isPath = (path: unknown): path is string => typeof path === "string" && path.length <= LONGEST_PATH;
+  return Array.isArray(paths) && paths.length <= MOST_PATHS && paths.every(isPath) ? paths : undefined;
+}
+
+export function registerChangeIpc({ remoteHandle }: Bridge, services: ShellServices) {
+  function changeRequest(request: {
+    dir?: unknown;
+    sessionId?: unknown;
+    paths?: unknown;
+  }): ChangeRequest | typeof noFolder | typeof notARequest {
+    const dir = approvedFolder(services, request.dir);
+    const task = request.sessionId;
+    const paths = readPaths(request.paths);
+    if (!dir || !services.workspace) return noFolder;
+    if (typeof task !== "string" || !/^[\w-]{1,100}$/.test(task) || paths === undefined) return notARequest;
+    return { ok: true, changes: services.workspace.changes, dir, task, paths };
+  }
+
+  remoteHandle("local:changes-list", async (_message, payload) => {
+    const request = changeRequest(payload);
+    return request.ok ? { ok: true as const, ...(await request.changes.list(request.task, request.dir)) } : request;
+  });
+  remoteHandle("local:changes-accept", (_message, payload) => {
+    const request = changeRequest(payload);
+    return request.ok ? request.changes.accept(request.task, request.dir, request.paths) : request;
+  });
+  remoteHandle("local:changes-reject", async (_message, payload) => {
+    const request = changeRequest(payload);
+    if (!request.ok) return request;
+    return { ok: true as const, results: await request.changes.reject(request.task, request.dir, request.paths) };
+  });
+}

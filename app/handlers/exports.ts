@@ -1,0 +1,62 @@
+import { existsSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { app, type BaseWindow, dialog, shell } from "electron";
+import type { PayloadOf } from "../bridge/channels.ts";
+import type { SavedFile } from "../bridge/records.ts";
+import { readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
+import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
+import type { Bridge } from "./bridge.ts";
+
+const failed = (error: unknown): SavedFile => ({ ok: false, error: (error as Error).message });
+
+/** Saves what the studio exports where the person wants it, and shows such a file in its folder later. */
+export function registerExportIpc({ remoteHandle, onFromStudio }: Bridge) {
+  let lastSaveFolder: string | null = null;
+  const savedFiles = new Set<string>();
+
+  async function askWhere(window: BaseWindow, name: string, extension: string, description: unknown): Promise<string | null> {
+    const folder = lastSaveFolder && existsSync(lastSaveFolder) ? lastSaveFolder : app.getPath("downloads");
+    const type = typeof description === "string" && description ? description : extension.slice(1).toUpperCase();
+    const { canceled, filePath } = await dialog.showSaveDialog(window, {
+      defaultPath: uniquePath(folder, name, existsSync),
+      filters: extension ? [{ name: type, extensions: [extension.slice(1)] }] : [],
+      properties: ["createDirectory", "showOverwriteConfirmation"],
+    });
+    return canceled || !filePath ? null : filePath;
+  }
+
+  async function save(window: BaseWindow, request: PayloadOf<"shell:save-file">): Promise<SavedFile> {
+    const extension = readExtension(request.extension);
+    let bytes: Buffer;
+    try {
+      bytes = toBuffer(request.bytes);
+    } catch (error) {
+      return failed(error);
+    }
+    const suggested = withExtension(sanitizeFileName(request.suggestedName), extension);
+    const chosen = await askWhere(window, suggested, extension, request.description);
+    if (!chosen) return { ok: false, canceled: true };
+
+    const folder = dirname(chosen);
+    const name = withExtension(sanitizeFileName(basename(chosen), suggested), extension);
+    // The dialog asked about replacing the file that the person named, and about no other.
+    const overwrite = join(folder, name) === chosen;
+    const target = overwrite ? chosen : uniquePath(folder, name, existsSync);
+    try {
+      await removeLeftoverPartials(folder);
+      const size = await writeFileAtomically(target, bytes, { overwrite });
+      lastSaveFolder = folder;
+      savedFiles.add(target);
+      console.log(`[velmo] saved ${size} bytes to ${target}`);
+      return { ok: true, path: target, size };
+    } catch (error) {
+      console.warn(`[velmo] could not save ${target}:`, error instanceof SaveError ? (error.cause ?? error) : error);
+      return failed(error);
+    }
+  }
+
+  remoteHandle("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
+  onFromStudio("shell:show-saved-file", (_message, file) => {
+    if (typeof file === "string" && savedFiles.has(file)) shell.showItemInFolder(file);
+  });
+}

@@ -1,0 +1,23 @@
+import { type AnswerOf, channelsFromPage, type RequestChannel } from "../bridge/channels.ts";
+import type { Bridge } from "./bridge.ts";
+
+/** What is true of the things that this version lacks: there are none. */
+const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
+  "remote:site-offers": [],
+  "remote:tunnels": [],
+  "remote:preview-state": null,
+  "remote:settings": { connectWithoutAsking: false },
+};
+
+/**
+ * Takes every channel that no service took, so that a page hears a sentence and a foreign page is still refused. Comes
+ * after all other registrations.
+ */
+export function answerForMissingServices({ remoteHandle, onFromStudio, isHandled }: Bridge) {
+  const missing = { ok: false, error: "This is not part of this version of Velmo yet." };
+  const { requests, sends } = channelsFromPage();
+  for (const channel of requests) {
+    if (!isHandled(channel)) remoteHandle(channel, () => (channel in none ? none[channel] : missing) as never);
+  }
+  for (const channel of sends) if (!isHandled(channel)) onFromStudio(channel, () => {});
+}

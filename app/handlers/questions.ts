@@ -1,0 +1,43 @@
+import type { WebContents } from "electron";
+import type { QuestionCard } from "../bridge/records.ts";
+import type { Bridge } from "./bridge.ts";
+import type { ShellServices } from "./index.ts";
+
+/** Shows the shell's questions as cards in the chats on screen; a chat is named by its page. */
+export type QuestionRelay = {
+  /** Gives the cards open now. */
+  attach: (page: number) => QuestionCard[];
+  detach: (page: number) => void;
+  /** Whether the answer was taken. */
+  answer: (id: string, response: number, checkboxChecked: boolean) => boolean;
+};
+
+export function registerQuestionIpc({ remoteHandle }: Bridge, services: ShellServices) {
+  const watched = new WeakSet<WebContents>();
+  const detach = (page: WebContents) => services.questions?.detach(page.id);
+
+  /** A chat that is gone must not keep a question to itself, and a reload or a crash takes it away like the end of its page. */
+  function watch(page: WebContents) {
+    if (watched.has(page)) return;
+    watched.add(page);
+    page.on("did-start-navigation", (event) => {
+      if (event.isMainFrame && !event.isSameDocument) detach(page);
+    });
+    page.on("render-process-gone", () => detach(page));
+    page.once("destroyed", () => detach(page));
+  }
+
+  remoteHandle("remote:questions-attach", ({ sender }) => {
+    watch(sender);
+    return services.questions?.attach(sender.id) ?? [];
+  });
+  remoteHandle("remote:questions-detach", ({ sender }) => {
+    detach(sender);
+    return true;
+  });
+  remoteHandle(
+    "remote:question-answer",
+    (_message, { id, response, checkboxChecked }) =>
+      services.questions?.answer(typeof id === "string" ? id : "", Number(response), Boolean(checkboxChecked)) ?? false,
+  );
+}

@@ -1,0 +1,17 @@
+import type { Bridge } from "./bridge.ts";
+import type { ShellServices } from "./index.ts";
+
+/** The session token's channels, and the way back to the window after a sign-in in the system browser. */
+export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: ShellServices) {
+  const { session, bringForward } = services;
+  handleFromApp("auth:get", () => session.get());
+  onFromApp("auth:set", (_message, token) => {
+    session.set(token);
+    services.engine?.accountChanged();
+  });
+  onFromApp("auth:clear", () => {
+    session.clear();
+    services.engine?.accountChanged();
+  });
+  onFromApp("window:bring-forward", bringForward);
+}

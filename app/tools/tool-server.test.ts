@@ -1,0 +1,124 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { callStopped, currentSignal } from "./call-context.ts";
+import { startToolServer, type ToolServer } from "./tool-server.ts";
+
+const STOPPED = { isError: true, content: [{ type: "text", text: "Stopped: this call was cancelled before it finished." }] };
+const picture = [{ type: "image", data: "AA==", mimeType: "image/png" }];
+
+let server: ToolServer;
+/** What the tool `wait` has seen of its own call, read after a wait. */
+let seen: { signal: AbortSignal | undefined }[] = [];
+let running: Promise<void>;
+let began = () => {};
+
+const tool = (name: string) => ({ name, description: name, inputSchema: { type: "object" } });
+beforeAll(async () => {
+  server = await startToolServer({
+    name: "velmo-test",
+    title: "Test tools",
+    tools: ["echo", "picture", "fail", "wait"].map(tool),
+    async call(name, args) {
+      if (name === "fail") throw new Error("The file is gone.");
+      if (name === "picture") return { content: picture };
+      if (name === "echo") return { text: JSON.stringify(args) };
+      await new Promise((resolve) => setTimeout(resolve, 1));
+      const signal = currentSignal();
+      seen.push({ signal });
+      began();
+      await new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve()));
+      return { text: `stopped: ${callStopped()}` };
+    },
+  });
+});
+afterAll(() => server.close());
+
+const post = (body: unknown, init: RequestInit = {}) =>
+  fetch(server.url, {
+    method: "POST",
+    headers: { authorization: `Bearer ${server.token}` },
+    body: typeof body === "string" ? body : JSON.stringify(body),
+    ...init,
+  });
+const answer = async (message: object) => (await post({ jsonrpc: "2.0", id: 0, ...message })).json();
+const call = (name: string, more = {}) => ({ jsonrpc: "2.0", id: 7, method: "tools/call", params: { name }, ...more });
+
+test.each([
+  ["no token", { method: "GET", headers: {} }, 401],
+  ["a shorter token", { headers: { authorization: "Bearer abc" } }, 401],
+  ["a GET", { method: "GET", body: undefined }, 405],
+  ["the end of a session", { method: "DELETE", body: undefined }, 204],
+  ["no JSON", { body: "{" }, 400],
+  ["a full-sized message", { body: `{"method":"a"${" ".repeat(1_000_000 - 14)}}` }, 202],
+  ["one byte too many", { body: `{"method":"a"${" ".repeat(1_000_000 - 13)}}` }, 400],
+])("%s is answered as it should be", async (_what, init: RequestInit, status) => {
+  expect((await post("", { ...(init.method === "GET" && { body: undefined }), ...init })).status).toBe(status);
+});
+
+test("accepts its token in any letter case of Bearer, and alone", async () => {
+  for (const authorization of [`bearer   ${server.token}`, server.token]) {
+    expect((await post({ id: 1, method: "ping" }, { headers: { authorization } })).status).toBe(200);
+  }
+});
+
+test.each([
+  [{ method: "initialize", params: { protocolVersion: "2024-11-05" } }, { result: { protocolVersion: "2024-11-05" } }],
+  [{ method: "initialize", params: { protocolVersion: "2031-01-01" } }, { result: { protocolVersion: "2025-06-18" } }],
+  [
+    call("echo", { id: "7", params: { name: "echo", arguments: { a: 1 } } }),
+    { id: "7", result: { content: [{ text: '{"a":1}' }] } },
+  ],
+  [call("picture"), { id: 7, result: { isError: false, content: picture } }],
+  [call("fail"), { result: { isError: true, content: [{ type: "text", text: "The file is gone." }] } }],
+  [call("nothing"), { error: { code: -32602, message: "No tool named nothing." } }],
+  [{ method: "resources/list" }, { id: 0, error: { code: -32601, message: "Unknown method resources/list." } }],
+])("%j", async (message, expected) => expect(await answer(message)).toMatchObject(expected));
+
+test("answers a batch in its order and leaves out what needs no answer", async () => {
+  const batch = await post([
+    { id: 1, method: "ping" },
+    { method: "notifications/initialized" },
+    null,
+    { id: 2, method: "tools/list" },
+  ]);
+  expect(await batch.json()).toMatchObject([
+    { id: 1 },
+    { id: null, error: { code: -32600 } },
+    { id: 2, result: { tools: { length: 4 } } },
+  ]);
+  expect((await post([{ method: "notifications/initialized" }, { method: "other" }])).status).toBe(202);
+});
+
+describe("a call that is stopped", () => {
+  const start = (init: RequestInit = {}) => {
+    seen = [];
+    running = new Promise((resolve) => {
+      began = resolve;
+    });
+    return post(call("wait"), init);
+  };
+
+  test("by the engine's word says so, and an equal id of another type does not stop it", async () => {
+    const answered = start();
+    await running;
+    await post({ method: "notifications/cancelled", params: { requestId: "7" } });
+    expect(seen[0]?.signal?.aborted).toBe(false);
+    await post({ method: "notifications/cancelled", params: { requestId: 7 } });
+    expect(await (await answered).json()).toMatchObject({ result: STOPPED });
+    expect(currentSignal()).toBeUndefined();
+  });
+
+  test("by hanging up, or by closing the server, is told to stop", async () => {
+    const client = new AbortController();
+    const first = start({ signal: client.signal }).catch(() => {});
+    await running;
+    client.abort();
+    await first;
+    await expect.poll(() => seen[0]?.signal?.aborted).toBe(true);
+
+    const second = start().catch(() => "cut off");
+    await running;
+    await server.close();
+    expect(await second).toBe("cut off");
+    await expect.poll(() => seen[0]?.signal?.aborted).toBe(true);
+  });
+});

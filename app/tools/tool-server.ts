@@ -1,0 +1,130 @@
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
+import { runToolCall } from "./call-context.ts";
+
+const MAX_REQUEST = 1_000_000;
+const VERSIONS = ["2024-11-05", "2025-03-26", "2025-06-18"];
+const STOPPED = "Stopped: this call was cancelled before it finished.";
+
+export type ToolDescriptor = { name: string; description: string; inputSchema: Record<string, unknown> };
+export type ToolContent =
+  { type: "text"; text: string } | { type: "image"; data: string; mimeType: string } | { type: string; [field: string]: unknown };
+export type ToolResult = { text?: string; content?: ToolContent[]; isError?: boolean };
+export type ToolArguments = Record<string, unknown>;
+
+/** The tools that one server lends to the engine. `call` may throw: the agent then reads the failure's message. */
+export type ToolSpec = {
+  name: string;
+  title: string;
+  tools: readonly ToolDescriptor[];
+  call: (tool: string, args: ToolArguments) => Promise<ToolResult>;
+  version?: string;
+};
+export type ToolServer = { url: string; token: string; close: () => Promise<void> };
+
+type RpcId = string | number | null;
+type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
+type Answer = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
+/** The calls that run now, by the id the engine gave them. */
+export type InFlight = Map<RpcId, AbortController>;
+export type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
+
+const failure = (id: RpcId, code: number, message: string): Answer => ({ jsonrpc: "2.0", id, error: { code, message } });
+const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
+
+/**
+ * Serves tools to the engine over MCP on this computer, behind a token of its own. Closing it stops the calls that
+ * still run.
+ */
+export async function startToolServer(spec: ToolSpec, options: ListenOptions = {}): Promise<ToolServer> {
+  const token = randomBytes(24).toString("hex");
+  const inflight: InFlight = new Map();
+  const server = await listenOnLoopback((request, response) => void serve(request, response, { spec, token, inflight }), options);
+  return { url: `${server.url}/mcp`, token, close: server.close };
+}
+
+type Serving = { spec: ToolSpec; token: string; inflight: InFlight };
+
+async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, inflight }: Serving) {
+  if (!bearerMatches(request, token)) return sendJson(response, 401, { error: "unauthorized" });
+  if (request.method === "DELETE") return sendJson(response, 204);
+  if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
+  // The engine hangs up when the person presses Stop or its own time for the call is over.
+  const hungUp = new AbortController();
+  response.once("close", () => {
+    if (!response.writableFinished) hungUp.abort();
+  });
+  const body = await readBody(request, MAX_REQUEST);
+  let messages: unknown;
+  try {
+    if (!body) throw new Error("too large");
+    messages = JSON.parse(body.toString("utf8"));
+  } catch {
+    return sendJson(response, 400, failure(null, -32700, "Parse error"));
+  }
+  const context = { signal: hungUp.signal, inflight };
+  if (!Array.isArray(messages)) {
+    const answer = await handleToolRpc(messages, spec, context);
+    return sendJson(response, answer ? 200 : 202, answer);
+  }
+  const answers = (await Promise.all(messages.map((message) => handleToolRpc(message, spec, context)))).filter(Boolean);
+  return sendJson(response, answers.length ? 200 : 202, answers.length ? answers : undefined);
+}
+
+/** Answers one message of the engine; nothing when it asks for no answer. */
+export async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<Answer | undefined> {
+  if (typeof message !== "object" || message === null || Array.isArray(message)) {
+    return failure(null, -32600, "Expected one JSON-RPC object.");
+  }
+  const { id, method, params = {} } = message as Message;
+  const answer = (result: unknown): Answer | undefined => (id === undefined ? undefined : { jsonrpc: "2.0", id, result });
+  switch (method) {
+    case "initialize":
+      return answer({
+        protocolVersion: VERSIONS.find((version) => version === params?.protocolVersion) ?? VERSIONS.at(-1),
+        capabilities: { tools: { listChanged: false } },
+        serverInfo: { name: spec.name, title: spec.title, version: spec.version ?? "0.0.0" },
+      });
+    case "notifications/initialized":
+      return undefined;
+    case "notifications/cancelled":
+      context.inflight?.get(params?.requestId as RpcId)?.abort();
+      return undefined;
+    case "ping":
+      return answer({});
+    case "tools/list":
+      return answer({ tools: spec.tools });
+    case "tools/call": {
+      const tool = spec.tools.find(({ name }) => name === params?.name);
+      if (!tool) return id === undefined ? undefined : failure(id, -32602, `No tool named ${params?.name}.`);
+      return answer(await callTool(tool.name, (params?.arguments ?? {}) as ToolArguments, id, spec, context));
+    }
+    default:
+      return id === undefined ? undefined : failure(id, -32601, `Unknown method ${method}.`);
+  }
+}
+
+async function callTool(
+  tool: string,
+  args: ToolArguments,
+  id: RpcId | undefined,
+  spec: ToolSpec,
+  { signal, inflight }: RpcContext,
+) {
+  const controller = new AbortController();
+  const stop = () => controller.abort();
+  if (signal?.aborted) stop();
+  signal?.addEventListener("abort", stop, { once: true });
+  if (id !== undefined) inflight?.set(id, controller);
+  try {
+    const { text, content, isError } = await runToolCall(controller.signal, async () => spec.call(tool, args));
+    if (controller.signal.aborted) return { isError: true, content: textContent(STOPPED) };
+    return { isError: Boolean(isError), content: content ?? textContent(text ?? "") };
+  } catch (error) {
+    return { isError: true, content: textContent(error instanceof Error ? error.message : String(error)) };
+  } finally {
+    signal?.removeEventListener("abort", stop);
+    if (id !== undefined && inflight?.get(id) === controller) inflight.delete(id);
+  }
+}

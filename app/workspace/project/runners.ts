@@ -1,0 +1,77 @@
+/** One runner for each project folder, made on first use; what it reports goes to the windows that work in its folder. */
+
+import type { WorkspaceWindows } from "../windows.ts";
+import { folderKey, type WorkspaceStore } from "../workspace-state.ts";
+import type { LiveServers } from "./live-servers.ts";
+import type { ProjectRunner } from "./runner.ts";
+
+const RELOAD_DELAY = 400;
+
+type Collaborators = {
+  createRunner: (dir: string) => ProjectRunner;
+  store: WorkspaceStore;
+  windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
+  liveServers: Pick<LiveServers, "add" | "remove">;
+};
+
+export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
+  const runners = new Map<string, ProjectRunner>();
+  const reloads = new Map<string, NodeJS.Timeout>();
+  const restarting = new Set<ProjectRunner>();
+
+  /** Reloads the folder's previews once its files have been still for a moment. */
+  function reloadStatic(dir: string) {
+    const key = folderKey(dir);
+    clearTimeout(reloads.get(key));
+    const timer = setTimeout(() => {
+      reloads.delete(key);
+      windows.sendToFolder(dir, "ws:reload", { dir });
+    }, RELOAD_DELAY);
+    reloads.set(key, timer.unref());
+  }
+
+  function runnerFor(dir: string): ProjectRunner {
+    const existing = runners.get(folderKey(dir));
+    if (existing) return existing;
+    const runner = createRunner(dir);
+    runner.on("state", ({ status, url, command, error }) => {
+      if (status === "running" || status === "failed") {
+        const failure = error && { error: { stage: error.stage, summary: error.summary } };
+        store.updateProject(dir, { lastRun: { status, url, command, at: Date.now(), ...failure } });
+        windows.showPreview(dir);
+      }
+      windows.broadcast();
+    });
+    runner.on("files-changed", () => reloadStatic(dir));
+    runner.on("spawned", ({ pid, port }) => liveServers.add({ pid, port, dir: runner.dir }));
+    runner.on("exited", (pid) => liveServers.remove(pid));
+    runner.on("log", (stream, line) => windows.sendToFolder(dir, "ws:log", { stream, line, dir: runner.dir }));
+    runners.set(folderKey(dir), runner);
+    return runner;
+  }
+
+  return {
+    runnerFor,
+    reloadStatic,
+    /** The folder's runner, if anything ran there. */
+    runnerOf: (dir: string) => runners.get(folderKey(dir)),
+    cancelInstalls() {
+      for (const runner of runners.values()) runner.cancelInstall();
+    },
+    /** Starts again what failed for the network, in the given folders. */
+    restartFailed(dirs: string[]) {
+      for (const dir of dirs) {
+        const runner = runners.get(folderKey(dir));
+        if (runner?.state.status !== "failed" || !runner.state.error?.retryable || restarting.has(runner)) continue;
+        restarting.add(runner);
+        void runner.start().finally(() => restarting.delete(runner));
+      }
+    },
+    async stopAll() {
+      for (const timer of reloads.values()) clearTimeout(timer);
+      await Promise.allSettled([...runners.values()].map((runner) => runner.stop()));
+    },
+  };
+}
+
+export type Runners = ReturnType<typeof createRunners>;

@@ -1,0 +1,148 @@
+/** The agent's tools to run the project the way the person will see it. They drive the folder's one runner. */
+import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
+import { stopWithCall } from "../../engine/events/stopped-sessions.ts";
+import { currentSignal } from "../../tools/call-context.ts";
+import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
+import { failureReport } from "../project/failures.ts";
+import type { ProjectRunner } from "../project/runner.ts";
+import { folderKey } from "../workspace-state.ts";
+import { DIRECTORY_INPUT, type ResolveToolDir } from "./tool-folder.ts";
+
+/** A run is answered for before the engine gives the call up; the run itself goes on. */
+const ANSWER_WITHIN = 480_000;
+const DEFAULT_LINES = 80;
+const MAX_LINES = 400;
+
+type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
+const tool = (name: string, title: string, description: string, inputs: object, annotations: Described["annotations"]) => ({
+  ...{ name, title, description, annotations },
+  inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
+});
+
+export const PREVIEW_TOOLS: readonly Described[] = [
+  tool(
+    "run",
+    "Run and verify the app",
+    "Run the project in `directory` locally the way the user will see it: installs dependencies if needed, starts its dev command, waits for the local URL, loads the page in a browser and reports errors. Restarts it if already running. Call after every change; the live preview only appears for the user when this succeeds. (Each new user request must already have its own todowrite plan before you edit; if you skipped it, write it now.)",
+    {
+      reinstall: { type: "boolean", description: "Reinstall dependencies even if they look current." },
+      restart: {
+        type: "boolean",
+        description: "Restart the dev server even if it is running (after config or env changes hot reload does not pick up).",
+      },
+    },
+    { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
+  ),
+  tool(
+    "status",
+    "Check the running app",
+    "Re-check the running app in `directory` (loads the page again) and report its status, URL and any errors. Use after hot-reloadable edits instead of restarting.",
+    {},
+    { readOnlyHint: true },
+  ),
+  tool(
+    "logs",
+    "Dev server output",
+    "The last lines of install and dev server output for `directory` (secrets masked).",
+    { lines: { type: "integer", description: "How many lines (default 80, max 400)." } },
+    { readOnlyHint: true },
+  ),
+  tool("stop", "Stop the app", "Stop the dev server for `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
+];
+
+type Collaborators = {
+  resolveToolDir: ResolveToolDir;
+  runnerFor: (dir: string) => ProjectRunner;
+  detectProject: (dir: string) => Pick<DetectedProject, "needsInstall">;
+  lastEditAt: Map<string, number>;
+  online: () => boolean;
+};
+
+const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifying"].includes(state.status);
+
+export function createPreviewTools({ resolveToolDir, runnerFor, detectProject, lastEditAt, online }: Collaborators) {
+  const report = (snapshot: RunnerSnapshot, isError: boolean): ToolResult => ({ text: describe(snapshot), isError });
+
+  const tools: Record<string, (runner: ProjectRunner, args: ToolArguments, dir: string) => Promise<ToolResult>> = {
+    async run(runner, { reinstall, restart }, dir) {
+      // The agent runs the app itself: the end of its turn need not do it again for the edits so far.
+      lastEditAt.set(folderKey(dir), 0);
+      const keeps = runner.state.status === "running" && runner.live && reinstall !== true && restart !== true;
+      if (keeps && !detectProject(dir).needsInstall) {
+        const checked = await runner.reverify();
+        return report(checked, checked.status !== "running");
+      }
+      const ownsWork = !isBusy(runner);
+      const started = runner.start({ forceInstall: reinstall === true, offline: !online() });
+      let timer: NodeJS.Timeout | undefined;
+      const late = new Promise<null>((resolve) => {
+        timer = setTimeout(resolve, ANSWER_WITHIN, null);
+      });
+      const ended = await Promise.race([stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }), late]);
+      clearTimeout(timer);
+      if (ended) return report(ended, ended.status !== "running");
+      const { status, phase = "" } = runner.state;
+      return { text: `still ${status} (${phase}); call velmo_preview_status in a minute.` };
+    },
+
+    async status(runner) {
+      const { status, url } = runner.state;
+      const checks = status === "running" || (status === "failed" && url && runner.live);
+      const snapshot = checks ? await runner.reverify() : runner.snapshot();
+      return report(snapshot, snapshot.status === "failed");
+    },
+
+    async logs({ logs }, args) {
+      const lines = Math.trunc(Math.min(MAX_LINES, Math.max(1, Number(args.lines) || DEFAULT_LINES)));
+      const text = logs
+        .slice(-lines)
+        .map(({ line }) => line)
+        .join("\n");
+      return { text: text || "(no output yet)" };
+    },
+
+    async stop(runner) {
+      await runner.stop();
+      return { text: "stopped" };
+    },
+  };
+
+  return async (name: string, args: ToolArguments): Promise<ToolResult> => {
+    const dir = await resolveToolDir(args);
+    return tools[name]!(runnerFor(dir), args, dir);
+  };
+}
+
+const MOST_WARNINGS = 5;
+const MOST_FINDINGS = 12;
+
+function describePage({ verification }: RunnerSnapshot): string[] {
+  if (!verification) return [];
+  const { ok, title, blank, errors, warnings = [], quality = [] } = verification;
+  const count = `${quality.length} problem${quality.length === 1 ? "" : "s"}`;
+  return [
+    `page check: ${ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
+    ...(blank ? ["the page rendered nothing (blank)"] : []),
+    ...errors.map((error) => `page error: ${error}`),
+    ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
+    ...(quality.length ? [`quality checks: ${count} to fix before you call this done`] : []),
+    ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
+    ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
+  ];
+}
+
+/** A runner's state as the agent reads it. */
+export function describe(snapshot: RunnerSnapshot): string {
+  const { status, project, command, url, error } = snapshot;
+  const manager = project?.packageManager ? ` (${project.packageManager})` : "";
+  return [
+    `status: ${status}`,
+    ...(project?.noPreview && project.reason ? [project.reason] : []),
+    ...(project?.frameworkLabel ? [`project: ${project.frameworkLabel}${manager}`] : []),
+    ...(command ? [`command: ${command}`] : []),
+    ...(url ? [`url: ${url}`] : []),
+    ...describePage(snapshot),
+    ...(error ? failureReport(error) : []),
+    ...(!error && status === "running" ? ["The app is running and the live preview is showing it to the user."] : []),
+  ].join("\n");
+}

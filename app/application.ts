@@ -7,8 +7,9 @@ import { setUpEngine } from "./engine/set-up.ts";
 import { setUpEngineBridge } from "./engine/studio/set-up.ts";
 import type { Flavor } from "./flavor.ts";
 import { createBridge } from "./handlers/bridge.ts";
-import { registerShellIpc, type ShellServices } from "./handlers/index.ts";
+import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
+import type { ShellServices } from "./handlers/services.ts";
 import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
@@ -70,19 +71,21 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     session: sessionStore,
     offline: flavor.test,
     devEnv,
+    instructionsFile: join(folder, "agent-instructions.md"),
     workspace: () => services.workspace ?? null,
   });
-  const activity = setUpActivity(windows, () => services.workspace?.busySessionId() ?? null);
-  const engineBridge = setUpEngineBridge({
-    ...{ bridge, engine, appUrl, activity: activity.normalizer },
-    workspace: () => services.workspace ?? null,
-  });
+  const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
   const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {
-    ...{ session: sessionStore, engine, engineBridge, terminals },
-    ...{ activity: activity.store, questions: questions.relay },
+    session: sessionStore,
+    engine,
+    engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace ?? null }),
+    workspace: setUpWorkspace({ windows, engine, appUrl }),
+    terminals,
+    activity: activity.store,
+    questions: questions.relay,
     servers: setUpServers({
       windows,
       inOrder: questions.inOrder,
@@ -116,7 +119,6 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const icon = appIcon(folder);
   if (icon && !icon.isEmpty()) app.dock?.setIcon(icon);
   registerShellIpc(bridge, services);
-  services.workspace = setUpWorkspace({ bridge, engine, appUrl, folder, engineBridge });
   // A shell that crashed may have left its engine running.
   void engine.shutdownCodeAgent();
   setMenu();

@@ -194,7 +194,6 @@ describe("the bridge between page and shell", () => {
     const refusal = `IPC refused: sender is not the app (origin http://127.0.0.1:${port})`;
     const { counts, failures } = await callEverything(app.page);
     expect(counts).toEqual({ requests: REQUESTS, sends: SENDS, events: EVENTS });
-    // The workspace's channels tell nobody more than the two words.
     const told = [`Not allowed: IPC from http://127.0.0.1:${port} (sender is not the app).`, "Not allowed."];
     expect(failures.sort()).toEqual(told.sort());
     await until(() => expect(app.output().slice(before).split(refusal)).toHaveLength(REQUESTS + SENDS + 1));

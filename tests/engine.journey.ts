@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { RunningEngine } from "../app/engine/engine.ts";
-import { toolsForEachRun } from "../app/engine/engine-configuration.ts";
 import { createEngineHost } from "../app/engine/engine-host.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
 import { callStopped, currentSignal } from "../app/tools/call-context.ts";
@@ -46,32 +45,30 @@ describe("a running engine", () => {
       findEngine: () => program,
       productSite: "",
       projectFolder: () => folder,
-      workspace: () => null,
+      instructionsPath: () => join(home, "instructions.md"),
+      beforeUse: async () => {},
       note: createEngineNote(join(home, "code-server.json")),
     });
     const tool = (name: string) => ({ name, description: name, inputSchema: { type: "object", properties: {} } });
-    host.lendTools(
-      toolsForEachRun({
-        key: "velmo_browser",
-        label: "browser tools",
-        oauth: false,
-        timeout: 600_000,
-        spec: {
-          name: "velmo-browser",
-          title: "Browser",
-          tools: [tool("look"), tool("wait")],
-          async call(name) {
-            if (name === "look") return { text: "A page about boats." };
-            const signal = currentSignal();
-            await new Promise<void>((resolve) => {
-              waiting = { signal, stopped: callStopped };
-              signal?.addEventListener("abort", () => resolve());
-            });
-            return { text: "late" };
-          },
+    host.lendTools({
+      key: "velmo_browser",
+      label: "browser tools",
+      timeout: 600_000,
+      spec: {
+        name: "velmo-browser",
+        title: "Browser",
+        tools: [tool("look"), tool("wait")],
+        async call(name) {
+          if (name === "look") return { text: "A page about boats." };
+          const signal = currentSignal();
+          await new Promise<void>((resolve) => {
+            waiting = { signal, stopped: callStopped };
+            signal?.addEventListener("abort", () => resolve());
+          });
+          return { text: "late" };
         },
-      }),
-    );
+      },
+    });
     host.lendTools({
       label: "broken tools",
       start: async () => {

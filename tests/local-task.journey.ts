@@ -48,7 +48,10 @@ const call = (...request: Call): Promise<LocalAnswer> =>
 
 function taskIn(dir: string, id: string) {
   const types = () =>
-    app.page.evaluate((id) => heard.filter(({ properties }) => properties.sessionID === id).map(({ type }) => type), id);
+    app.page.evaluate(
+      (id) => heard.filter(({ properties }) => "sessionID" in properties && properties.sessionID === id).map(({ type }) => type),
+      id,
+    );
   const turnsEnded = async () => (await types()).filter((type) => type === "session.idle").length;
   return {
     id,

@@ -16,7 +16,7 @@ declare const phases: (PhaseId | null)[];
 
 const data = ({ home }: Running, file: string) => join(home, "config/Velmo Test", file);
 const act = (app: Running, type: string, fields: object = {}) =>
-  app.page.evaluate((action) => velmoDesktop.local.workspace.action(action), { type, ...fields }) as Promise<
+  app.page.evaluate((action) => velmoDesktop.local.workspace.action(action as never), { type, ...fields }) as Promise<
     Record<string, unknown>
   >;
 const shown = (app: Running): Promise<WorkspaceSnapshot> => app.page.evaluate(() => velmoDesktop.local.workspace.get());

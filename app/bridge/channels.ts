@@ -61,7 +61,7 @@ export const velmoDesktop = {
     newTaskFolder: request("local:new-task-folder", (text: string) => ({ text }), of<string | null>()),
     folders: request("local:folders", nothing, of<R.FolderList>()),
     confirmFolder: request("local:confirm-folder", (dir: string) => ({ dir: text(dir) }), of<R.ConfirmedFolder>()),
-    onEvent: event("local:event", of<R.EngineEvent>()),
+    onEvent: event("local:event", of<R.StudioEvent>()),
     showPreview: send("local:preview", (rect: R.Rectangle, url: string, run?: unknown) => ({ rect, url, run })),
     hidePreview: send("local:preview", () => null),
     reloadPreview: send("local:preview-reload", nothing),
@@ -309,8 +309,12 @@ export type PayloadOf<Channel extends RequestChannel | SendChannel> =
     : never;
 export type EventOf<Channel extends EventChannel> = Find<"event", Channel> extends { payload: infer Payload } ? Payload : never;
 
-type Callable<T> =
-  T extends RequestMember<string, infer Args, unknown, infer Answer>
+/** One channel for many actions, each with an answer of its own. */
+type Act = <Name extends R.ActionName>(action: R.WorkspaceAction<Name>) => Promise<R.ActionAnswer<Name>>;
+
+type Callable<T> = T extends { channel: "ws:action" }
+  ? Act
+  : T extends RequestMember<string, infer Args, unknown, infer Answer>
     ? (...args: Args) => Promise<Answer>
     : T extends SendMember<string, infer Args, unknown>
       ? (...args: Args) => void

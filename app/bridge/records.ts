@@ -3,7 +3,9 @@
 import type { RecentFolder } from "./workspace-records.ts";
 
 export type * from "./activity-records.ts";
+export type { EngineEvent, StudioEvent } from "./engine-events.ts";
 export type * from "./runner-records.ts";
+export type * from "./workspace-actions.ts";
 export type * from "./workspace-records.ts";
 
 /** The answer to what a person or the agent asked for: done, or one sentence that says what to do next. */
@@ -11,7 +13,6 @@ export type Result<Fields = object, Flags = object> = ({ ok: true } & Fields) | 
 
 export type Rectangle = { x: number; y: number; width: number; height: number };
 
-export type EngineEvent = { type: string; directory: string | null; properties: Record<string, unknown> };
 export type LocalStart = { ok: true } | { ok: false; reason: "auth" | "missing" | "failed" };
 export type LocalAnswer = { ok: boolean; status: number; data?: unknown; reason?: "stopped" | "unreachable" };
 export type FolderList = { recent: RecentFolder[]; current: string | null };

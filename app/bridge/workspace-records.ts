@@ -1,9 +1,6 @@
 /** What a window shows of the local code workspace. Plain data only: these types hold in pages and in Node alike. */
 import type { RunnerSnapshot } from "./runner-records.ts";
 
-/** What the studio does through `ws:action`: `type` names the action, the rest are its fields. */
-export type WorkspaceAction = { type: string; [field: string]: unknown };
-
 export type WorkspaceSnapshot = {
   /** The folder this window works in, and whether it is still there. */
   folder: { dir: string; name: string; exists: boolean } | null;
@@ -44,11 +41,11 @@ export type WorkspaceProject = {
   runAllowed: boolean;
 };
 
-export type TaskStatus = "idle" | "busy" | "retry";
+export type EngineStatus = "idle" | "busy" | "retry";
 export type PlanItem = { content: string; status: string; priority?: string };
 export type WorkspaceSession = {
   id: string;
-  status: TaskStatus;
+  status: EngineStatus;
   retry: { attempt: number; message: string } | null;
   todos: PlanItem[];
   error: string | null;
@@ -112,6 +109,6 @@ export type ChatRow = {
   pinned: boolean;
   missing: boolean;
   current: boolean;
-  status: TaskStatus;
+  status: EngineStatus;
   otherFolder: boolean;
 };

@@ -1,7 +1,7 @@
 import { app, type BaseWindow, session, WebContentsView } from "electron";
-import type { SideBrowser } from "../handlers/browser.ts";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
 const BROWSER_PARTITION = "persist:velmo-browser";

@@ -2,8 +2,8 @@
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
-import type { BrowserTabs } from "../handlers/browser.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import type { BrowserTabs } from "./side-browser.ts";
 
 const ABORTED = -3;
 const POPUP = { width: 520, height: 700, autoHideMenuBar: true };

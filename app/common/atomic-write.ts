@@ -2,14 +2,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { link, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-
-const RETRIES = 6;
-
-/** How long to wait before trying a refused rename again, or null to give up: a virus scan or an indexer holds a file only briefly. */
-function patience(error: unknown, retry: number, retries: number): number | null {
-  const code = (error as NodeJS.ErrnoException).code ?? "";
-  return retry <= retries && ["EPERM", "EACCES", "EBUSY"].includes(code) ? 25 * retry : null;
-}
+import { patience, retryBusy } from "./retry-busy.ts";
 
 const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`;
 
@@ -17,22 +10,18 @@ const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`;
  * Writes a small file whole: a reader sees the old content or the new, never half. Readable by this user alone unless `mode`
  * says otherwise. When it returns, the content is in place; when it throws, the old file is as it was.
  */
-export function writeFileAtomic(file: string, data: string | Uint8Array, { mode = 0o600, retries = RETRIES } = {}) {
+export function writeFileAtomic(
+  file: string,
+  data: string | Uint8Array,
+  { mode = 0o600, retries }: { mode?: number; retries?: number } = {},
+) {
   mkdirSync(dirname(file), { recursive: true });
   const temporary = temporaryFor(file);
   try {
     // What a crashed run left behind would keep its own permissions.
     rmSync(temporary, { force: true });
     writeFileSync(temporary, data, { mode, flag: "wx", flush: true });
-    for (let retry = 1; ; retry++) {
-      try {
-        return renameSync(temporary, file);
-      } catch (error) {
-        const wait = patience(error, retry, retries);
-        if (wait === null) throw error;
-        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
-      }
-    }
+    retryBusy(() => renameSync(temporary, file), retries);
   } catch (error) {
     try {
       rmSync(temporary, { force: true });
@@ -72,7 +61,7 @@ export async function replaceFile(
       try {
         return await rename(temporary, file);
       } catch (error) {
-        const wait = patience(error, retry, RETRIES);
+        const wait = patience(error, retry);
         if (wait === null) throw error;
         await sleep(wait);
       }

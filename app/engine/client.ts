@@ -1,25 +1,22 @@
 /** The workspace's calls to the engine's own HTTP interface. */
 import type { BaseWindow } from "electron";
+import type { Engine } from "./engine.ts";
 import { boundSessionPayload, engineHttpError } from "./engine-failures.ts";
 
 const CALL_TIMEOUT = 15_000;
 
-export type EngineAccess = {
-  /** The engine's origin. With a window it is started when needed; without one only a running engine answers. */
-  getOrigin: (window: BaseWindow | null) => Promise<string | null>;
-  /** What every request to the engine must carry. */
-  getAuthorization: () => string | null;
+export type EngineAccess = Pick<Engine, "codeServerOrigin" | "engineHeaders" | "ensureCodeAgent"> & {
   /** Gives a message to a task the tools and instructions that it needs. */
   scopeMessage?: (sessionId: string, message: unknown) => unknown;
 };
 
 type CallOptions = { dir?: string | null; body?: unknown; timeout?: number; window?: BaseWindow | null };
 
-export function createEngineClient({ getOrigin, getAuthorization, scopeMessage = (_id, message) => message }: EngineAccess) {
-  const headers = (more: Record<string, string> = {}) => {
-    const authorization = getAuthorization();
-    return authorization ? { authorization, ...more } : more;
-  };
+export function createEngineClient(access: EngineAccess) {
+  const { codeServerOrigin, engineHeaders, ensureCodeAgent, scopeMessage = (_id, message) => message } = access;
+  const headers = (more: Record<string, string> = {}) => ({ ...engineHeaders(), ...more });
+  /** The engine's origin. With a window it is started when needed; without one only a running engine answers. */
+  const getOrigin = async (window: BaseWindow | null) => codeServerOrigin() ?? (window && (await ensureCodeAgent(window)).origin);
 
   /** The answer's content, or null when it is empty. Fails with an error that says what failed. */
   async function call<Answer>(method: "GET" | "POST", route: string, options: CallOptions = {}): Promise<Answer | null> {

@@ -1,7 +1,6 @@
 import type { Config } from "@opencode-ai/sdk";
-import type { ToolSpec } from "../tools/tool-server.ts";
 import { startToolServer } from "../tools/tool-server.ts";
-import { MCP_KEYS, type McpEntries, type McpEntry, type ToolSet } from "./engine.ts";
+import { type LentTools, MCP_KEYS, type McpEntries, type McpEntry, type ToolSet } from "./engine.ts";
 import type { CodeModels } from "./model-catalog.ts";
 import { codePermissions } from "./permissions.ts";
 
@@ -11,7 +10,7 @@ type Settings = {
   proxy: { url: string; key: string };
   mcp: McpEntries;
   /** The file with the agent's instructions. */
-  instructions: string | null;
+  instructions: string;
 };
 
 /** Everything the engine is told at its start. The commands it runs can read it, so it holds no session token. */
@@ -20,7 +19,7 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
   const configuration = {
     model,
     ...(lent.length && { mcp: Object.fromEntries(lent) }),
-    ...(instructions && { instructions: [instructions] }),
+    instructions: [instructions],
     permission: codePermissions(),
     enabled_providers: ["velmo"],
     provider: {
@@ -36,22 +35,16 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
   return configuration as unknown as Config;
 }
 
-type RemoteOptions = { timeout?: number; oauth?: false };
-
 /** How the engine reaches a tool server of the shell. */
-export function remoteEntry({ url, token }: { url: string; token: string }, options: RemoteOptions = {}): McpEntry {
-  return { type: "remote", url, headers: { Authorization: `Bearer ${token}` }, enabled: true, ...options };
+export function remoteEntry({ url, token }: { url: string; token: string }, timeout?: number): McpEntry {
+  const headers = { Authorization: `Bearer ${token}` };
+  return { type: "remote", url, headers, enabled: true, oauth: false, ...(timeout !== undefined && { timeout }) };
 }
 
-type LentTools = { key: keyof McpEntries; label: string; spec: ToolSpec } & RemoteOptions;
-
-/** A tool set served by a server of its own, which is made anew for each run of the engine. */
-export function toolsForEachRun({ key, label, spec, ...options }: LentTools): ToolSet {
-  return {
-    label,
-    async start() {
-      const server = await startToolServer(spec);
-      return { entries: { [key]: remoteEntry(server, options) }, close: server.close };
-    },
-  };
-}
+export const toolServer = ({ key, label, spec, timeout }: LentTools): ToolSet => ({
+  label,
+  async start() {
+    const server = await startToolServer(spec);
+    return { entries: { [key]: remoteEntry(server, timeout) }, close: server.close };
+  },
+});

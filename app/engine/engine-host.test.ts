@@ -32,7 +32,8 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
       findEngine: () => (missing ? null : folder),
       productSite: "https://velmo.example",
       projectFolder: () => folder,
-      workspace: () => null,
+      instructionsPath: () => join(folder, "instructions.md"),
+      beforeUse: async () => {},
       note: createEngineNote(join(folder, "code-server.json")),
     });
     host.lendTools({ label: "tools", ...tools });

@@ -1,24 +1,15 @@
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
+import { announce } from "../common/announce.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
-import { engineConfiguration } from "./engine-configuration.ts";
+import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 import { type EngineNote, reserveLoopbackPort, stopEnginesOn } from "./leftover-engines.ts";
 import { FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
-
-/** What the engine's start asks of the local code workspace. */
-export type EngineWorkspace = {
-  /** The workspace's own tool servers, which outlive the engine. */
-  mcpEntry: () => Promise<McpEntries>;
-  /** Writes the agent's instructions into a folder and gives the file. */
-  instructionsPath: (folder: string) => string | Promise<string>;
-  /** Lets the engine's existing tasks keep their folders. Nobody else knows of the engine before it completes. */
-  seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
-};
 
 type Collaborators = {
   dataFolder: string;
@@ -33,7 +24,10 @@ type Collaborators = {
   /** Said when the engine's program is missing. */
   productSite: string;
   projectFolder: () => string;
-  workspace: () => EngineWorkspace | null;
+  /** Writes the agent's instructions into a folder and gives the file. */
+  instructionsPath: (folder: string) => string;
+  /** Called with each new engine. Nobody else knows of it before this completes. */
+  beforeUse: (origin: string, authorization: string) => Promise<unknown>;
   note: EngineNote;
 };
 
@@ -57,7 +51,7 @@ type Run = {
 
 /** Keeps one coding engine: started when first needed, for the account signed in then, and never two at once. */
 export function createEngineHost(collaborators: Collaborators) {
-  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, workspace, note } = collaborators;
+  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, note } = collaborators;
   const events = new EventEmitter<EngineEvents>();
   const toolSets: ToolSet[] = [];
   let current: Run | null = null;
@@ -114,7 +108,7 @@ export function createEngineHost(collaborators: Collaborators) {
       startTools(run, { window, proxy }),
       fetchCodeCatalog(routes.code, token, { signal }),
     ]);
-    const instructions = (await workspace()?.instructionsPath(join(engineConfigHome(dataFolder), "opencode"))) ?? null;
+    const instructions = collaborators.instructionsPath(join(engineConfigHome(dataFolder), "opencode"));
     signal.throwIfAborted();
 
     const workingFolder = collaborators.projectFolder();
@@ -144,7 +138,7 @@ export function createEngineHost(collaborators: Collaborators) {
       return spawn();
     });
     const { origin } = new URL(server.url);
-    await workspace()?.seedApprovedFolders(origin, authorization);
+    await collaborators.beforeUse(origin, authorization);
     // Nobody watched the account while there was no engine to stop.
     const now = await readToken(window);
     signal.throwIfAborted();
@@ -153,7 +147,7 @@ export function createEngineHost(collaborators: Collaborators) {
       signal.throwIfAborted();
     }
     run.engine = { origin, headers: { Authorization: authorization }, token };
-    tell("started", run.engine);
+    announce(events, "started", run.engine);
     return run.engine;
   }
 
@@ -169,8 +163,7 @@ export function createEngineHost(collaborators: Collaborators) {
         return {};
       }
     });
-    const lent = workspace()?.mcpEntry() ?? {};
-    return Object.assign({}, ...(await Promise.all([lent, ...own])));
+    return Object.assign({}, ...(await Promise.all(own)));
   }
 
   /** Ends the current run, also in the middle of its start. */
@@ -178,7 +171,7 @@ export function createEngineHost(collaborators: Collaborators) {
     current = null;
     run.over.abort(reason);
     // Who follows the engine ends first, while it still answers.
-    tell("stopped");
+    announce(events, "stopped");
     const closing = close(run);
     ended = Promise.all([ended, closing]);
     return closing;
@@ -191,17 +184,6 @@ export function createEngineHost(collaborators: Collaborators) {
     await run.ready.catch(() => {});
     await Promise.all(run.closers.splice(0).map((closeOne) => closeOne().catch(() => {})));
     if (run.port) note.forget(run.port);
-  }
-
-  /** A follower's failure is its own: the engine starts and ends without it. */
-  function tell<Name extends keyof EngineEvents>(name: Name, ...details: EngineEvents[Name]) {
-    for (const follower of events.listeners(name) as ((...details: EngineEvents[Name]) => unknown)[]) {
-      try {
-        follower(...details);
-      } catch (error) {
-        console.error(`[velmo] after the engine ${name}:`, error);
-      }
-    }
   }
 
   /** The engine belongs to one account: another one, or none, ends it. */
@@ -232,9 +214,7 @@ export function createEngineHost(collaborators: Collaborators) {
     },
     codeServerOrigin: () => current?.engine?.origin ?? null,
     engineHeaders: () => current?.engine?.headers ?? {},
-    getOrigin: async (window) => current?.engine?.origin ?? (window && (await ensureCodeAgent(window)).origin),
-    getAuthorization: () => current?.engine?.headers.Authorization ?? null,
-    lendTools: (tools) => void toolSets.push(tools),
+    lendTools: (tools) => void toolSets.push("spec" in tools ? toolServer(tools) : tools),
     events,
   };
   return {

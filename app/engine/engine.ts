@@ -2,6 +2,7 @@
 import type { EventEmitter } from "node:events";
 import type { BaseWindow } from "electron";
 import type { LocalStart } from "../bridge/records.ts";
+import type { ToolSpec } from "../tools/tool-server.ts";
 
 export type EngineHeaders = { Authorization: string };
 
@@ -49,9 +50,17 @@ export type EngineRun = {
   proxy: { url: string; key: string };
 };
 
-/** Tools for the engine. `start` is called at each start of the engine; `close`, when given, at its end. */
-export type ToolSet = {
+/** A set of tools, served by a server of its own that is made anew for each run of the engine. */
+export type LentTools = {
+  key: keyof McpEntries;
   /** What the log calls it when it does not start: the engine then runs without it. */
+  label: string;
+  spec: ToolSpec;
+  /** How long the engine waits for one call, in ms. */
+  timeout?: number;
+};
+/** The general form, for tools that are no such server. `start` is called at each start of the engine, `close` at its end. */
+export type ToolSet = {
   label: string;
   start: (run: EngineRun) => Promise<{ entries: McpEntries; close?: () => Promise<void> }>;
 };
@@ -72,10 +81,7 @@ export type Engine = {
   codeServerOrigin: () => string | null;
   /** What a request to the running engine must carry; empty while none runs. */
   engineHeaders: () => EngineHeaders | Record<string, never>;
-  /** The same two for the local code workspace: with a window the engine is started when none runs. */
-  getOrigin: (window: BaseWindow | null) => Promise<string | null>;
-  getAuthorization: () => string | null;
-  /** Lends tools from the next start on. */
-  lendTools: (tools: ToolSet) => void;
+  /** Lends tools to the agent from the next start on. */
+  lendTools: (tools: LentTools | ToolSet) => void;
   events: EventEmitter<EngineEvents>;
 };

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import type { EngineEvent } from "../bridge/engine-events.ts";
+import { createTurns } from "./events/turns.ts";
 import { createCodeRunTracker, type RunReport } from "./run-reports.ts";
 
 const SENTENCE = "Velmo Code hit an error and stopped.";
@@ -21,15 +23,16 @@ test.each([
     () => "run",
     () => 7,
   );
+  const turns = createTurns();
+  turns.on("began", ({ task }) => runs.began(task));
+  turns.on("ended", ({ task, outcome }) => runs.ended(task, outcome));
+  const tell = (type: EngineEvent["type"], properties: object) =>
+    turns.take({ type, directory: null, properties: { sessionID: "ses_a", ...properties } } as EngineEvent);
   for (const step of story.split(" ")) {
-    if (step === "stop") runs.stopRequested("ses_a");
-    else if (step === "end") runs.endAll();
-    else if (step.endsWith("Error"))
-      runs.handle({
-        type: "session.error",
-        properties: { sessionID: "ses_a", error: { name: step, data: { message: "secret" } } },
-      });
-    else runs.handle({ type: "session.status", properties: { sessionID: "ses_a", status: { type: step } } });
+    if (step === "stop") turns.stopRequested("ses_a");
+    else if (step === "end") turns.engineStopped();
+    else if (step.endsWith("Error")) tell("session.error", { error: { name: step, data: { message: "secret" } } });
+    else tell("session.status", { status: { type: step } });
   }
   const agent = { agentId: "velmo-code", agentName: "Velmo Code" };
   const start = { phase: "start", runId: "run", ...agent, contextId: "ses_a", startedAt: 7 };

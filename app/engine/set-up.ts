@@ -5,10 +5,15 @@ import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
-import { createEngineHost, type EngineWorkspace } from "./engine-host.ts";
+import { createEngineClient } from "./client.ts";
+import { createEngineHost } from "./engine-host.ts";
+import { createEngineFeed } from "./events/feed.ts";
 import { engineFolder } from "./find-engine.ts";
 import { createEngineNote } from "./leftover-engines.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
+import { createInstructions } from "./prompts/instructions.ts";
+import { createMessageScope } from "./prompts/message-scope.ts";
+import { watchCodeRuns } from "./run-reports.ts";
 
 type Collaborators = {
   windows: Windows;
@@ -18,15 +23,24 @@ type Collaborators = {
   /** The test flavour's engine reaches no public address. */
   offline: boolean;
   devEnv: (name: string) => string | undefined;
-  /** The local code workspace, once there is one. */
-  workspace: () => (EngineWorkspace & { startFolder: () => string }) | null;
+  /** The agent's instructions as they ship with the application. */
+  instructionsFile: string;
+  /** Local work, once there is some: where it begins, and which folders the engine's existing tasks may keep. */
+  workspace: () => {
+    startFolder: () => string;
+    seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
+  } | null;
+  /** The saved servers, and whether each is connected now. */
+  savedServers?: () => { name: string; connected: boolean }[];
   /** Told the account when another one, or none, is signed in. */
   identify?: (account: string | null) => void;
 };
 
 /** The coding engine of this application: for the account that is signed in, until it signs out or the shell ends. */
-export function setUpEngine({ windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify = () => {} }: Collaborators) {
+export function setUpEngine(collaborators: Collaborators) {
+  const { windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify = () => {} } = collaborators;
   const dataFolder = app.getPath("userData");
+  const instructions = createInstructions(collaborators.instructionsFile);
   const note = createEngineNote(join(dataFolder, "code-server.json"));
   const tokens = createTokenReader({
     kept: session.get,
@@ -51,13 +65,39 @@ export function setUpEngine({ windows, uiUrl, appUrl, session, offline, devEnv, 
       }),
     productSite: PRODUCTION_SERVER,
     projectFolder: currentCodeProject,
-    workspace,
+    instructionsPath: instructions.instructionsPath,
+    beforeUse: async (...access) => workspace()?.seedApprovedFolders(...access),
     note,
   });
   process.once("exit", abandon);
 
+  const scopeMessage = createMessageScope({
+    file: join(dataFolder, "task-tool-groups.json"),
+    instructionGroups: instructions.instructionGroups,
+    savedServers: collaborators.savedServers ?? (() => []),
+  });
+  const client = createEngineClient({ ...engine, scopeMessage });
+  const feed = createEngineFeed({ client, onSilence: () => void engine.checkEngine() });
+  engine.events.on("started", ({ token }) => {
+    workingFor = token;
+    feed.start();
+  });
+  engine.events.on("stopped", feed.stop);
+  let workingFor = "";
+  watchCodeRuns({
+    address: `${appUrl}/api/agent-runs`,
+    token: () => workingFor,
+    turns: feed.turns,
+    onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
+  });
+
   return {
     ...engine,
+    /** Calls to the running engine. */
+    client,
+    /** What the engine does: its events, and where each task's turn begins and ends. */
+    feed,
+    scopeMessage,
     currentCodeProject,
     readAuthToken: tokens.readAuthToken,
     /** Compares the engine's account with the one a window shows, and ends the engine of any other. */

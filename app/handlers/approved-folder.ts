@@ -1,4 +1,4 @@
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
 export const noFolder = { ok: false, error: "That folder is not one you opened in Velmo." } as const;
 

@@ -64,27 +64,20 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
     handleFromApp,
     isHandled: (channel: RequestChannel | SendChannel) => handled.has(channel),
     onFromApp,
-    /** Answers requests from a window's studio page. Other callers get the answer `refused`, or fail when there is none. */
-    remoteHandle<Channel extends RequestChannel>(
+    /** Answers requests from a window's studio page. Other callers get the answer `refused`, or hear only "Not allowed.". */
+    handleFromStudio<Channel extends RequestChannel>(
       channel: Channel,
       handler: Answering<Channel, StudioMessage>,
       refused?: AnswerOf<Channel>,
     ) {
-      handleFromApp(channel, ({ sender, senderFrame }, payload) => {
-        const window = studioWindow({ sender, senderFrame });
-        if (window) return handler({ sender, senderFrame, window }, payload);
-        if (refused === undefined) throw new Error("Not allowed.");
-        return refused;
-      });
-    },
-    /** The same for a service that tells no caller more than this: whoever is refused hears "Not allowed." */
-    handleFromStudio<Channel extends RequestChannel>(channel: Channel, handler: Answering<Channel, StudioMessage>) {
       handled.add(channel);
       ipcMain.handle(channel, ({ sender, senderFrame }, payload) => {
         const message = { sender, senderFrame };
-        const window = ipcSender.allows(message) ? studioWindow(message) : null;
-        if (!window) throw new Error("Not allowed.");
-        return handler({ ...message, window }, payload ?? {});
+        const isApp = ipcSender.allows(message);
+        const window = isApp ? studioWindow(message) : null;
+        if (window) return handler({ ...message, window }, payload ?? {});
+        if (refused === undefined || !isApp) throw new Error("Not allowed.");
+        return refused;
       });
     },
     /** Acts on one-way messages from a window's studio page; all others are dropped. */

@@ -1,7 +1,7 @@
 import type { ChangeTracker } from "../workspace/changes/turn-changes.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
 const notARequest = { ok: false, error: "That is not a request about a task’s changes." } as const;
 const MOST_PATHS = 500;
@@ -17,7 +17,7 @@ function readPaths(paths: unknown): string[] | null | undefined {
   return Array.isArray(paths) && paths.length <= MOST_PATHS && paths.every(isPath) ? paths : undefined;
 }
 
-export function registerChangeIpc({ remoteHandle }: Bridge, services: ShellServices) {
+export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   function changeRequest(request: {
     dir?: unknown;
     sessionId?: unknown;
@@ -31,15 +31,15 @@ export function registerChangeIpc({ remoteHandle }: Bridge, services: ShellServi
     return { ok: true, changes: services.workspace.changes, dir, task, paths };
   }
 
-  remoteHandle("local:changes-list", async (_message, payload) => {
+  handleFromStudio("local:changes-list", async (_message, payload) => {
     const request = changeRequest(payload);
     return request.ok ? { ok: true as const, ...(await request.changes.list(request.task, request.dir)) } : request;
   });
-  remoteHandle("local:changes-accept", (_message, payload) => {
+  handleFromStudio("local:changes-accept", (_message, payload) => {
     const request = changeRequest(payload);
     return request.ok ? request.changes.accept(request.task, request.dir, request.paths) : request;
   });
-  remoteHandle("local:changes-reject", async (_message, payload) => {
+  handleFromStudio("local:changes-reject", async (_message, payload) => {
     const request = changeRequest(payload);
     if (!request.ok) return request;
     return { ok: true as const, results: await request.changes.reject(request.task, request.dir, request.paths) };

@@ -10,7 +10,7 @@ import type { Bridge } from "./bridge.ts";
 const failed = (error: unknown): SavedFile => ({ ok: false, error: (error as Error).message });
 
 /** Saves what the studio exports where the person wants it, and shows such a file in its folder later. */
-export function registerExportIpc({ remoteHandle, onFromStudio }: Bridge) {
+export function registerExportIpc({ handleFromStudio, onFromStudio }: Bridge) {
   let lastSaveFolder: string | null = null;
   const savedFiles = new Set<string>();
 
@@ -55,7 +55,7 @@ export function registerExportIpc({ remoteHandle, onFromStudio }: Bridge) {
     }
   }
 
-  remoteHandle("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
+  handleFromStudio("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
   onFromStudio("shell:show-saved-file", (_message, file) => {
     if (typeof file === "string" && savedFiles.has(file)) shell.showItemInFolder(file);
   });

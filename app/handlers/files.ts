@@ -10,29 +10,31 @@ import {
 } from "../workspace/files/local-files.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
 /** The Files tab. Which folder may be used is decided here; every path then stays inside it, links followed. */
-export function registerFileIpc({ remoteHandle }: Bridge, services: ShellServices) {
+export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   function inFolder<Answer>(dir: unknown, work: (folder: string) => Answer): Answer | typeof noFolder {
     const folder = approvedFolder(services, dir);
     return folder ? work(folder) : noFolder;
   }
 
-  remoteHandle("local:file-read", (_message, { dir, path }) => inFolder(dir, (folder) => readTextFile(folder, path)));
-  remoteHandle("local:file-write", (_message, { dir, path, content, baseVersion, bom }) =>
+  handleFromStudio("local:file-read", (_message, { dir, path }) => inFolder(dir, (folder) => readTextFile(folder, path)));
+  handleFromStudio("local:file-write", (_message, { dir, path, content, baseVersion, bom }) =>
     inFolder(dir, (folder) => {
       if (baseVersion !== null && typeof baseVersion !== "string")
         return { ok: false, error: "Nothing says which version this edits." } as const;
       return writeTextFile(folder, path, content, baseVersion, { bom: bom === true });
     }),
   );
-  remoteHandle("local:file-search", (_message, { dir, query }) => inFolder(dir, (folder) => searchFiles(folder, query)));
-  remoteHandle("local:file-rename", (_message, { dir, path, name }) => inFolder(dir, (folder) => renamePath(folder, path, name)));
-  remoteHandle("local:file-delete", (_message, { dir, path }) =>
+  handleFromStudio("local:file-search", (_message, { dir, query }) => inFolder(dir, (folder) => searchFiles(folder, query)));
+  handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
+    inFolder(dir, (folder) => renamePath(folder, path, name)),
+  );
+  handleFromStudio("local:file-delete", (_message, { dir, path }) =>
     inFolder(dir, (folder) => deletePath(folder, path, { trash: (item) => shell.trashItem(item) })),
   );
-  remoteHandle("local:file-open", (_message, { dir, path }) =>
+  handleFromStudio("local:file-open", (_message, { dir, path }) =>
     inFolder(dir, async (folder) => {
       const located = await locatePath(folder, path);
       if (!located.ok) return located;
@@ -40,7 +42,7 @@ export function registerFileIpc({ remoteHandle }: Bridge, services: ShellService
       return problem ? { ok: false, error: `It could not be opened: ${problem}` } : { ok: true };
     }),
   );
-  remoteHandle("local:file-reveal", (_message, { dir, path }) =>
+  handleFromStudio("local:file-reveal", (_message, { dir, path }) =>
     inFolder(dir, async (folder) => {
       const located = await locatePath(folder, path);
       if (!located.ok) return located;
@@ -48,5 +50,5 @@ export function registerFileIpc({ remoteHandle }: Bridge, services: ShellService
       return { ok: true };
     }),
   );
-  remoteHandle("local:file-preview", (_message, { dir, path }) => inFolder(dir, (folder) => readPreviewFile(folder, path)));
+  handleFromStudio("local:file-preview", (_message, { dir, path }) => inFolder(dir, (folder) => readPreviewFile(folder, path)));
 }

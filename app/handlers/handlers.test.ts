@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { Bridge } from "./bridge.ts";
-import { registerShellIpc, type ShellServices } from "./index.ts";
+import { registerShellIpc } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
 type Handler = (message: object, payload: object) => unknown;
 
@@ -11,7 +12,7 @@ type Handler = (message: object, payload: object) => unknown;
 function studio(services: Partial<ShellServices>) {
   const handlers = new Map<string, Handler>();
   const register = (channel: string, handler: Handler) => handlers.set(channel, handler);
-  const bridge = { handleFromApp: register, onFromApp: register, remoteHandle: register, onFromStudio: register };
+  const bridge = { handleFromApp: register, onFromApp: register, handleFromStudio: register, onFromStudio: register };
   registerShellIpc(bridge as unknown as Bridge, services as ShellServices);
   const message = { window: { id: 1 }, sender: { id: 7, once() {}, on() {} } };
   return async (channel: string, payload: object = {}) => handlers.get(channel)!(message, payload);

@@ -13,11 +13,11 @@ const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
  * Takes every channel that no service took, so that a page hears a sentence and a foreign page is still refused. Comes
  * after all other registrations.
  */
-export function answerForMissingServices({ remoteHandle, onFromStudio, isHandled }: Bridge) {
+export function answerForMissingServices({ handleFromStudio, onFromStudio, isHandled }: Bridge) {
   const missing = { ok: false, error: "This is not part of this version of Velmo yet." };
   const { requests, sends } = channelsFromPage();
   for (const channel of requests) {
-    if (!isHandled(channel)) remoteHandle(channel, () => (channel in none ? none[channel] : missing) as never);
+    if (!isHandled(channel)) handleFromStudio(channel, () => (channel in none ? none[channel] : missing) as never);
   }
   for (const channel of sends) if (!isHandled(channel)) onFromStudio(channel, () => {});
 }

@@ -1,18 +1,8 @@
 import type { WebContents } from "electron";
-import type { QuestionCard } from "../bridge/records.ts";
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
-/** Shows the shell's questions as cards in the chats on screen; a chat is named by its page. */
-export type QuestionRelay = {
-  /** Gives the cards open now. */
-  attach: (page: number) => QuestionCard[];
-  detach: (page: number) => void;
-  /** Whether the answer was taken. */
-  answer: (id: string, response: number, checkboxChecked: boolean) => boolean;
-};
-
-export function registerQuestionIpc({ remoteHandle }: Bridge, services: ShellServices) {
+export function registerQuestionIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   const watched = new WeakSet<WebContents>();
   const detach = (page: WebContents) => services.questions?.detach(page.id);
 
@@ -27,15 +17,15 @@ export function registerQuestionIpc({ remoteHandle }: Bridge, services: ShellSer
     page.once("destroyed", () => detach(page));
   }
 
-  remoteHandle("remote:questions-attach", ({ sender }) => {
+  handleFromStudio("remote:questions-attach", ({ sender }) => {
     watch(sender);
     return services.questions?.attach(sender.id) ?? [];
   });
-  remoteHandle("remote:questions-detach", ({ sender }) => {
+  handleFromStudio("remote:questions-detach", ({ sender }) => {
     detach(sender);
     return true;
   });
-  remoteHandle(
+  handleFromStudio(
     "remote:question-answer",
     (_message, { id, response, checkboxChecked }) =>
       services.questions?.answer(typeof id === "string" ? id : "", Number(response), Boolean(checkboxChecked)) ?? false,

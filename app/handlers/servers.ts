@@ -1,13 +1,10 @@
-import type { Servers } from "../remote/set-up.ts";
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
-export type ServerList = Pick<Servers, "list" | "activity" | "saveKey">;
-
-export function registerServerIpc({ remoteHandle }: Bridge, services: ShellServices) {
-  remoteHandle("remote:list", () => services.servers?.list() ?? []);
-  remoteHandle("remote:activity", () => services.servers?.activity() ?? []);
-  remoteHandle(
+export function registerServerIpc({ handleFromStudio }: Bridge, services: ShellServices) {
+  handleFromStudio("remote:list", () => services.servers?.list() ?? []);
+  handleFromStudio("remote:activity", () => services.servers?.activity() ?? []);
+  handleFromStudio(
     "remote:save-key",
     (_message, { key, message }) =>
       services.servers?.saveKey(key, message) ?? {

@@ -1,5 +1,5 @@
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
 /** The session token's channels, and the way back to the window after a sign-in in the system browser. */
 export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: ShellServices) {

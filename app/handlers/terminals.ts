@@ -1,10 +1,10 @@
 import type { Bridge } from "./bridge.ts";
-import type { ShellServices } from "./index.ts";
+import type { ShellServices } from "./services.ts";
 
-export function registerTerminalIpc({ remoteHandle, onFromStudio, sendToStudio }: Bridge, services: ShellServices) {
+export function registerTerminalIpc({ handleFromStudio, onFromStudio, sendToStudio }: Bridge, services: ShellServices) {
   const terminalWatched = new WeakSet<object>();
 
-  remoteHandle("local:term-open", ({ sender, window }, { dir, cols, rows }) => {
+  handleFromStudio("local:term-open", ({ sender, window }, { dir, cols, rows }) => {
     const { terminals } = services;
     if (!terminals) return { ok: false, error: "Terminals are not part of this version of Velmo yet." } as const;
     const owner = sender.id;
@@ -21,7 +21,7 @@ export function registerTerminalIpc({ remoteHandle, onFromStudio, sendToStudio }
       onExit: (id, exit) => sendToStudio(window, "local:term-exit", { id, exit }),
     });
   });
-  remoteHandle("local:term-list", ({ sender }, { dir }) =>
+  handleFromStudio("local:term-list", ({ sender }, { dir }) =>
     typeof dir === "string" ? (services.terminals?.list(dir, sender.id) ?? []) : [],
   );
   onFromStudio("local:term-input", ({ sender }, { id, data }) => services.terminals?.write(id, sender.id, data));

@@ -115,8 +115,10 @@ export function createQuestionRelay({ deliver, fallback, now = Date.now }: Colla
   };
 }
 
+export type QuestionRelay = ReturnType<typeof createQuestionRelay>;
+
 /** The one line in which every question of the application waits its turn. */
-export function createQuestionOrder(relay: Pick<ReturnType<typeof createQuestionRelay>, "ask">) {
+export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">) {
   let last: Promise<unknown> = Promise.resolve();
 
   /** Runs an operation once every question before it has settled, however that ended. */

@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { copyFileSync, existsSync } from "node:fs";
-import { writeFileAtomic } from "../common/atomic-write.ts";
-import { isRecord, readJson } from "../common/read-json.ts";
+import { isRecord } from "../common/is-record.ts";
+import { JsonFile } from "../common/json-file.ts";
 import { isKeyType } from "./host-keys.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { ROLES, type ServerRecord, usesPassword, validateProfile } from "./server-profile.ts";
 
 const VERSION = 1;
 const FINGERPRINT = /^SHA256:[A-Za-z0-9+/]{43}$/;
+
+type Stored = { version: number; hosts: ServerRecord[] };
 
 const sameName = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
@@ -26,15 +27,12 @@ function readServer(entry: unknown): ServerRecord | null {
  * every record handed out is a copy.
  */
 export class HostStore {
-  #file: string;
+  #file: JsonFile<Stored>;
   #forgetPassword: (id: string) => void;
   #servers: ServerRecord[];
-  /** The file held something that this version doesn't understand and would overwrite. */
-  #keepsOld = false;
 
   /** `forgetPassword` is told of each server whose remembered password has no use any more; nothing may be remembered. */
   constructor(file: string, forgetPassword?: (id: string) => void) {
-    this.#file = file;
     this.#forgetPassword = (id) => {
       try {
         forgetPassword?.(id);
@@ -42,10 +40,14 @@ export class HostStore {
         console.error("[velmo] could not forget a saved password:", (error as Error).message);
       }
     };
-    const stored = readJson(file);
-    const known = isRecord(stored) && stored.version === VERSION && Array.isArray(stored.hosts) ? stored.hosts : null;
-    this.#servers = (known ?? []).map(readServer).filter((server) => server !== null);
-    this.#keepsOld = existsSync(file) && this.#servers.length !== known?.length;
+    this.#file = new JsonFile(file, {
+      what: "the server list",
+      understand: (stored) =>
+        isRecord(stored) && stored.version === VERSION && Array.isArray(stored.hosts) ? (stored as Stored) : null,
+    });
+    const known: unknown[] = this.#file.load()?.hosts ?? [];
+    this.#servers = known.map(readServer).filter((server) => server !== null);
+    if (this.#servers.length !== known.length) this.#file.keepOld();
   }
 
   list = (): ServerRecord[] => structuredClone(this.#servers);
@@ -131,12 +133,6 @@ export class HostStore {
   #byId = (id: unknown) => this.#servers.find((server) => server.id === id);
 
   #save() {
-    try {
-      if (this.#keepsOld) copyFileSync(this.#file, `${this.#file}.old`);
-      this.#keepsOld = false;
-      writeFileAtomic(this.#file, JSON.stringify({ version: VERSION, hosts: this.#servers }, null, 2));
-    } catch (error) {
-      console.error("[velmo] could not save the server list:", (error as Error).message);
-    }
+    this.#file.save({ version: VERSION, hosts: this.#servers });
   }
 }

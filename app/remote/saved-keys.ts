@@ -2,11 +2,12 @@
  * The keys that people pasted into messages, kept as files beside their other keys. Which key belongs where is decided by the
  * server's address, so a server that is renamed or added again finds its key, and no key is offered to another server.
  */
+
 import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, resolve } from "node:path";
-import { writeFileAtomic } from "../common/atomic-write.ts";
-import { isRecord, readJson } from "../common/read-json.ts";
+import { isRecord } from "../common/is-record.ts";
+import { JsonFile } from "../common/json-file.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import { type ConfigBlock, readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
@@ -85,20 +86,18 @@ export function savedKeysFor(server: Place, { files, hosts, bindings, configOwne
 
 /** Remembers to which address each saved key belongs: paths and addresses, never a key. */
 export class KeyBindings {
-  #file: string;
+  #file: JsonFile<{ keys: KeyNotes }>;
 
   constructor(file: string) {
-    this.#file = file;
+    this.#file = new JsonFile(file, {
+      what: "whose the saved keys are",
+      understand: (stored) => (isRecord(stored) && isRecord(stored.keys) ? { keys: stored.keys as KeyNotes } : null),
+    });
   }
 
   list(): KeyNotes {
-    const stored = readJson(this.#file);
-    const keys = isRecord(stored) && isRecord(stored.keys) ? stored.keys : {};
-    return Object.fromEntries(
-      Object.entries(keys).filter(
-        (entry): entry is [string, KeyNote] => isRecord(entry[1]) && typeof entry[1].address === "string",
-      ),
-    );
+    const notes = Object.entries(this.#file.load()?.keys ?? {});
+    return Object.fromEntries(notes.filter(([, note]) => isRecord(note) && typeof note.address === "string"));
   }
 
   /** A note that cannot be written is let go: the server list still names the key. */
@@ -108,10 +107,6 @@ export class KeyBindings {
     const address = addressOf(server);
     if (keys[keyPath]?.address === address) return;
     keys[keyPath] = { address, at: new Date().toISOString() };
-    try {
-      writeFileAtomic(this.#file, `${JSON.stringify({ keys }, null, 2)}\n`);
-    } catch {
-      // Written again with the next key.
-    }
+    this.#file.save({ keys });
   }
 }

@@ -1,6 +1,7 @@
 /** What a saved server is, and which servers may be saved. */
+
 import { isAbsolute } from "node:path";
-import { isRecord } from "../common/read-json.ts";
+import { isRecord } from "../common/is-record.ts";
 import { isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { parsePreviewUrl } from "./site-address.ts";
 

@@ -16,3 +16,25 @@ export function currentSignal(): AbortSignal | undefined {
 export function callStopped(): boolean {
   return currentSignal()?.aborted ?? false;
 }
+/** Ties work to the tool call that began it: when the call is stopped first, `stop` ends the work. Gives `pending` back. */
+export function stopWithCall<Value>(
+  signal: AbortSignal | null | undefined,
+  pending: Promise<Value>,
+  stop: () => unknown,
+  { ownsWork = true } = {},
+): Promise<Value> {
+  if (!signal || !ownsWork) return pending;
+  // The work may have ended by itself meanwhile.
+  const end = () =>
+    void Promise.resolve()
+      .then(stop)
+      .catch(() => {});
+  if (signal.aborted) {
+    end();
+    return pending;
+  }
+  signal.addEventListener("abort", end, { once: true });
+  const settled = () => signal.removeEventListener("abort", end);
+  pending.then(settled, settled);
+  return pending;
+}

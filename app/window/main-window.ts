@@ -1,7 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { app, BaseWindow, nativeImage, type WebContents, WebContentsView } from "electron";
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
+import { isRecord } from "../common/is-record.ts";
+import { JsonFile } from "../common/json-file.ts";
 import { guardHome } from "./guards.ts";
 import { closeUnseen, openWindows } from "./open-windows.ts";
 import { isUiOrigin } from "./policy.ts";
@@ -32,27 +34,18 @@ type Collaborators = {
 
 /** Makes the window and its home view, and finds "the" window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
-  const statePath = join(app.getPath("userData"), "window-state.json");
+  const stateFile = new JsonFile<WindowState>(join(app.getPath("userData"), "window-state.json"), {
+    what: "where the window was",
+    understand: (stored) => (isRecord(stored) ? { ...DEFAULT_STATE, ...stored } : null),
+    disposable: true,
+  });
   const homeViews = new WeakMap<BaseWindow, WebContentsView>();
   const homeView = (window: BaseWindow | null | undefined) => (window ? homeViews.get(window) : undefined);
-
-  function loadWindowState(): WindowState {
-    try {
-      const state = JSON.parse(readFileSync(statePath, "utf8"));
-      return state && typeof state === "object" ? { ...DEFAULT_STATE, ...state } : DEFAULT_STATE;
-    } catch {
-      return DEFAULT_STATE;
-    }
-  }
 
   function saveWindowState(window: BaseWindow) {
     if (window.isDestroyed() || window.isMinimized()) return;
     const { x, y, width, height } = window.getBounds();
-    try {
-      writeFileSync(statePath, JSON.stringify({ x, y, width, height, isMaximized: window.isMaximized() }));
-    } catch {
-      // The next move writes it again.
-    }
+    stateFile.save({ x, y, width, height, isMaximized: window.isMaximized() });
   }
 
   function layoutViews(window: BaseWindow) {
@@ -66,7 +59,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
   }
 
   function createWindow(): BaseWindow {
-    const state = loadWindowState();
+    const state = stateFile.load() ?? DEFAULT_STATE;
     const window = new BaseWindow({
       width: state.width || DEFAULT_STATE.width,
       height: state.height || DEFAULT_STATE.height,

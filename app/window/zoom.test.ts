@@ -39,6 +39,6 @@ test("the factor is kept when the person changes it, and a useless file is put r
   expect(store.load()).toBe(1.25);
   for (const text of ['{"zoomFactor":0.44}', '{"zoomFactor":"1.1"}', "null", "{"]) {
     writeFileSync(file, text);
-    expect([store.load(), readFileSync(file, "utf8")]).toEqual([1, '{"zoomFactor":1}']);
+    expect([store.load(), JSON.parse(readFileSync(file, "utf8"))]).toEqual([1, { zoomFactor: 1 }]);
   }
 });

@@ -1,5 +1,6 @@
 /** The studio's zoom: one factor for every window, changed only by the person and kept for the next start. */
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
+import { JsonFile } from "../common/json-file.ts";
 
 export const ZOOM_MIN = 0.5;
 export const ZOOM_MAX = 1.5;
@@ -51,27 +52,17 @@ export function zoomShortcut(press: KeyPress, platform: NodeJS.Platform): ZoomAc
 }
 
 /** Keeps the factor in a file. A file that says nothing useful is put right at once. */
-export function createZoomStore(file: string) {
-  function save(zoomFactor: number) {
-    try {
-      writeFileSync(file, JSON.stringify({ zoomFactor }));
-    } catch {
-      // It holds for this run.
-    }
-  }
+export function createZoomStore(path: string) {
+  const file = new JsonFile<{ zoomFactor?: unknown }>(path, {
+    what: "the studio's zoom",
+    understand: (stored) => stored ?? {},
+    disposable: true,
+  });
+  const save = (zoomFactor: number) => void file.save({ zoomFactor });
   function load(): number {
-    let text: string;
-    try {
-      text = readFileSync(file, "utf8");
-    } catch {
-      return ZOOM_DEFAULT;
-    }
-    let kept: unknown;
-    try {
-      kept = JSON.parse(text)?.zoomFactor;
-    } catch {}
+    const kept = file.load()?.zoomFactor;
     const factor = storedZoom(kept);
-    if (factor !== kept) save(factor);
+    if (factor !== kept && existsSync(path)) save(factor);
     return factor;
   }
   return { load, save };

@@ -2,28 +2,36 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
-import type { WorkspaceAction } from "../bridge/workspace-records.ts";
+import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../bridge/workspace-actions.ts";
+import type { Turns } from "../engine/events/turns.ts";
 import type { Chats } from "./chats.ts";
 import type { Folders } from "./folders.ts";
 import type { NetworkWatch } from "./network-watch.ts";
+import { missingActions } from "./not-there-yet.ts";
 import { fixRequest } from "./project/failures.ts";
+import { previewUrlToOpen } from "./project/preview-address.ts";
 import type { Runners } from "./project/runners.ts";
 import type { Resume } from "./resume.ts";
 import type { ProjectReader } from "./snapshot.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
-import { previewUrlToOpen } from "./workspace-logic.ts";
-import type { PublishedSite, WorkspaceStore } from "./workspace-state.ts";
+import type { WorkspaceStore } from "./workspace-state.ts";
 
 /** A window that asks, with what it works on. */
 export type Asking = { window: BaseWindow; state: WindowState };
-export type ActionHandler = (asking: Asking, action: WorkspaceAction) => unknown;
-export type Actions = Record<string, ActionHandler>;
+type Handler<Name extends ActionName> = (
+  asking: Asking,
+  fields: ActionFields<Name>,
+) => ActionAnswer<Name> | Promise<ActionAnswer<Name>>;
+/** One handler for each action that the studio knows. */
+export type Actions = { [Name in ActionName]: Handler<Name> };
+type Of<Group extends string> = Pick<Actions, Extract<ActionName, `${Group}:${string}`>>;
 
 type Collaborators = {
   store: WorkspaceStore;
   windows: WorkspaceWindows;
   tasks: Tasks;
+  turns: Turns;
   folders: Folders;
   chats: Chats;
   runners: Runners;
@@ -36,21 +44,31 @@ type Collaborators = {
   openExternal: (url: string) => Promise<boolean>;
 };
 
-export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." };
+export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." } as const;
+const DONE = { ok: true } as const;
 const LOG_LINES = 500;
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Finds the action by its type and runs it; a type that nobody serves says so. */
-export function dispatch(actions: Actions, asking: Asking, action: WorkspaceAction) {
-  const type = text(action?.type);
-  return Object.hasOwn(actions, type) ? actions[type]!(asking, action) : { ok: false, message: `Unknown action ${action?.type}` };
+export function dispatch(actions: Actions, asking: Asking, action: { type?: unknown }): unknown {
+  const type = text(action.type);
+  if (!Object.hasOwn(actions, type)) return { ok: false, message: `Unknown action ${action.type}` };
+  return (actions[type as ActionName] as Handler<never>)(asking, action as never);
 }
 
-export function createActions(collaborators: Collaborators): Actions {
-  return { ...folderActions(collaborators), ...chatActions(collaborators), ...runActions(collaborators) };
-}
+export const createActions = (collaborators: Collaborators): Actions => ({
+  ...folderActions(collaborators),
+  ...chatActions(collaborators),
+  ...runActions(collaborators),
+  ...missingActions,
+});
 
-function folderActions({ store, windows, folders, showFolder }: Collaborators): Actions {
+function folderActions({
+  store,
+  windows,
+  folders,
+  showFolder,
+}: Collaborators): Of<"folder"> & Pick<Actions, "site:get" | "site:remember"> {
   return {
     "folder:pick": ({ window }) => folders.pickFolder(window),
     "folder:new": ({ window }) => folders.newProject(window),
@@ -58,11 +76,11 @@ function folderActions({ store, windows, folders, showFolder }: Collaborators): 
     "folder:forget"(_asking, { dir }) {
       if (text(dir)) store.forgetFolder(text(dir));
       windows.broadcast();
-      return { ok: true };
+      return DONE;
     },
     async "folder:reveal"({ state }) {
       if (state.folder && existsSync(state.folder)) await showFolder(state.folder);
-      return { ok: true };
+      return DONE;
     },
     "site:get": ({ state }) => ({ site: (state.folder && store.project(state.folder).site) || null }),
     "site:remember"({ state }, { site }) {
@@ -79,18 +97,27 @@ function readSite(value: unknown): PublishedSite | null {
   return { workspaceId, brimloId: brimloId as number, url: typeof url === "string" ? url : null };
 }
 
-function chatActions({ store, windows, tasks, folders, chats, network, resume }: Collaborators): Actions {
+function chatActions({
+  store,
+  windows,
+  tasks,
+  turns,
+  folders,
+  chats,
+  network,
+  resume,
+}: Collaborators): Of<"chats" | "session" | "resume" | "network"> & Pick<Actions, "resume"> {
   return {
     "chats:list": ({ state }) => chats.list(state),
     "chats:open": ({ window, state }, { id, dir }) => chats.open(window, state, text(id), text(dir) || null),
     "chats:new": ({ state }) => ({ ok: state.folder !== null, dir: state.folder }),
     "chats:pin"(_asking, { id, title, dir }) {
       if (text(id)) store.pin(text(id), text(title), text(dir));
-      return { ok: true };
+      return DONE;
     },
     "chats:unpin"(_asking, { id }) {
       store.unpin(text(id));
-      return { ok: true };
+      return DONE;
     },
 
     /** The studio shows a task: from now on the window's folder and what it reports are the task's. */
@@ -100,18 +127,18 @@ function chatActions({ store, windows, tasks, folders, chats, network, resume }:
       const changed = id !== state.session;
       const exists = dir !== null && existsSync(dir);
       windows.focus(state, id, exists ? dir : null);
-      if (!exists) tasks.folders.remember(id, dir);
+      if (!exists) turns.folders.remember(id, dir);
       // The old plan stands when the engine does not answer.
       if (changed && id) void tasks.readPlan(id, exists ? dir : null).catch(() => {});
       windows.broadcast();
-      return { ok: true };
+      return DONE;
     },
     "session:blur"({ state }, { id }) {
       if (id === state.session) {
         state.session = null;
         windows.broadcast();
       }
-      return { ok: true };
+      return DONE;
     },
 
     async resume() {
@@ -122,23 +149,23 @@ function chatActions({ store, windows, tasks, folders, chats, network, resume }:
     "resume:dismiss"() {
       resume.dismiss();
       windows.broadcast();
-      return { ok: true };
+      return DONE;
     },
     "network:check": () => network.check(),
   };
 }
 
-function runActions(collaborators: Collaborators): Actions {
+function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
   const { store, windows, tasks, folders, runners, projects, network, openExternal } = collaborators;
   const runnerOf = (dir: string | null) => (dir === null ? undefined : runners.runnerOf(dir));
 
   /** Changes how the window shows the preview. */
   const preview =
-    (change: (state: WindowState, action: WorkspaceAction) => void): ActionHandler =>
-    ({ state }, action) => {
-      change(state, action);
+    <Fields>(change: (state: WindowState, fields: Fields) => void) =>
+    ({ state }: Asking, fields: Fields) => {
+      change(state, fields);
       windows.broadcast();
-      return { ok: true };
+      return DONE;
     };
 
   return {
@@ -148,7 +175,7 @@ function runActions(collaborators: Collaborators): Actions {
     "preview:close": preview((state) => {
       state.previewOpen = false;
     }),
-    "preview:device": preview((state, { device }) => {
+    "preview:device": preview((state, { device }: ActionFields<"preview:device">) => {
       state.device = device === "mobile" || device === "tablet" ? device : "desktop";
     }),
 
@@ -166,7 +193,7 @@ function runActions(collaborators: Collaborators): Actions {
       if (!state.folder || !fingerprint) return { ok: false };
       store.updateProject(state.folder, { runAllowed: fingerprint });
       windows.broadcast();
-      return { ok: true };
+      return DONE;
     },
     "run:stop": ({ state }) => (state.folder ? runners.runnerFor(state.folder).stop() : null),
     "run:check"({ state }) {

@@ -1,12 +1,15 @@
 /** The chat list of a window, and how the window moves to one of its chats. */
+
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
+import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import type { ChatRow } from "../bridge/workspace-records.ts";
+import { folderKey } from "../common/folders.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState, WorkspaceWindows } from "./windows.ts";
-import { folderKey, orderSessions, type WorkspaceStore } from "./workspace-state.ts";
+import { orderSessions, type WorkspaceStore } from "./workspace-state.ts";
 
 type Session = {
   id: string;
@@ -61,7 +64,7 @@ export function createChats({ store, engine, tasks, windows, isAllowedDirectory 
       }));
     },
 
-    async open(window: BaseWindow, state: WindowState, id: string, dir: string | null) {
+    async open(window: BaseWindow, state: WindowState, id: string, dir: string | null): Promise<ActionAnswer<"chats:open">> {
       const origin = await engine.getOrigin(window).catch(() => null);
       const folder = dir ? resolve(dir) : state.folder;
       if (!origin || !folder) return { ok: false };

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as settled } from "node:timers/promises";
@@ -7,6 +7,8 @@ import type { BaseWindow, MessageBoxOptions } from "electron";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RunnerSnapshot } from "../bridge/runner-records.ts";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { createEngineClient } from "../engine/client.ts";
+import { createEngineFeed } from "../engine/events/feed.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
@@ -41,6 +43,12 @@ class Window extends EventEmitter {
   last = () => this.sent.findLast(([channel]) => channel === "ws:state")?.[1] as WorkspaceSnapshot;
 }
 
+const client = createEngineClient({
+  codeServerOrigin: () => null,
+  engineHeaders: () => ({}),
+  ensureCodeAgent: () => Promise.reject(new Error("There is no engine.")),
+});
+
 function open() {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-workspace-")));
   const folder = (name: string, files: string[] = []) => {
@@ -59,11 +67,11 @@ function open() {
       dataFolder,
       version: "1.2.3",
       defaultFolder: folder("Velmo Code"),
-      instructionsFile: join(import.meta.dirname, "agent-instructions.md"),
       probeUrl: "http://127.0.0.1:9/",
       systemOnline: () => true,
-      getOrigin: async () => null,
-      getAuthorization: () => null,
+      engine: client,
+      feed: createEngineFeed({ client }),
+      lendTools: () => {},
       sendToStudio: (window, channel, payload) => void (window as unknown as Window).sent.push([channel, payload]),
       dialogs: {
         async ask(_window, options) {
@@ -80,7 +88,7 @@ function open() {
         runners.set(dir, runner);
         return runner as unknown as ProjectRunner;
       },
-      changes: { revision: 0, begin: nothing, refresh: nothing, refreshFolder: nothing, finish: nothing, settled: nothing },
+      changes: { revision: 0, begin: nothing, refreshFolder: nothing, finish: nothing, settled: nothing },
     });
   const workspace = start();
   const window = (of = workspace) => {
@@ -263,14 +271,4 @@ test("pinned chats stay in the list while the engine is away", async () => {
     { id: "ses_2", title: "Pinned chat", pinned: true, missing: true },
     { id: "ses_1", title: "Shop", pinned: true, missing: true },
   ]);
-});
-
-test("the engine reads the core of the instructions, and messages get their groups", () => {
-  const file = at.workspace.instructionsPath(join(at.home, "engine"));
-  const core = readFileSync(file, "utf8");
-  expect(core).toContain("velmo_preview_run");
-  expect(core).not.toMatch(/<!--|velmo_build_start/);
-  const { groups } = at.workspace.instructionGroups();
-  expect(Object.keys(groups)).toEqual(["browser", "build", "remote"]);
-  expect(groups.build).toContain("velmo_build_start");
 });

@@ -5,17 +5,15 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
-import type { WorkspaceAction, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
-import { createEngineClient, type EngineAccess } from "../engine/client.ts";
-import { createEngineStream } from "../engine/events/event-stream.ts";
-import { createInstructions } from "../engine/prompts/instructions.ts";
+import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import type { EngineClient } from "../engine/client.ts";
+import type { Engine } from "../engine/engine.ts";
+import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
-import { createLentTools } from "./lent-tools.ts";
 import { createNetworkWatch } from "./network-watch.ts";
-import { missingActions } from "./not-there-yet.ts";
 import { commandsToRun, detectProject, runFingerprint } from "./project/detect.ts";
 import { killLeftovers } from "./project/leftovers.ts";
 import { createLiveServers } from "./project/live-servers.ts";
@@ -23,7 +21,6 @@ import type { ProjectRunner } from "./project/runner.ts";
 import { createRunners } from "./project/runners.ts";
 import { createResume } from "./resume.ts";
 import { createSnapshots } from "./snapshot.ts";
-import type { GlobalEvent } from "./task-folder.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
 import { createPreviewTools, PREVIEW_TOOLS } from "./tools/preview-tools.ts";
 import { createToolFolder } from "./tools/tool-folder.ts";
@@ -35,15 +32,16 @@ const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
 const PREVIEW_CALL_TIMEOUT = 600_000;
 
-type Options<Changes> = EngineAccess & {
+type Options<Changes> = {
+  engine: EngineClient;
+  feed: EngineFeed;
+  lendTools: Engine["lendTools"];
   /** Where the application keeps its own files. */
   dataFolder: string;
   /** The application's version, which its tool servers report. */
   version: string;
   /** Where projects go when the person has chosen no folder. */
   defaultFolder: string;
-  /** The agent's instructions as they ship with the application. */
-  instructionsFile: string;
   /** What "online" is measured against. */
   probeUrl: string;
   systemOnline: () => boolean;
@@ -53,20 +51,15 @@ type Options<Changes> = EngineAccess & {
   openExternal: (url: string) => Promise<boolean>;
   createRunner: (dir: string) => ProjectRunner;
   changes: Changes;
-  /** Hears every event of the engine before the workspace acts on it. */
-  onEngineEvent?: (event: GlobalEvent) => void;
-  /** The engine fell silent: its process may be gone. */
-  onEngineSilent?: () => void;
 };
 
 export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number; settled: () => Promise<unknown> }>(
   options: Options<Changes>,
 ) {
-  const { dataFolder, defaultFolder, changes } = options;
+  const { dataFolder, defaultFolder, changes, engine, feed } = options;
+  const { turns } = feed;
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
   const liveServers = createLiveServers(join(dataFolder, "dev-servers.json"));
-  const instructions = createInstructions(options.instructionsFile);
-  const engine = createEngineClient(options);
   const resume = createResume({ engine });
   const lastEditAt = new Map<string, number>();
   const projects = { detectProject, commandsToRun, runFingerprint };
@@ -80,15 +73,14 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     systemOnline: options.systemOnline,
     async onOnline() {
       runners.restartFailed(windows.folders());
-      await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: tasks.isStopped(id) }));
+      await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: turns.isStopped(id) }));
     },
     onOffline: () => runners.cancelInstalls(),
     onChange: () => windows.broadcast(),
   });
 
   const tasks = createTasks({
-    ...{ engine, network, resume, changes, lastEditAt, refreshGit },
-    onEngineEvent: options.onEngineEvent ?? (() => {}),
+    ...{ engine, feed, network, resume, changes, lastEditAt, refreshGit },
     isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
     runnerOf: (dir) => runners.runnerOf(dir),
     reloadStatic: (dir) => runners.reloadStatic(dir),
@@ -102,52 +94,41 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     changesRevision: () => changes.revision,
   });
   const windows: WorkspaceWindows = createWorkspaceWindows({
-    ...{ store, folders: tasks.folders, snapshotOf, refreshGit },
+    ...{ store, folders: turns.folders, snapshotOf, refreshGit },
     sendToStudio: options.sendToStudio,
   });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
   const turnEnd = createTurnEnd({
-    ...{ folders: tasks.folders, lastEditAt, detectProject, online: network.online },
+    ...{ folders: turns.folders, lastEditAt, detectProject, online: network.online },
     getRunner: runners.runnerOf,
     runnerFor: runners.runnerFor,
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
   });
-  const folders = createFolders({ store, windows, tasks, engine, defaultFolder, refreshGit, dialogs: options.dialogs });
+  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, refreshGit, dialogs: options.dialogs });
   const { isAllowedDirectory } = folders;
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });
-  const actions = {
-    ...missingActions,
-    ...createActions({
-      ...{ store, windows, tasks, folders, chats, runners, projects, network, resume },
-      showFolder: options.showFolder,
-      openExternal: options.openExternal,
-    }),
-  };
+  const actions = createActions({
+    ...{ store, windows, tasks, turns, folders, chats, runners, projects, network, resume },
+    showFolder: options.showFolder,
+    openExternal: options.openExternal,
+  });
 
-  const resolveToolDir = createToolFolder({ store, tasks, defaultFolder, startFolder });
+  const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });
   const callPreviewTool = createPreviewTools({
     ...{ resolveToolDir, detectProject, lastEditAt, online: network.online },
     runnerFor: runners.runnerFor,
   });
-  const lentTools = createLentTools([
-    {
-      key: "velmo_preview",
-      label: "preview tools",
-      timeout: PREVIEW_CALL_TIMEOUT,
-      spec: {
-        ...{ name: "velmo-preview", title: "Velmo live preview", version: options.version },
-        ...{ tools: PREVIEW_TOOLS, call: callPreviewTool },
-      },
+  options.lendTools({
+    key: "velmo_preview",
+    label: "preview tools",
+    timeout: PREVIEW_CALL_TIMEOUT,
+    spec: {
+      ...{ name: "velmo-preview", title: "Velmo live preview", version: options.version },
+      ...{ tools: PREVIEW_TOOLS, call: callPreviewTool },
     },
-  ]);
-
-  const stream = createEngineStream({
-    engine,
-    onConnected: tasks.resync,
-    onEvent: tasks.take,
-    onSilence: options.onEngineSilent,
   });
+
   const timers = [
     setInterval(() => void network.check(), NETWORK_CHECK),
     setInterval(() => {
@@ -155,14 +136,12 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
       const dirs = windows.taskFolders();
       for (const dir of dirs) void refreshGit(dir);
       if (dirs.length) windows.broadcast();
-      tasks.checkQuietStream(stream.quietFor());
     }, FOLDER_CHECK),
   ];
   void network.check();
   void liveServers.stopLeftovers(killLeftovers);
 
   return {
-    ...instructions,
     ...{ store, changes, startFolder, isAllowedDirectory },
     attach: windows.attach,
     broadcast: windows.broadcast,
@@ -172,31 +151,20 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     newProject: folders.newProject,
     newTaskFolder: folders.newTaskFolder,
     confirmTaskFolder: folders.confirmTaskFolder,
-    noteStopRequested: tasks.noteStopRequested,
-    busySessionId: tasks.busySessionId,
-    mcpEntry: lentTools.mcpEntry,
     seedApprovedFolders: (origin: string | null, authorization: string | null) =>
       seedApprovedFolders(store, origin, authorization),
-    /** The engine started, or started anew: its events come from another server now. */
-    serverRestarted: stream.restart,
-    engineStopped() {
-      stream.stop();
-      tasks.engineStopped();
-    },
     /** What an attached window shows; fails for any other. */
     get(window: BaseWindow): WorkspaceSnapshot {
       return { ...snapshotOf(stateOf(window)), platform: process.platform };
     },
     /** Does what a window's studio asks for and gives the answer. */
-    act: async (window: BaseWindow, action: WorkspaceAction): Promise<unknown> =>
+    act: async (window: BaseWindow, action: { type?: unknown }): Promise<unknown> =>
       dispatch(actions, { window, state: stateOf(window) }, action),
     /** Stops everything that works here. Never fails. */
     async shutdown() {
       timers.forEach(clearInterval);
-      stream.stop();
       // The tasks that the engine's end cut off still get their last look.
       await Promise.all([runners.stopAll(), changes.settled()]);
-      await lentTools.close();
     },
   };
 

@@ -1,14 +1,18 @@
 /** How a window comes to work in a folder: only one that the person picked, made, approved before, or allows now. */
+
 import { existsSync } from "node:fs";
 import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { BaseWindow, MessageBoxOptions } from "electron";
+import type { FolderRefusal, OpenedFolder } from "../bridge/workspace-actions.ts";
+import { folderKey, isPlainAbsoluteFolder } from "../common/folders.ts";
 import type { EngineClient } from "../engine/client.ts";
-import { newTaskFolderPath } from "./task-folder.ts";
+import type { Turns } from "../engine/events/turns.ts";
+import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
+import { newTaskFolderPath } from "./new-task-folder.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WorkspaceWindows } from "./windows.ts";
-import { checkFolder, type FolderCheck, WRITE_CHECK } from "./workspace-logic.ts";
-import { folderKey, isPlainAbsoluteFolder, type WorkspaceStore } from "./workspace-state.ts";
+import type { WorkspaceStore } from "./workspace-state.ts";
 
 const LIST_TIMEOUT = 5_000;
 
@@ -21,14 +25,13 @@ export type Dialogs = {
   nameNewFolder: (window: BaseWindow, question: PathQuestion & { nameFieldLabel: string }) => Promise<string | null>;
 };
 
-export type FolderRefusal = { ok: false; cancelled?: true; message?: string } & Partial<Omit<FolderCheck, "ok">>;
-export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
 type Session = { id?: string; title?: string; parentID?: string; directory?: string; time?: { archived?: number } };
 
 type Collaborators = {
   store: WorkspaceStore;
   windows: WorkspaceWindows;
-  tasks: Pick<Tasks, "seenIn" | "statusOf">;
+  tasks: Pick<Tasks, "statusOf">;
+  turns: Pick<Turns, "seenIn">;
   engine: Pick<EngineClient, "call">;
   dialogs: Dialogs;
   defaultFolder: string;
@@ -39,7 +42,7 @@ const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder pa
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
-export function createFolders({ store, windows, tasks, engine, dialogs, defaultFolder, refreshGit }: Collaborators) {
+export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, refreshGit }: Collaborators) {
   const isAllowedDirectory = (dir: unknown): dir is string =>
     store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
 
@@ -96,7 +99,7 @@ export function createFolders({ store, windows, tasks, engine, dialogs, defaultF
     } catch {
       // What this run has seen still counts.
     }
-    for (const id of tasks.seenIn(dir)) if (!found.has(id)) found.set(id, "A task");
+    for (const id of turns.seenIn(dir)) if (!found.has(id)) found.set(id, "A task");
     return { titles: [...found.values()], working: [...found.keys()].filter((id) => tasks.statusOf(id) !== "idle").length };
   }
 

@@ -1,15 +1,21 @@
 /** The actions whose services this version lacks. Each says so, so that nobody waits for what will not happen. */
-import type { ActionHandler, Actions } from "./actions.ts";
+import type { Actions } from "./actions.ts";
 
-const missing =
-  (what: string): ActionHandler =>
-  () => ({ ok: false, message: `${what} is not part of this version of Velmo yet.` });
+const missing = (what: string) => () => ({ ok: false, message: `${what} is not part of this version of Velmo yet.` }) as const;
+const noGit = missing("Git");
 
-const GIT = ["init", "commit", "branches", "branch-create", "switch", "remote", "create-github", "push", "pull", "github"];
-
-export const missingActions: Actions = {
+export const missingActions = {
   "git:refresh": () => null,
-  ...Object.fromEntries(GIT.map((name) => [`git:${name}`, missing("Git")])),
+  "git:init": noGit,
+  "git:commit": noGit,
+  "git:branches": noGit,
+  "git:branch-create": noGit,
+  "git:switch": noGit,
+  "git:remote": noGit,
+  "git:create-github": noGit,
+  "git:push": noGit,
+  "git:pull": noGit,
+  "git:github": noGit,
   "site:build": missing("Publishing a folder"),
   "site:read": missing("Publishing a folder"),
-};
+} satisfies Partial<Actions>;

@@ -1,7 +1,6 @@
 /** The one offer to carry on a task whose request broke off with the connection. */
 import type { ResumeOffer } from "../bridge/workspace-records.ts";
 import type { EngineClient } from "../engine/client.ts";
-import { autoResumeAllowed } from "./workspace-logic.ts";
 
 const CONTINUE = "Continue the previous request from where you stopped; do not redo finished steps.";
 
@@ -57,3 +56,11 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
 }
 
 export type Resume = ReturnType<typeof createResume>;
+
+/** Whether a task that broke off may be carried on without the person: it must not work again, nor have been stopped. */
+function autoResumeAllowed(
+  offer: Pick<ResumeOffer, "auto" | "sent"> | null,
+  { status, stopped = false }: { status?: string; stopped?: boolean },
+): boolean {
+  return Boolean(offer?.auto && !offer.sent) && !stopped && status !== "busy" && status !== "retry";
+}

@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import type { DetectedProject, RunnerSnapshot } from "../bridge/runner-records.ts";
 import type { GitOutcome, GitStatus, ResumeOffer, WorkspaceProject, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import { folderKey, folderName } from "../common/folders.ts";
+import { computePhase } from "./phase.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WindowState } from "./windows.ts";
-import { computePhase } from "./workspace-logic.ts";
-import { folderKey, folderName, type WorkspaceStore } from "./workspace-state.ts";
+import type { WorkspaceStore } from "./workspace-state.ts";
 
 /** What the workspace reads of a folder to show it. */
 export type ProjectReader = {

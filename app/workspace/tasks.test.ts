@@ -1,5 +1,7 @@
 import { setImmediate as settled } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
+import { createEngineFeed } from "../engine/events/feed.ts";
+import { parseEvent } from "../engine/events/parse-event.ts";
 import { createResume } from "./resume.ts";
 import { createTasks, PLAN_REMINDER } from "./tasks.ts";
 
@@ -10,7 +12,7 @@ function follow() {
   const answers: Record<string, unknown> = {};
   const calls: { route: string; dir?: string | null; body?: { parts: { text: string; synthetic?: boolean }[] } }[] = [];
   const engine = {
-    getOrigin: async () => "http://engine",
+    getOrigin: async () => null,
     headers: () => ({}),
     async call(_method: string, route: string, options: object = {}) {
       calls.push({ route, ...options });
@@ -32,14 +34,15 @@ function follow() {
   const resume = createResume({ engine: engine as never });
   const lastEditAt = new Map<string, number>();
   const builds = { noteUserText: note("text"), noteUserTurn: note("turn of"), noteEdit: note("edit"), stop: note("stop") };
+  const feed = createEngineFeed({ client: engine as never });
   const tasks = createTasks({
     builds,
+    feed,
     engine: engine as never,
     resume,
     lastEditAt,
     network: { check: async () => network.online },
-    changes: { begin: note("begin"), refresh: note("refresh"), refreshFolder: note("refresh"), finish: note("finish") },
-    onEngineEvent: () => {},
+    changes: { begin: note("begin"), refreshFolder: note("refresh"), finish: note("finish") },
     isAllowedDirectory: () => true,
     runnerOf: () => undefined,
     reloadStatic: () => {},
@@ -47,11 +50,16 @@ function follow() {
     turnEnd: note("turn end"),
     broadcast: () => {},
   });
-  const event = (type: string, properties: object, directory = DIR) => tasks.take({ directory, payload: { type, properties } });
+  function event(type: string, properties: object, directory = DIR) {
+    const parsed = parseEvent({ directory, payload: { type, properties } });
+    if (!parsed) throw new Error(`The engine says no such thing: ${type}`);
+    feed.take(parsed);
+  }
   return {
-    ...{ answers, calls, notes, network, resume, lastEditAt, tasks, event },
+    ...{ answers, calls, notes, network, resume, lastEditAt, feed, tasks, event },
     status: (type: string, id = "ses_1") => event("session.status", { sessionID: id, status: { type } }),
-    toolCall: (tool: string) => event("message.part.updated", { sessionID: "ses_1", part: { type: "tool", tool } }),
+    toolCall: (tool: string) =>
+      event("message.part.updated", { sessionID: "ses_1", part: { id: "prt", messageID: "msg", type: "tool", tool } }),
     reminders: () => calls.filter(({ body }) => body?.parts[0]?.text === PLAN_REMINDER && body.parts[0].synthetic).length,
     ends: () => notes.filter((line) => line.startsWith("turn end")).length,
   };
@@ -96,11 +104,11 @@ test("the agent's helper is part of the task's turn: nobody reminds it, and noth
   at.toolCall("todowrite");
   at.event("session.created", { sessionID: "ses_2", info: { id: "ses_2", parentID: "ses_1", directory: DIR } });
   at.status("busy", "ses_2");
-  at.event("message.part.updated", { sessionID: "ses_2", part: { type: "tool", tool: "read" } });
+  at.event("message.part.updated", { sessionID: "ses_2", part: { id: "prt", messageID: "msg", type: "tool", tool: "read" } });
   at.status("idle", "ses_2");
   await settled();
   expect([at.reminders(), at.ends()]).toEqual([0, 0]);
-  expect(at.tasks.busySessionId()).toBe("ses_1");
+  expect(at.feed.turns.onlyWorking()).toBe("ses_1");
 });
 
 test("a turn ends once, however the engine says it", async () => {
@@ -119,7 +127,7 @@ test("a turn ends once, however the engine says it", async () => {
 
 test("a stopped task is looked at but nothing runs for it, until the person goes on", async () => {
   at.status("busy");
-  at.tasks.noteStopRequested("ses_1");
+  at.feed.turns.stopRequested("ses_1");
   at.toolCall("edit");
   at.event("session.error", { sessionID: "ses_1", error: { name: "MessageAbortedError" } });
   at.status("idle");
@@ -134,8 +142,8 @@ test("a stopped task is looked at but nothing runs for it, until the person goes
 
 test("a task does not outlive its engine, and nothing runs for what broke off", async () => {
   at.status("busy");
-  at.tasks.engineStopped();
-  expect([at.tasks.statusOf("ses_1"), at.tasks.working()]).toEqual(["idle", []]);
+  at.feed.stop();
+  expect([at.tasks.statusOf("ses_1"), at.feed.turns.working()]).toEqual(["idle", []]);
   await settled();
   expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1"]);
   at.status("busy");
@@ -146,9 +154,9 @@ test("a task does not outlive its engine, and nothing runs for what broke off", 
 
 test("automatic builds hear each message of the person once, and none of the application's own", () => {
   const message = (id: string, text: string, synthetic = false) =>
-    at.event("message.part.updated", { sessionID: "ses_1", part: { type: "text", messageID: id, text, synthetic } });
-  for (const id of ["msg_1", "msg_2"]) at.event("message.updated", { info: { role: "user", id } });
-  at.event("message.updated", { info: { role: "assistant", id: "msg_3" } });
+    at.event("message.part.updated", { sessionID: "ses_1", part: { id: "prt", type: "text", messageID: id, text, synthetic } });
+  for (const id of ["msg_1", "msg_2"]) at.event("message.updated", { info: { sessionID: "ses_1", role: "user", id } });
+  at.event("message.updated", { info: { sessionID: "ses_1", role: "assistant", id: "msg_3" } });
   message("msg_1", "An app");
   message("msg_1", "An app");
   message("msg_2", "Reminder", true);
@@ -163,8 +171,8 @@ test("what the stream missed is made up for once, and news that came meanwhile w
   at.answers["/session/status"] = new Promise((resolve) => {
     answer = resolve;
   });
-  at.tasks.resync();
-  at.tasks.resync();
+  at.feed.resync();
+  at.feed.resync();
   at.status("idle", "ses_2");
   answer({ ses_2: { type: "busy" } });
   await settled();
@@ -175,12 +183,12 @@ test("what the stream missed is made up for once, and news that came meanwhile w
 });
 
 test("a silent stream is doubted only while a task works, and silence alone ends nothing", async () => {
-  at.tasks.checkQuietStream(60_000);
+  at.feed.checkQuietStream(60_000);
   at.status("busy");
-  at.tasks.checkQuietStream(44_000);
+  at.feed.checkQuietStream(44_000);
   expect(at.calls).toEqual([]);
   at.answers["/session/status"] = { ses_1: { type: "busy" } };
-  at.tasks.checkQuietStream(46_000);
+  at.feed.checkQuietStream(46_000);
   await settled();
   expect(at.calls).toHaveLength(1);
   expect(at.tasks.statusOf("ses_1")).toBe("busy");
@@ -193,7 +201,7 @@ test("a request that broke off offline is offered again, and carried on once whe
   at.status("idle");
   await settled();
   expect(at.resume.current()).toMatchObject({ sessionId: "ses_1", dir: DIR, reason: "getaddrinfo ENOTFOUND", auto: true });
-  const taskOf = (id: string) => ({ status: at.tasks.statusOf(id), stopped: at.tasks.isStopped(id) });
+  const taskOf = (id: string) => ({ status: at.tasks.statusOf(id), stopped: at.feed.turns.isStopped(id) });
   await Promise.all([at.resume.automatically(taskOf), at.resume.automatically(taskOf)]);
   expect(at.calls.filter(({ route }) => route.endsWith("prompt_async"))).toHaveLength(1);
   expect(at.resume.current()).toMatchObject({ sent: true, resumed: true });

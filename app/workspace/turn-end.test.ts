@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { RunStatus } from "../bridge/runner-records.ts";
-import { TaskFolders } from "./task-folder.ts";
+import { folderKey } from "../common/folders.ts";
+import { TaskFolders } from "../engine/events/task-folders.ts";
 import { createTurnEnd } from "./turn-end.ts";
-import { folderKey } from "./workspace-state.ts";
 
 const running = { status: "running", url: "http://localhost:5173" } as const;
 type Case = {

@@ -1,8 +1,9 @@
 /** What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. */
+
 import type { DetectedProject } from "../bridge/runner-records.ts";
+import { folderKey } from "../common/folders.ts";
+import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
-import type { TaskFolders } from "./task-folder.ts";
-import { folderKey } from "./workspace-state.ts";
 
 type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestartForEdits">;
 export type TurnEnd = { sessionId: string; folder: string; edited: number };

@@ -1,11 +1,13 @@
 /** The studio's windows as the workspace knows them: each with its own folder, its own task and its own preview pane. */
+
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import type { PreviewDevice, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
-import type { TaskFolders } from "./task-folder.ts";
-import { folderKey, type WorkspaceStore } from "./workspace-state.ts";
+import { folderKey } from "../common/folders.ts";
+import type { TaskFolders } from "../engine/events/task-folders.ts";
+import type { WorkspaceStore } from "./workspace-state.ts";
 
 /** What one window works on. */
 export type WindowState = { folder: string | null; session: string | null; previewOpen: boolean; device: PreviewDevice };

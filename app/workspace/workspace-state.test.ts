@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
-import { folderKey, isPlainAbsoluteFolder, orderSessions, WorkspaceStore } from "./workspace-state.ts";
+import { folderKey, isPlainAbsoluteFolder } from "../common/folders.ts";
+import { orderSessions, WorkspaceStore } from "./workspace-state.ts";
 
 let folder: string;
 let file: string;

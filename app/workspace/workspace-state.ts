@@ -1,13 +1,17 @@
 /** What local work remembers between launches: folders, approvals, pins, and a little about each project. */
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { basename, dirname, isAbsolute, resolve } from "node:path";
+
+import { existsSync } from "node:fs";
+import { resolve } from "node:path";
+import type { PublishedSite } from "../bridge/workspace-actions.ts";
 import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/workspace-records.ts";
+import { folderKey, folderName, isPlainAbsoluteFolder } from "../common/folders.ts";
+import { isRecord } from "../common/is-record.ts";
+import { JsonFile } from "../common/json-file.ts";
 
 const MAX_RECENT = 12;
 export const DEFAULT_SETTINGS = Object.freeze({ autoBuildApk: false });
 export type Settings = { autoBuildApk: boolean };
 
-export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null };
 export type ProjectMemory = {
   lastRun?: {
     status: "running" | "failed";
@@ -37,19 +41,6 @@ type Document = {
   settings: Partial<Settings>;
 };
 
-/** A folder's identity: two paths are one folder exactly when their keys are equal. */
-export function folderKey(dir: unknown): string {
-  const path = resolve(typeof dir === "string" ? dir : "");
-  return process.platform === "win32" ? path.toLowerCase() : path;
-}
-
-/** Whether a path can be taken as it stands. One that can't is refused, never resolved into another folder. */
-export function isPlainAbsoluteFolder(dir: unknown): dir is string {
-  return typeof dir === "string" && !dir.includes("\0") && isAbsolute(dir) && !dir.split(/[\\/]/).includes("..");
-}
-
-export const folderName = (dir: string) => basename(dir) || dir;
-
 type Session = { id: string; time?: { updated?: number } };
 /** The order of a chat list: pinned ones first, latest pin on top, then by last activity. */
 export function orderSessions<T extends Session>(sessions: T[], pinned: Record<string, { pinnedAt: number }>) {
@@ -65,8 +56,6 @@ export function orderSessions<T extends Session>(sessions: T[], pinned: Record<s
     );
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const records = <T>(value: unknown): Record<string, T> =>
   isRecord(value) ? (Object.fromEntries(Object.entries(value).filter(([, item]) => isRecord(item))) as Record<string, T>) : {};
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
@@ -92,42 +81,18 @@ function readDocument(stored: Record<string, unknown>): Document {
 /** `workspace.json`. Every change is saved whole at once; a save that fails keeps the change for this run. */
 export class WorkspaceStore {
   readonly data: Document;
-  #file: string;
-  /** A file is there that could not be used. It may hold every approval of the person: it is never written over. */
-  #foreign = false;
+  readonly #file: JsonFile<Document>;
 
   constructor(file: string) {
-    this.#file = file;
-    this.data = this.#load();
-  }
-
-  #load(): Document {
-    try {
-      const stored = JSON.parse(readFileSync(this.#file, "utf8"));
-      if (isRecord(stored) && stored.version === 1) return readDocument(stored);
-      this.#foreign = true;
-    } catch (error) {
-      this.#foreign = (error as NodeJS.ErrnoException).code !== "ENOENT";
-    }
-    return readDocument({});
+    this.#file = new JsonFile(file, {
+      what: "the workspace state",
+      understand: (stored) => (isRecord(stored) && stored.version === 1 ? readDocument(stored) : null),
+    });
+    this.data = this.#file.load() ?? readDocument({});
   }
 
   #save() {
-    const temporary = `${this.#file}.${process.pid}.tmp`;
-    try {
-      mkdirSync(dirname(this.#file), { recursive: true });
-      if (this.#foreign) {
-        const aside = `${this.#file}.${Date.now()}.old`;
-        renameSync(this.#file, aside);
-        this.#foreign = false;
-        console.warn(`[velmo] the workspace state could not be read; it is kept as ${aside}`);
-      }
-      writeFileSync(temporary, JSON.stringify(this.data, null, 2));
-      renameSync(temporary, this.#file);
-    } catch (error) {
-      rmSync(temporary, { force: true });
-      console.error("[velmo] could not save workspace state:", (error as Error).message);
-    }
+    this.#file.save(this.data);
   }
 
   get currentFolder() {

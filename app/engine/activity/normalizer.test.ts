@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
+import type { ActivityEntry, ActivityMessage, EngineEvent } from "../../bridge/records.ts";
+import { createTurns } from "../events/turns.ts";
 import { isTestCommand, toolTimeoutBudget } from "./command-lines.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 
@@ -15,10 +16,16 @@ function open() {
     now: () => clock.now,
     sessionForRemote: () => sessionID,
   });
-  const engine = (type: string, properties: Record<string, unknown>) =>
-    feed.engine({ type, directory, properties: { sessionID, ...properties } });
+  const turns = createTurns();
+  turns.on("began", feed.turnBegan);
+  turns.on("ended", feed.turnEnded);
+  const engine = (type: EngineEvent["type"], properties: Record<string, unknown>) => {
+    const event = { type, directory, properties: { sessionID, ...properties } } as unknown as EngineEvent;
+    feed.engine(event);
+    turns.take(event);
+  };
   return {
-    ...{ feed, clock, engine, messages },
+    ...{ feed, turns, clock, engine, messages },
     /** A report of a shell command, as the engine sends one. */
     bash: (status: string, more: object = {}, metadata?: object, callID = "call_1") =>
       engine("message.part.updated", {
@@ -89,11 +96,11 @@ test("late and repeated reports of an ended command change nothing", () => {
 });
 
 test("when the engine stops, everything that it did ends", () => {
-  const { feed, bash, status, entries, clock } = open();
+  const { feed, turns, bash, status, entries, clock } = open();
   status("busy");
   bash("running");
   clock.now = 5_000;
-  feed.engineStopped();
+  turns.engineStopped();
   expect(entries().slice(-2)).toMatchObject([
     { kind: "command", status: "failed", at: 1_000, error: "The coding engine stopped before this finished." },
     { kind: "milestone", text: "Interrupted: the coding engine stopped", state: "completed", durationMs: 4_000 },
@@ -136,10 +143,10 @@ test.each([
 });
 
 test("what Stop cut off counts for the stopped turn, although it ends after it", () => {
-  const { feed, bash, last, status } = open();
+  const { turns, bash, last, status } = open();
   status("busy");
   bash("running");
-  feed.stopped(sessionID);
+  turns.stopRequested(sessionID);
   status("idle");
   bash("completed", {}, { output: "", exit: null });
   expect(last("milestone")).toMatchObject({ text: "Stopped by you", summary: { commands: 1 } });

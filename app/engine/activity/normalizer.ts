@@ -2,18 +2,22 @@
  * Turns what the engine, Git and the server tools report into the entries of the activity feed. Every entry stems from one
  * such report; nothing is inferred. The feed only watches: whoever reports to it catches its failures and goes on.
  */
-import type { ActivityMessage, EngineEvent } from "../../bridge/records.ts";
+import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import type { ActivityMessage } from "../../bridge/records.ts";
 import { formatSessionStorageError } from "../engine-failures.ts";
+import { isAbortError, type TurnEvents } from "../events/turns.ts";
 import { createFeed } from "./feed.ts";
 import { bounded, fieldsOf, firstText, listOf } from "./fields.ts";
 import { createServerWork } from "./server-work.ts";
 import { createToolCalls } from "./tool-calls.ts";
-import { createTurns } from "./turns.ts";
+import { createTurnEntries } from "./turns.ts";
 
 type Collaborators = {
   /** Gets every message, in order. */
   emit: (message: ActivityMessage) => void;
   now?: () => number;
+  /** The task that a session of the engine belongs to: what the agent's helpers do counts as its own. */
+  taskOf?: (sessionId: string) => string;
   /** The task that work on a server belongs to now. */
   sessionForRemote?: () => string | null;
 };
@@ -28,51 +32,55 @@ export type RepositoryState = {
   changes: number;
 };
 
-export function createActivityNormalizer({ emit, now = Date.now, sessionForRemote = () => null }: Collaborators) {
+export function createActivityNormalizer(collaborators: Collaborators) {
+  const { emit, now = Date.now, taskOf = (sessionId) => sessionId, sessionForRemote = () => null } = collaborators;
   const feed = createFeed({ emit, now });
-  const turns = createTurns({ feed, now });
-  const toolCalls = createToolCalls({ feed, turns, now });
+  const turns = createTurnEntries({ feed, now });
+  const toolCalls = createToolCalls({ feed, turns, taskOf, now });
 
-  const handlers: Record<string, (properties: Record<string, unknown>, directory: string | null) => void> = {
-    "message.part.updated"(properties, directory) {
-      const part = fieldsOf(properties.part);
-      if (part.type === "tool") toolCalls.part(part, directory);
-    },
-    "todo.updated": ({ sessionID, todos }, directory) => turns.plan(sessionID, todos, directory),
-    "session.status": ({ sessionID, status }, directory) => turns.status(sessionID, fieldsOf(status).type, directory),
-    "session.idle": ({ sessionID }, directory) => turns.status(sessionID, "idle", directory),
-    "session.error"({ sessionID, error: given }, directory) {
-      const error = fieldsOf(given);
-      if (/abort/i.test(firstText(error.name) ?? "")) return turns.stopped(sessionID);
-      const told = firstText(formatSessionStorageError(given), fieldsOf(error.data).message, error.message, error.name);
-      const message = bounded(told ?? "The request failed.", 1000);
-      const sessionId = firstText(sessionID) ?? null;
-      feed.entry({ kind: "error", id: feed.newId("error"), sessionId, directory, source: "engine", message });
-    },
-    "permission.asked"({ id: given, sessionID, permission, patterns, tool }, directory) {
-      const id = String(given);
-      const asked = listOf(patterns).slice(0, 5);
-      feed.entry({
-        ...{ kind: "permission", id: `permission:${id}`, sessionId: firstText(sessionID) ?? null, directory, state: "asked" },
-        ...{ permission: bounded(permission, 80), patterns: asked.map((pattern) => bounded(pattern, 200)) },
-      });
-      toolCalls.asked(id, sessionID, fieldsOf(tool).callID);
-    },
-    "permission.replied"({ requestID, id: given, sessionID, reply }, directory) {
-      const id = String(requestID ?? given);
-      const sessionId = firstText(sessionID) ?? null;
-      feed.entry({
-        ...{ kind: "permission", id: `permission:${id}`, sessionId, directory, state: "replied" },
-        reply: bounded(reply, 20),
-      });
-      toolCalls.replied(id, reply);
-    },
-  };
+  function failed({ sessionID, error: given }: EventProperties<"session.error">, directory: string | null) {
+    if (isAbortError(given)) return;
+    const error = fieldsOf(given);
+    const told = firstText(formatSessionStorageError(given), fieldsOf(error.data).message, error.message, error.name);
+    const message = bounded(told ?? "The request failed.", 1000);
+    const sessionId = sessionID ? taskOf(sessionID) : null;
+    feed.entry({ kind: "error", id: feed.newId("error"), sessionId, directory, source: "engine", message });
+  }
+
+  function asked({ id, sessionID, permission, patterns, tool }: EventProperties<"permission.asked">, directory: string | null) {
+    const first = listOf(patterns).slice(0, 5);
+    feed.entry({
+      ...{ kind: "permission", id: `permission:${id}`, sessionId: taskOf(sessionID), directory, state: "asked" },
+      ...{ permission: bounded(permission, 80), patterns: first.map((pattern) => bounded(pattern, 200)) },
+    });
+    toolCalls.asked(id, sessionID, tool?.callID);
+  }
+
+  function replied({ requestID: id, sessionID, reply }: EventProperties<"permission.replied">, directory: string | null) {
+    feed.entry({
+      ...{ kind: "permission", id: `permission:${id}`, sessionId: taskOf(sessionID), directory, state: "replied" },
+      reply: bounded(reply, 20),
+    });
+    toolCalls.replied(id, reply);
+  }
 
   return {
-    /** Takes an event of the engine, as the studio gets it. */
-    engine({ type, directory = null, properties }: EngineEvent) {
-      if (Object.hasOwn(handlers, type)) handlers[type]?.(fieldsOf(properties), directory);
+    /** Takes each event of the engine. */
+    engine({ type, directory, properties }: EngineEvent) {
+      if (type === "message.part.updated" && properties.part.type === "tool") toolCalls.part(properties.part, directory);
+      // A helper's plan is its own affair.
+      else if (type === "todo.updated" && taskOf(properties.sessionID) === properties.sessionID)
+        turns.plan(properties, directory);
+      else if (type === "session.error") failed(properties, directory);
+      else if (type === "permission.asked") asked(properties, directory);
+      else if (type === "permission.replied") replied(properties, directory);
+    },
+
+    turnBegan: turns.began,
+    turnEnded(turn: TurnEvents["ended"][0]) {
+      // Nothing that the engine did outlives it.
+      if (turn.outcome === "interrupted") feed.interrupted("The coding engine stopped before this finished.");
+      turns.ended(turn);
     },
 
     /** Takes a folder's Git state, each time it changed. */
@@ -92,13 +100,9 @@ export function createActivityNormalizer({ emit, now = Date.now, sessionForRemot
     /** What the server tools report. */
     remote: createServerWork({ feed, turns, now, sessionForRemote }),
 
-    /** The person stopped the task's turn. */
-    stopped: (sessionId: string) => turns.stopped(sessionId),
-
     /** The engine ended, and with it everything it did. */
     engineStopped() {
       feed.interrupted("The coding engine stopped before this finished.");
-      turns.interrupted();
       toolCalls.forget();
     },
   };

@@ -4,10 +4,10 @@ import { isTestCommand } from "./command-lines.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, firstText } from "./fields.ts";
 import { createLineMasker } from "./line-masker.ts";
-import type { Turns } from "./turns.ts";
+import type { TurnEntries } from "./turns.ts";
 
 type Host = { id: string; name: string };
-type Collaborators = { feed: Feed; turns: Turns; now: () => number; sessionForRemote: () => string | null };
+type Collaborators = { feed: Feed; turns: TurnEntries; now: () => number; sessionForRemote: () => string | null };
 type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; error?: unknown };
 
 export function createServerWork({ feed, turns, now, sessionForRemote }: Collaborators) {

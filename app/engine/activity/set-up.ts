@@ -1,29 +1,33 @@
-import type { EngineEvent } from "../../bridge/records.ts";
 import type { Windows } from "../../window/main-window.ts";
-import { fieldsOf } from "./fields.ts";
+import type { LocalEngine } from "../set-up.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 import { createActivityStore } from "./store.ts";
 
-/** The application's one activity feed: what is reported to `normalizer` is kept in `store`, then sent to every studio. */
-export function setUpActivity({ notifyStudios }: Pick<Windows, "notifyStudios">, busySession: () => string | null) {
+type Collaborators = { windows: Pick<Windows, "notifyStudios">; engine: Pick<LocalEngine, "events" | "feed"> };
+
+/**
+ * The application's one activity feed: what happens is kept in `store`, then sent to every studio. Git and the server tools
+ * report to `repo` and `remote`.
+ */
+export function setUpActivity({ windows, engine }: Collaborators) {
+  const { feed } = engine;
   const store = createActivityStore();
-  const normalizer = createActivityNormalizer({
+  const { repo, remote, ...entries } = createActivityNormalizer({
     emit(message) {
       // A page that asks for what is kept finds in it everything that it was sent before.
       store.apply(message);
-      notifyStudios("activity:event", message);
+      windows.notifyStudios("activity:event", message);
     },
-    sessionForRemote: busySession,
+    taskOf: feed.turns.taskOf,
+    sessionForRemote: feed.turns.onlyWorking,
   });
-  return {
-    store,
-    normalizer: {
-      ...normalizer,
-      engine(event: EngineEvent) {
-        normalizer.engine(event);
-        // What a deleted task printed does not outlive it.
-        if (event.type === "session.deleted") store.clear(String(fieldsOf(event.properties.info).id));
-      },
-    },
-  };
+  feed.on("event", (event) => {
+    entries.engine(event);
+    // What a deleted task printed does not outlive it.
+    if (event.type === "session.deleted") store.clear(event.properties.info.id);
+  });
+  feed.turns.on("began", entries.turnBegan);
+  feed.turns.on("ended", entries.turnEnded);
+  engine.events.on("stopped", entries.engineStopped);
+  return { store, repo, remote };
 }

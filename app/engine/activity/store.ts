@@ -66,3 +66,5 @@ export function createActivityStore({ limit = 600, maxOutput = 200_000 } = {}) {
     size: () => entries.size,
   };
 }
+
+export type ActivityStore = ReturnType<typeof createActivityStore>;

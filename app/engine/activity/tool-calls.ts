@@ -4,7 +4,7 @@ import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 import { newOutput } from "./new-output.ts";
 import { stepOf } from "./steps.ts";
-import type { Turns } from "./turns.ts";
+import type { TurnEntries } from "./turns.ts";
 
 const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
 /** The server tools report their own work, with live output. */
@@ -26,7 +26,9 @@ type Call = {
   command: Omit<CommandEntry, "at"> | null;
 };
 
-export function createToolCalls({ feed, turns, now }: { feed: Feed; turns: Turns; now: () => number }) {
+type Collaborators = { feed: Feed; turns: TurnEntries; taskOf: (sessionId: string) => string; now: () => number };
+
+export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
   const calls = new Map<string, Call>();
   /** From the engine's name for a call to the part that reports it. */
   const parts = new Map<string, string>();
@@ -93,7 +95,7 @@ export function createToolCalls({ feed, turns, now }: { feed: Feed; turns: Turns
       });
 
       const id = `tool:${partId}`;
-      const sessionId = firstText(part.sessionID) ?? null;
+      const sessionId = firstText(part.sessionID) ? taskOf(part.sessionID as string) : null;
       const entry = { ...step, id, sessionId, directory, source: "engine" };
       const output = metadata.output ?? state.output;
       if (entry.kind === "command") call.command = entry;

@@ -1,46 +1,50 @@
 /** The spans in which the engine works on a request, what each did, and the steps of its plan. */
-import type { TurnSummary } from "../../bridge/records.ts";
+import type { EventProperties } from "../../bridge/engine-events.ts";
+import type { MilestoneEntry, TurnSummary } from "../../bridge/records.ts";
+import type { TurnEvents, TurnOutcome } from "../events/turns.ts";
 import type { Feed } from "./feed.ts";
-import { bounded, fieldsOf, firstText, listOf } from "./fields.ts";
+import { bounded, firstText } from "./fields.ts";
 
-type Turn = { id: string; startedAt: number; summary: TurnSummary; stopped: boolean };
+type Turn = { id: string; startedAt: number; summary: TurnSummary };
 
-export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
+/** How each end of a turn reads. */
+const ENDINGS: Record<TurnOutcome, string> = {
+  completed: "Finished the request",
+  failed: "Finished the request",
+  stopped: "Stopped by you",
+  interrupted: "Interrupted: the coding engine stopped",
+};
+
+export function createTurnEntries({ feed, now }: { feed: Feed; now: () => number }) {
   const open = new Map<string, Turn>();
   /** The turns that the person stopped, until the task works again: what a stop cuts off ends only after its turn. */
-  const cutOff = new Map<string, ReturnType<typeof closing> & { directory: string | null; summary: TurnSummary }>();
+  const cutOff = new Map<string, MilestoneEntry>();
   /** The status of each step of a task's plan, by its text. */
   const plans = new Map<string, Map<string, string>>();
 
-  const closing = (sessionId: string, { id, startedAt }: Turn, text: string) => {
-    const durationMs = Math.max(0, now() - startedAt);
-    return { kind: "milestone", id, sessionId, text, state: "completed", turn: true, startedAt, durationMs } as const;
-  };
-
   return {
-    status(sessionId: unknown, type: unknown, directory: string | null) {
-      if (typeof sessionId !== "string" || !sessionId) return;
-      const turn = open.get(sessionId);
-      if (type === "busy" && !turn) {
-        const startedAt = now();
-        const id = `turn:${sessionId}:${startedAt.toString(36)}`;
-        const summary = { commands: 0, filesRead: 0, filesChanged: 0, otherTools: 0 };
-        open.set(sessionId, { id, startedAt, summary, stopped: false });
-        cutOff.delete(sessionId);
-        const text = "Working on your request";
-        feed.entry({ kind: "milestone", id, sessionId, directory, text, state: "in_progress", turn: true });
-      } else if (type === "idle" && turn) {
-        open.delete(sessionId);
-        const text = turn.stopped ? "Stopped by you" : "Finished the request";
-        const last = { ...closing(sessionId, turn, text), directory, summary: turn.summary };
-        if (turn.stopped) cutOff.set(sessionId, last);
-        feed.entry(last);
-      }
+    began({ task: sessionId, folder: directory }: TurnEvents["began"][0]) {
+      const startedAt = now();
+      const id = `turn:${sessionId}:${startedAt.toString(36)}`;
+      const summary = { commands: 0, filesRead: 0, filesChanged: 0, otherTools: 0 };
+      open.set(sessionId, { id, startedAt, summary });
+      cutOff.delete(sessionId);
+      const text = "Working on your request";
+      feed.entry({ kind: "milestone", id, sessionId, directory, text, state: "in_progress", turn: true });
     },
 
-    stopped(sessionId: unknown) {
-      const turn = open.get(String(sessionId));
-      if (turn) turn.stopped = true;
+    ended({ task: sessionId, folder: directory, outcome }: TurnEvents["ended"][0]) {
+      const turn = open.get(sessionId);
+      if (!turn) return;
+      open.delete(sessionId);
+      const { id, startedAt, summary } = turn;
+      const at = now();
+      const last: MilestoneEntry = {
+        ...{ kind: "milestone", id, at, sessionId, directory, text: ENDINGS[outcome], state: "completed", turn: true },
+        ...{ startedAt, durationMs: Math.max(0, at - startedAt), summary },
+      };
+      if (outcome === "stopped") cutOff.set(sessionId, last);
+      feed.entry(last);
     },
 
     /** Adds one thing to what the task's turn did; without a turn it counts nowhere. */
@@ -49,16 +53,15 @@ export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
       if (turn) turn.summary[what]++;
       const last = cutOff.get(sessionId ?? "");
       if (!last) return;
-      last.summary = { ...last.summary, [what]: last.summary[what] + 1 };
-      feed.entry(last);
+      const { summary } = last;
+      if (summary) last.summary = { ...summary, [what]: summary[what] + 1 };
+      feed.entry({ ...last, at: now() });
     },
 
-    plan(sessionId: unknown, todos: unknown, directory: string | null) {
-      if (typeof sessionId !== "string" || !sessionId) return;
+    plan({ sessionID: sessionId, todos }: EventProperties<"todo.updated">, directory: string | null) {
       const before = plans.get(sessionId);
       const steps = new Map<string, string>();
-      for (const todo of listOf(todos)) {
-        const { content, status: given } = fieldsOf(todo);
+      for (const { content, status: given } of todos) {
         const text = bounded(content, 300);
         if (!text) continue;
         const status = firstText(given) ?? "pending";
@@ -68,12 +71,7 @@ export function createTurns({ feed, now }: { feed: Feed; now: () => number }) {
       }
       plans.set(sessionId, steps);
     },
-
-    interrupted() {
-      for (const [sessionId, turn] of open) feed.entry(closing(sessionId, turn, "Interrupted: the coding engine stopped"));
-      open.clear();
-    },
   };
 }
 
-export type Turns = ReturnType<typeof createTurns>;
+export type TurnEntries = ReturnType<typeof createTurnEntries>;

@@ -2,7 +2,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createEngineClient } from "../client.ts";
-import { createEngineStream } from "./event-stream.ts";
+import { createEngineStream, takeSseEvents } from "./event-stream.ts";
 
 /** An engine as far as the workspace hears and tells it something. */
 async function engineServer() {
@@ -37,7 +37,11 @@ async function engineServer() {
 
 let engine: Awaited<ReturnType<typeof engineServer>>;
 let origin: string | null;
-const client = createEngineClient({ getOrigin: async () => origin, getAuthorization: () => "Basic secret" });
+const client = createEngineClient({
+  codeServerOrigin: () => origin,
+  engineHeaders: () => ({ Authorization: "Basic secret" }),
+  ensureCodeAgent: () => Promise.reject(new Error("nobody asked for a start")),
+});
 beforeEach(async () => {
   engine = await engineServer();
   origin = engine.origin;
@@ -48,9 +52,10 @@ test("the stream is followed through a break and to another engine, and one bad 
   const heard: unknown[] = [];
   const onConnected = vi.fn();
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  const onEvent = (event: { type?: unknown }) => {
-    if (event.type === "bad") throw new Error("not understood");
-    heard.push(event.type);
+  const onEvent = (event: unknown) => {
+    const { type } = event as { type: string };
+    if (type === "bad") throw new Error("not understood");
+    heard.push(type);
   };
   const stream = createEngineStream({ engine: client, onConnected, onEvent });
   stream.follow();
@@ -100,4 +105,19 @@ test("a failed call says what failed, in the engine's words or its own", async (
   );
   origin = null;
   await expect(client.call("GET", "/session")).rejects.toThrow("Velmo Code is not running yet.");
+});
+
+test("an event stream cut anywhere gives the same events", () => {
+  const stream = 'event: x\r\ndata: {"a":1}\r\n\r\n: comment\n\ndata: one\ndata:two\r\rdata:\n\ndata: last\n\n';
+  const expected = ['{"a":1}', "one\ntwo", "last"];
+  for (let size = 1; size <= stream.length; size++) {
+    const seen: string[] = [];
+    let held = "";
+    for (let at = 0; at < stream.length; at += size) {
+      const { events, rest } = takeSseEvents(held + stream.slice(at, at + size));
+      seen.push(...events);
+      held = rest;
+    }
+    expect(seen, `in pieces of ${size}`).toEqual(expected);
+  }
 });

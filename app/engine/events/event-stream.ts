@@ -1,7 +1,5 @@
 /** Follows the engine's global event stream, through breaks and restarts, until it is told to stop. */
 import { setTimeout as pause } from "node:timers/promises";
-import type { GlobalEvent } from "../../workspace/task-folder.ts";
-import { takeSseEvents } from "../../workspace/workspace-logic.ts";
 import type { EngineClient } from "../client.ts";
 
 const FIRST_WAIT = 1_000;
@@ -11,7 +9,7 @@ type Collaborators = {
   engine: Pick<EngineClient, "getOrigin" | "headers">;
   /** The stream does not repeat what it sent while it was down: whoever follows must ask how things stand. */
   onConnected: () => void;
-  onEvent: (event: GlobalEvent) => void;
+  onEvent: (event: unknown) => void;
   /** There is no stream now: it broke, or none could be opened. Said again after each attempt. */
   onSilence?: () => void;
 };
@@ -89,4 +87,22 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
     /** How long a followed stream has been silent, in ms; 0 when none is followed. */
     quietFor: () => (running ? Date.now() - lastEventAt : 0),
   };
+}
+
+/** Takes the complete events off the front of what an event stream sent so far. */
+export function takeSseEvents(buffer: string): { events: string[]; rest: string } {
+  // A CR at the end may be half of a CR LF whose other half is still to come.
+  const held = buffer.endsWith("\r") ? "\r" : "";
+  const blocks = buffer
+    .slice(0, buffer.length - held.length)
+    .replace(/\r\n?/g, "\n")
+    .split("\n\n");
+  const rest = blocks.pop() + held;
+  const data = (block: string) =>
+    block
+      .split("\n")
+      .filter((line) => line.startsWith("data:"))
+      .map((line) => line.slice(5).trim())
+      .join("\n");
+  return { events: blocks.map(data).filter((text) => text.trim()), rest };
 }

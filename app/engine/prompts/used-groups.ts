@@ -1,6 +1,7 @@
 /** Which tool groups each task has used, also in earlier runs of the application: it keeps them for every later message. */
-import { writeFileAtomic } from "../../common/atomic-write.ts";
-import { isRecord, readJson } from "../../common/read-json.ts";
+
+import { isRecord } from "../../common/is-record.ts";
+import { JsonFile } from "../../common/json-file.ts";
 
 const MOST_TASKS = 300;
 
@@ -9,20 +10,21 @@ type Entry = { groups?: unknown; at?: number };
 const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.filter((item) => typeof item === "string") : []);
 
 export class UsedGroups {
-  #file: string;
+  #file: JsonFile<Record<string, unknown>>;
   #tasks: Map<string, Entry> | null = null;
 
   constructor(file: string) {
-    this.#file = file;
+    this.#file = new JsonFile(file, {
+      what: "the tool groups of each task",
+      understand: (stored) => (isRecord(stored) ? stored : null),
+    });
   }
 
   /** What the file holds, read once. One that can't be read counts as empty. */
   #known(): Map<string, Entry> {
     if (!this.#tasks) {
-      const stored = readJson(this.#file);
-      this.#tasks = new Map(
-        Object.entries(isRecord(stored) ? stored : {}).filter(([, entry]) => isRecord(entry)) as [string, Entry][],
-      );
+      const stored = Object.entries(this.#file.load() ?? {});
+      this.#tasks = new Map(stored.filter(([, entry]) => isRecord(entry)) as [string, Entry][]);
     }
     return this.#tasks;
   }
@@ -39,10 +41,6 @@ export class UsedGroups {
     const entries: [string, Entry][] = [[taskId, { groups: list, at: Date.now() }], ...tasks];
     const latest = entries.sort(([, a], [, b]) => (b.at ?? 0) - (a.at ?? 0)).slice(0, MOST_TASKS);
     this.#tasks = new Map(latest);
-    try {
-      writeFileAtomic(this.#file, `${JSON.stringify(Object.fromEntries(latest))}\n`);
-    } catch {
-      // They still hold for this run.
-    }
+    this.#file.save(Object.fromEntries(latest));
   }
 }

@@ -25,15 +25,15 @@ const server = createServer(async (request, response) => {
 let origin: string | null = null;
 
 const bridge = createEngineBridge({
-  engine: { codeServerOrigin: () => origin, engineHeaders: () => ({ Authorization: "Basic x" }) },
-  workspace: () => ({ isAllowedDirectory: (dir: unknown) => [shop, tools, join(home, "gone")].includes(dir as string) }) as never,
-  currentCodeProject: () => home,
+  codeServerOrigin: () => origin,
+  engineHeaders: () => ({ Authorization: "Basic x" }),
+  folders: () => ({ isAllowedDirectory: (dir) => [shop, tools, join(home, "gone")].includes(dir as string) }),
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
   stopRequested: (id) => log.push(`stop ${id}`),
 });
 const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>
-  bridge.call({} as never, { method, path, query, body } as never);
+  bridge.call({ method, path, query, body } as never);
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

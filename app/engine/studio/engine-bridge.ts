@@ -1,21 +1,24 @@
 /** The studio's calls to the coding engine: allowed routes, in a folder that the person chose, with checked messages. */
-import type { BaseWindow } from "electron";
+
+import type { PayloadOf } from "../../bridge/channels.ts";
 import type { LocalAnswer } from "../../bridge/records.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
-import type { EngineBridge } from "../../handlers/local-tasks.ts";
-import type { CodeWorkspace } from "../../workspace/code-workspace.ts";
 import type { Engine } from "../engine.ts";
-import { abortedSessionOf } from "../events/stopped-sessions.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
 
 const CALL_TIMEOUT = 30_000;
 
-type Collaborators = {
-  engine: Pick<Engine, "codeServerOrigin" | "engineHeaders">;
-  /** The local code workspace, once there is one: until then no folder is allowed. */
-  workspace: () => Pick<CodeWorkspace, "isAllowedDirectory" | "folderFor" | "store"> | null;
-  currentCodeProject: () => string;
+/** The studio's way to the coding engine on this computer. */
+export type EngineBridge = {
+  /** Fails with a sentence when the call breaks a rule; what the engine says comes back as an answer. */
+  call: (request: PayloadOf<"local:call">) => Promise<LocalAnswer>;
+};
+export type FolderRules = { isAllowedDirectory: (dir: unknown) => boolean };
+
+type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
+  /** Until somebody knows the rules no folder is allowed. */
+  folders: () => FolderRules | null;
   /** Gives a message the instructions and tools that it needs. */
   scopeMessage: (sessionId: string, body: unknown) => unknown;
   /** Adds to a task's messages what the agent is still writing. */
@@ -24,11 +27,15 @@ type Collaborators = {
   stopRequested: (sessionId: string) => void;
 };
 
+/** The session that a studio call stops, or null. */
+export function abortedSessionOf(method: string, path: string): string | null {
+  return (method.toUpperCase() === "POST" && /^\/session\/(ses[\w-]+)\/abort$/.exec(path)?.[1]) || null;
+}
 const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { engine, workspace, currentCodeProject, scopeMessage, addLiveTexts, stopRequested } = collaborators;
+  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, stopRequested } = collaborators;
 
   /** The message as it is sent. Fails with the sentence that refuses it. */
   function checkedMessage(sessionId: string, body: unknown): unknown {
@@ -42,7 +49,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
     try {
       const answer = await fetch(`${origin}${path}${search}`, {
         method,
-        headers: { ...engine.engineHeaders(), ...(carries && { "content-type": "application/json" }) },
+        headers: { ...engineHeaders(), ...(carries && { "content-type": "application/json" }) },
         body: carries ? JSON.stringify(body) : null,
         signal: AbortSignal.timeout(CALL_TIMEOUT),
       });
@@ -53,8 +60,8 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   }
 
   return {
-    async call(_window, { method, path, query, body }) {
-      const request = engineRequest(method, path, query, (dir) => workspace()?.isAllowedDirectory(dir) ?? false);
+    async call({ method, path, query, body }) {
+      const request = engineRequest(method, path, query, (dir) => folders()?.isAllowedDirectory(dir) ?? false);
       if (!request) throw new Error("Not allowed.");
       // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
       const { directory } = request;
@@ -62,7 +69,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
         throw new Error("Not allowed: that folder was not chosen in Velmo.");
       }
-      const origin = engine.codeServerOrigin();
+      const origin = codeServerOrigin();
       if (!origin) return { ok: false, status: 0, reason: "stopped" };
       const stopped = abortedSessionOf(request.method, request.path);
       if (stopped) stopRequested(stopped);
@@ -71,10 +78,6 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
       return answer;
     },
-    folders: (window: BaseWindow) => ({
-      recent: workspace()?.store.recentFolders() ?? [],
-      current: workspace()?.folderFor(window) ?? currentCodeProject(),
-    }),
   };
 }
 

@@ -1,4 +1,4 @@
-import type { EngineEvent } from "../../bridge/records.ts";
+import type { EngineEvent } from "../../bridge/engine-events.ts";
 
 type Part = { id?: unknown; text?: unknown };
 
@@ -13,11 +13,11 @@ export function createLiveTexts() {
   };
   return {
     follow({ type, properties }: EngineEvent) {
-      const { sessionID, partID, field, delta } = properties;
-      if (type === "message.part.delta" && field === "text" && typeof partID === "string" && typeof delta === "string") {
+      if (type === "message.part.delta" && properties.field === "text") {
+        const { sessionID, partID, delta } = properties;
         texts.set(partID, { task: sessionID, text: (texts.get(partID)?.text ?? "") + delta });
-      } else if (type === "message.part.updated") texts.delete(String((properties.part as Part | undefined)?.id));
-      else if (type === "session.idle") forget(sessionID);
+      } else if (type === "message.part.updated") texts.delete(properties.part.id);
+      else if (type === "session.idle") forget(properties.sessionID);
     },
     /** Adds them to a task's messages as the engine gave them. */
     addTo(messages: unknown) {

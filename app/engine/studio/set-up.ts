@@ -1,95 +1,38 @@
-/** Puts the studio's way to the coding engine together: its calls, the events that it follows, and the reports of its runs. */
-import { join } from "node:path";
-import { app } from "electron";
-import type { EngineEvent } from "../../bridge/records.ts";
-import type { Bridge } from "../../handlers/bridge.ts";
-import type { EngineBridge } from "../../handlers/local-tasks.ts";
-import type { LocalWorkspace } from "../../workspace/set-up.ts";
-import type { GlobalEvent } from "../../workspace/task-folder.ts";
-import { watchCodeRuns } from "../run-reports.ts";
+/** Puts the studio's way to the coding engine together: its calls, and the events that it follows. */
+import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/engine-events.ts";
+import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
-import { createEngineBridge } from "./engine-bridge.ts";
+import { createEngineBridge, type FolderRules } from "./engine-bridge.ts";
 import { createLiveTexts } from "./live-texts.ts";
-import { createMessageScope } from "./message-scope.ts";
-import { studioEvent } from "./studio-events.ts";
-
-/** Watches what the engine does, to list it for the person. Its failures change nothing else. */
-export type ActivityWatch = {
-  engine: (event: EngineEvent) => void;
-  /** The person stopped this task. */
-  stopped: (sessionId: string) => void;
-  engineStopped: () => void;
-};
 
 type Collaborators = {
-  bridge: Pick<Bridge, "notifyStudios">;
+  windows: Pick<Windows, "notifyStudios">;
   engine: LocalEngine;
-  workspace: () => LocalWorkspace | null;
-  appUrl: string;
-  activity: ActivityWatch;
-  /** The saved servers, and whether each is connected now. */
-  savedServers?: () => { name: string; connected: boolean }[];
+  /** Which folders the person allowed; null until somebody knows. */
+  folders: () => FolderRules | null;
 };
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
-export function setUpEngineBridge(collaborators: Collaborators) {
-  const { bridge, engine, workspace, appUrl, activity, savedServers = () => [] } = collaborators;
-  const scopeMessage = createMessageScope({
-    file: join(app.getPath("userData"), "task-tool-groups.json"),
-    instructionGroups: () => workspace()?.instructionGroups() ?? { core: "", groups: {} },
-    savedServers,
-  });
+export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
   const liveTexts = createLiveTexts();
-  let runs: ReturnType<typeof watchCodeRuns> | null = null;
+  const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
-  function tellActivity(tell: (activity: ActivityWatch) => void) {
-    try {
-      tell(activity);
-    } catch (error) {
-      console.warn("[velmo] activity feed:", (error as Error).message);
-    }
-  }
-  function tellStudios(event: EngineEvent) {
-    bridge.notifyStudios("local:event", event);
-  }
-
-  engine.events.on("started", ({ token }) => {
-    runs = watchCodeRuns({
-      address: `${appUrl}/api/agent-runs`,
-      token,
-      onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
-    });
+  engine.feed.on("event", (event) => {
+    liveTexts.follow(event);
+    if (isForStudio(event)) tellStudios(event);
   });
   engine.events.on("stopped", () => {
     liveTexts.clear();
-    // A start that was called off had no runs yet.
-    runs?.endAll();
-    runs = null;
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
-    tellActivity((feed) => feed.engineStopped());
   });
 
-  const calls: EngineBridge = createEngineBridge({
-    ...{ engine, workspace, scopeMessage, currentCodeProject: engine.currentCodeProject },
+  return createEngineBridge({
+    ...engine,
+    folders,
     addLiveTexts: liveTexts.addTo,
-    stopRequested(sessionId) {
-      workspace()?.noteStopRequested(sessionId);
-      runs?.stopRequested(sessionId);
-      tellActivity((feed) => feed.stopped(sessionId));
-    },
+    stopRequested: engine.feed.turns.stopRequested,
   });
-
-  return {
-    ...calls,
-    scopeMessage,
-    /** Passes an event of the engine on to those who follow it. */
-    onEngineEvent(event: GlobalEvent) {
-      const followed = studioEvent(event);
-      if (!followed) return;
-      runs?.handle(followed);
-      liveTexts.follow(followed);
-      tellStudios(followed);
-      tellActivity((feed) => feed.engine(followed));
-    },
-  };
 }
+
+const isForStudio = (event: EngineEvent): event is Extract<EngineEvent, StudioEvent> =>
+  (STUDIO_EVENTS as readonly string[]).includes(event.type);

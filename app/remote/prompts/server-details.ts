@@ -1,5 +1,5 @@
 import type { BaseWindow } from "electron";
-import { isRecord } from "../../common/read-json.ts";
+import { isRecord } from "../../common/is-record.ts";
 import type { ServerDetails } from "../key-store.ts";
 import { askInWindow } from "./prompt-window.ts";
 import PAGE from "./server-details.html?raw";

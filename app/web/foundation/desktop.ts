@@ -1,9 +1,10 @@
 /** The studio's one look at the shell around it. Outside the desktop application every answer is the browser's. */
+
 import { useEffect, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 type Bridge = Partial<VelmoDesktop>;
-const isRecord = (value: unknown): value is object => typeof value === "object" && value !== null;
 
 /** The shell's bridge object, or null in a browser. An older shell may lack members. */
 export function getDesktopBridge(): Bridge | null {

@@ -1,17 +1,15 @@
 import { describe, expect, test } from "vitest";
-import type { EngineEvent } from "../../bridge/records.ts";
+import type { StudioEvent } from "../../bridge/records.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import { engineErrorText, quietTaskNotice } from "./engine-errors.ts";
 
-const { task, events, record } = turn;
-const reduce = (state: LocalChatState, list: EngineEvent[]) =>
+const { task, record } = turn;
+const events = turn.events as unknown as StudioEvent[];
+const reduce = (state: LocalChatState, list: StudioEvent[]) =>
   list.reduce((chat, event) => reduceEngineEvent(chat, task, event), state);
-const event = (type: string, properties: object): EngineEvent => ({
-  type,
-  directory: null,
-  properties: { sessionID: task, ...properties },
-});
+const event = (type: StudioEvent["type"], properties: object) =>
+  ({ type, directory: null, properties: { sessionID: task, ...properties } }) as unknown as StudioEvent;
 
 test("a real turn's events give the chat that the engine keeps", () => {
   const chat = reduce(EMPTY_CHAT, events);
@@ -55,7 +53,7 @@ describe("late, early and foreign events", () => {
   });
   test("another task's events change nothing, a rename names the task in its own record", () => {
     expect(reduce(done, [event("session.idle", { sessionID: "ses_other" })])).toBe(done);
-    const renamed = { type: "session.updated", directory: null, properties: { info: { id: task, title: "Shop" } } };
+    const renamed = event("session.updated", { info: { id: task, title: "Shop" } });
     expect(reduce(done, [renamed]).title).toBe("Shop");
   });
   test("a helper's request is the task's, a stranger's is not", () => {

@@ -1,10 +1,10 @@
 /** The chat of one task on this computer, and how each event of the engine changes it. */
-import type { EngineEvent, PlanItem, TaskStatus } from "../../bridge/records.ts";
+
+import type { EngineStatus, PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { engineErrorText } from "./engine-errors.ts";
 import {
   type EngineMessage,
   type EnginePart,
-  isRecord,
   isToolPart,
   type MessageInfo,
   type PermissionRequest,
@@ -13,7 +13,7 @@ import {
 
 export type LocalChatState = {
   messages: readonly EngineMessage[];
-  status: TaskStatus;
+  status: EngineStatus;
   /** What the engine waits for before it tries again. */
   retry: string | null;
   todos: readonly PlanItem[];
@@ -60,30 +60,22 @@ export const openRequests = <Request extends PermissionRequest | QuestionRequest
     return !asking?.parts.some((part) => part.callID === tool?.callID && isFinished(part));
   });
 
-function concerns(taskId: string, { messages }: LocalChatState, { type, properties }: EngineEvent): boolean {
-  if (/^(permission|question)\./.test(type)) return asksInTask(taskId, messages, properties.sessionID);
-  const { sessionID, info, part } = properties;
-  const named = [sessionID, isRecord(info) && info.sessionID, isRecord(part) && part.sessionID].find(
-    (id) => typeof id === "string",
-  );
-  return named === taskId || (type === "session.updated" && isRecord(info) && info.id === taskId);
-}
+const concerns = (taskId: string, { messages }: LocalChatState, { type, properties }: StudioEvent): boolean =>
+  "sessionID" in properties &&
+  (properties.sessionID === taskId ||
+    (/^(permission|question)\./.test(type) && asksInTask(taskId, messages, properties.sessionID)));
 
 /** The state after an event; the very same state when the event says nothing about this task. */
-export function reduceEngineEvent(state: LocalChatState, taskId: string, event: EngineEvent): LocalChatState {
+export function reduceEngineEvent(state: LocalChatState, taskId: string, event: StudioEvent): LocalChatState {
   if (!concerns(taskId, state, event)) return state;
-  const { properties } = event;
-  switch (event.type) {
-    case "message.updated": {
-      const { info } = properties;
-      if (!isRecord(info) || typeof info.id !== "string") return state;
-      return { ...state, messages: withInfo(state.messages, info as MessageInfo) };
-    }
+  const { type, properties } = event;
+  switch (type) {
+    case "message.updated":
+      return { ...state, messages: withInfo(state.messages, properties.info) };
     case "message.removed":
       return { ...state, messages: state.messages.filter(({ info }) => info.id !== properties.messageID) };
     case "message.part.updated": {
-      const part = properties.part as EnginePart | undefined;
-      if (!isRecord(part) || typeof part.id !== "string" || typeof part.messageID !== "string") return state;
+      const part: EnginePart = properties.part;
       const messages = withParts(state.messages, part.messageID, (parts) => withPart(parts, part));
       const { permissions, questions } = state;
       if (!isFinished(part) || !(permissions.length || questions.length)) return { ...state, messages };
@@ -98,36 +90,28 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
     }
     case "message.part.delta": {
       const { messageID, partID, field, delta } = properties;
-      if (typeof field !== "string" || typeof delta !== "string") return state;
       return { ...state, messages: withParts(state.messages, messageID, (parts) => withDelta(parts, partID, field, delta)) };
     }
     case "session.status": {
-      const status = isRecord(properties.status) ? properties.status : {};
+      const { status } = properties;
       if (status.type === "busy") return { ...state, status: "busy", retry: null, error: null };
       if (status.type === "idle") return { ...state, status: "idle", retry: null };
-      if (status.type !== "retry") return state;
-      return { ...state, status: "retry", retry: typeof status.message === "string" ? status.message : null };
+      return status.type === "retry" ? { ...state, status: "retry", retry: status.message ?? null } : state;
     }
     case "session.idle":
       return { ...state, status: "idle", retry: null };
     case "session.error":
       return { ...state, error: engineErrorText(properties.error) };
-    case "session.updated": {
-      const title = isRecord(properties.info) && properties.info.title;
-      return typeof title === "string" ? { ...state, title } : state;
-    }
+    case "session.updated":
+      return { ...state, title: properties.info.title ?? state.title };
     case "todo.updated":
-      return Array.isArray(properties.todos) ? { ...state, todos: properties.todos } : state;
+      return { ...state, todos: properties.todos };
     case "permission.asked":
-      return typeof properties.id === "string"
-        ? { ...state, permissions: withRequest(state.permissions, properties as PermissionRequest) }
-        : state;
+      return { ...state, permissions: withRequest(state.permissions, properties) };
     case "permission.replied":
       return { ...state, permissions: state.permissions.filter(({ id }) => id !== properties.requestID) };
     case "question.asked":
-      return typeof properties.id === "string"
-        ? { ...state, questions: withRequest(state.questions, properties as QuestionRequest) }
-        : state;
+      return { ...state, questions: withRequest(state.questions, properties) };
     case "question.replied":
     case "question.rejected":
       return { ...state, questions: state.questions.filter(({ id }) => id !== properties.requestID) };
@@ -188,31 +172,32 @@ function withDelta(parts: EnginePart[], id: unknown, field: string, delta: strin
  * The state after the events that came while the chat was being read. What the engine gave may hold some of the words that
  * these events bring: those are not added again.
  */
-export function applyHeldEvents(state: LocalChatState, taskId: string, events: readonly EngineEvent[]): LocalChatState {
+export function applyHeldEvents(state: LocalChatState, taskId: string, events: readonly StudioEvent[]): LocalChatState {
   const known = knownDeltas(state.messages, events);
   return events.reduce((next, event) => (known.has(event) ? next : reduceEngineEvent(next, taskId, event)), state);
 }
 
-function knownDeltas(messages: Messages, events: readonly EngineEvent[]): Set<EngineEvent> {
-  const deltas = new Map<string, EngineEvent[]>();
-  const replaced = new Set<unknown>();
+type Delta = Extract<StudioEvent, { type: "message.part.delta" }>;
+
+function knownDeltas(messages: Messages, events: readonly StudioEvent[]): Set<StudioEvent> {
+  const deltas = new Map<string, Delta[]>();
+  const replaced = new Set<string>();
   for (const event of events) {
-    const { part, partID, field } = event.properties;
     // From here on the part's text is what the event says, whatever was read.
-    if (event.type === "message.part.updated" && isRecord(part)) replaced.add(part.id);
-    if (event.type !== "message.part.delta" || replaced.has(partID)) continue;
-    const key = JSON.stringify([partID, field]);
+    if (event.type === "message.part.updated") replaced.add(event.properties.part.id);
+    if (event.type !== "message.part.delta" || replaced.has(event.properties.partID)) continue;
+    const key = JSON.stringify([event.properties.partID, event.properties.field]);
     deltas.set(key, [...(deltas.get(key) ?? []), event]);
   }
-  const known = new Set<EngineEvent>();
+  const known = new Set<StudioEvent>();
   for (const list of deltas.values()) {
     const { messageID, partID, field } = list[0]!.properties;
     const part = messages[positionOf(messages, messageID)]?.parts.find(({ id }) => id === partID) as
       | Record<string, unknown>
       | undefined;
-    const text = part?.[field as string];
+    const text = part?.[field];
     if (typeof text !== "string") continue;
-    const said = list.map(({ properties }) => String(properties.delta));
+    const said = list.map(({ properties }) => properties.delta);
     let count = list.length;
     while (count && !text.endsWith(said.slice(0, count).join(""))) count--;
     for (const event of list.slice(0, count)) known.add(event);

@@ -1,8 +1,10 @@
 /** The studio's way to the coding engine: through the desktop shell, which checks every call. */
+
 import type { VelmoDesktop } from "../../bridge/channels.ts";
+import { isRecord } from "../../common/is-record.ts";
 import type { LocalMessagePart } from "../chat/local-attachments.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
-import { type EngineFile, isRecord, type SessionDiff } from "./engine-records.ts";
+import type { EngineFile, SessionDiff } from "./engine-records.ts";
 
 export type LocalBridge = VelmoDesktop["local"];
 

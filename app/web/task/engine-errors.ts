@@ -1,6 +1,7 @@
 /** The engine's failures and silences, in words a person can use. */
-import type { TaskStatus } from "../../bridge/records.ts";
-import { isRecord } from "./engine-records.ts";
+
+import type { EngineStatus } from "../../bridge/records.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
@@ -42,7 +43,7 @@ export function engineErrorText(error: unknown): string | null {
 
 const MINUTE = 60_000;
 /** A word about a working task that has been quiet for minutes; null when there is no need, or it waits for the person. */
-export function quietTaskNotice(status: TaskStatus, quietFor: number, waitsForPerson: boolean): string | null {
+export function quietTaskNotice(status: EngineStatus, quietFor: number, waitsForPerson: boolean): string | null {
   const minutes = Math.floor(quietFor / MINUTE);
   if (status === "idle" || waitsForPerson || minutes < 3) return null;
   return `No update for ${minutes} minutes. A long step (an install, a build or a test run) can be quiet; you can keep waiting, or press Stop and send the request again.`;

@@ -84,6 +84,3 @@ export type QuestionRequest = {
 
 export type EngineFile = { name: string; path: string; type: string; ignored?: boolean };
 export type SessionDiff = { file: string; status?: string; additions: number; deletions: number; patch?: string };
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

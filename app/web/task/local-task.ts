@@ -1,5 +1,7 @@
 /** One task on this computer: its chat as the engine has it, followed live, and what can be done with it. */
-import type { EngineEvent, PlanItem } from "../../bridge/records.ts";
+
+import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
+import { isRecord } from "../../common/is-record.ts";
 import { type LocalMessagePart, messageLengthError } from "../chat/local-attachments.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
@@ -11,14 +13,7 @@ import {
   localEngineErrorText,
   promptParts,
 } from "./engine-client.ts";
-import {
-  type EngineMessage,
-  type EngineSession,
-  isRecord,
-  type PermissionReply,
-  type PermissionRequest,
-  type QuestionRequest,
-} from "./engine-records.ts";
+import type { EngineMessage, EngineSession, PermissionReply, PermissionRequest, QuestionRequest } from "./engine-records.ts";
 import { rememberLocalTask } from "./task-list.ts";
 import { deriveTaskStatus } from "./task-status.ts";
 
@@ -58,7 +53,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     }
     show(LOADING);
     let current = true;
-    let held: EngineEvent[] | null = [];
+    let held: StudioEvent[] | null = [];
     const stopListening = bridge.onEvent((event) => {
       if (!current) return;
       if (event.type === "engine.stopped") {

@@ -1,8 +1,10 @@
 /** The tasks on this computer as the studio remembers them, so that they show before the engine has answered. */
+
 import { useEffect, useState } from "react";
+import { isRecord } from "../../common/is-record.ts";
 import { localStore } from "../foundation/storage.ts";
 import { callLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
-import { type EngineSession, isRecord } from "./engine-records.ts";
+import type { EngineSession } from "./engine-records.ts";
 
 /** A session of the engine. It keeps whatever else the engine's record held when it was remembered. */
 export type LocalTask = Pick<EngineSession, "id" | "directory" | "title" | "time">;
@@ -97,9 +99,10 @@ export function followTaskList(bridge: Pick<LocalBridge, "call" | "onEvent">, on
     writeLocalTasks(newestFirst(sessions.map(({ id, title, directory, time }) => ({ id, title, directory, time }))));
   }
 
-  const stopListening = bridge.onEvent(({ type, properties: { info } }) => {
+  const stopListening = bridge.onEvent(({ type, properties }) => {
     if (type !== "session.created" && type !== "session.updated" && type !== "session.deleted") return;
-    if (type === "session.updated" && isRecord(info) && typeof info.title === "string" && info.title) {
+    const { info } = properties;
+    if (type === "session.updated" && info.title) {
       const task = readLocalTasks().find(({ id }) => id === info.id);
       if (task && task.title !== info.title) rememberLocalTask({ ...task, title: info.title });
     }

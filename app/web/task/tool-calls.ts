@@ -1,6 +1,8 @@
 /** The agent's tool calls in words: what each one did, is doing, and to what. */
+
 import type { PlanItem } from "../../bridge/records.ts";
-import { type EngineMessage, type EnginePart, isRecord, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+import { isRecord } from "../../common/is-record.ts";
+import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
 export type ToolOutcome = "completed" | "failed" | "running" | "interrupted";

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
-import type { WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
+import type { ActionAnswer, ActionName, WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import { getLocalBridge } from "./engine-client.ts";
 
@@ -14,13 +14,13 @@ export type LocalWorkspace = {
   /** When the counting began: another view of the workspace counts anew. */
   since: number;
   /** Asks the workspace for something; null outside the desktop application. */
-  act: (action: WorkspaceAction) => Promise<unknown>;
+  act: <Name extends ActionName>(action: WorkspaceAction<Name>) => Promise<ActionAnswer<Name> | null>;
   /** Reads the state anew, for what must not be judged by an older one; null when the shell doesn't answer. */
   refresh: () => Promise<WorkspaceSnapshot | null>;
 };
 
 const MAX_LOG_ENTRIES = 300;
-const act = async (action: WorkspaceAction) => (await getLocalBridge()?.workspace.action(action)) ?? null;
+const act: LocalWorkspace["act"] = async (action) => (await getLocalBridge()?.workspace.action(action)) ?? null;
 
 /** What this window's folder is doing, while the view is there. */
 export function useLocalWorkspace(): LocalWorkspace {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
-import { folderKey } from "../workspace-state.ts";
+import { folderKey } from "../../common/folders.ts";
 import type { Change } from "./patch.ts";
 
 const MAX_CHANGES = 500;

@@ -1,11 +1,11 @@
 import { lstat, rmdir } from "node:fs/promises";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
+import { folderKey } from "../../common/folders.ts";
 import { versionOf } from "../files/content.ts";
 import { removeFile, writeTextFile } from "../files/local-files.ts";
 import { makeFoldersFor, placeItem } from "../files/place.ts";
 import { readMany } from "../files/read-many.ts";
 import { comparePaths } from "../files/walk.ts";
-import { folderKey } from "../workspace-state.ts";
 import { createBackups, type TaskChanges } from "./backups.ts";
 import { type Change, describeChange } from "./patch.ts";
 import { type FolderSnapshot, putText, snapshotDiff, snapshotFolder, textIn } from "./snapshot.ts";

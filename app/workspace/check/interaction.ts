@@ -1,5 +1,5 @@
 import type { Interaction, InteractionFinding } from "../../bridge/runner-records.ts";
-import { isRecord } from "../../common/read-json.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 /** How much a page shows, to tell whether a press changed anything. */
 export type PageSignature = { elements: number; listItems: number; textLength: number; textHash: number };

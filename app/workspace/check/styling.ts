@@ -1,4 +1,4 @@
-import { isRecord } from "../../common/read-json.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 /** What the page's own script found when it compared elements with copies that lack their utility classes. */
 export type StylingReport = { checked: number; applied: number; classes: string[] };

@@ -1,5 +1,7 @@
 /** What the studio learns of an element that the person picked in a page: plain text of bounded length, never markup. */
+
 import type { ElementPick } from "../../bridge/records.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 export const MAX_SELECTOR = 300;
 export const MAX_TEXT = 200;
@@ -26,8 +28,6 @@ function placeOf(address: unknown): string {
   const { protocol, origin, pathname } = new URL(address);
   return protocol === "http:" || protocol === "https:" ? clean(origin + pathname, 300) : "";
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
 
 /** The record of a pick from what the page's side answered; null for anything that names no element. */
 export function sanitizePick(value: unknown): ElementPick | null {

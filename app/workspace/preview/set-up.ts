@@ -1,11 +1,21 @@
-import { WebContentsView } from "electron";
-import type { SideBrowser } from "../../handlers/browser.ts";
-import type { LocalPreview } from "../../handlers/preview.ts";
+import { type BaseWindow, WebContentsView } from "electron";
+import type { Rectangle, Result } from "../../bridge/records.ts";
+import type { SideBrowser } from "../../browser/side-browser.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./links-out.ts";
 import { createLocalPreview } from "./local-preview.ts";
+
+/** The page of a project that runs on this computer, laid over its window, and the picking of an element in it. */
+export type LocalPreview = {
+  showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null) => void;
+  hidePreview: (window: BaseWindow) => void;
+  /** Loads the page again, past every cache. */
+  reloadPreview: (window: BaseWindow) => void;
+  startPick: (window: BaseWindow) => Promise<Result>;
+  cancelPick: (window: BaseWindow) => { ok: boolean };
+};
 
 type Collaborators = {
   windows: Pick<Windows, "homeView" | "agentStudioWindow" | "notifyStudios">;

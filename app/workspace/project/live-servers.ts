@@ -1,18 +1,17 @@
 /** Notes on disk which dev servers run now, so that a crash cannot leave one holding its port for good. */
-import { readFileSync, writeFileSync } from "node:fs";
+import { JsonFile } from "../../common/json-file.ts";
 
 export type LiveServer = { pid: number; port: number; dir: string };
 
 export function createLiveServers(file: string) {
   const live = new Map<number, LiveServer>();
 
-  function write() {
-    try {
-      writeFileSync(file, JSON.stringify([...live.values()]));
-    } catch {
-      // At worst the next start finds nothing to stop.
-    }
-  }
+  const notes = new JsonFile<LiveServer[]>(file, {
+    what: "which dev servers run",
+    understand: (stored) => (Array.isArray(stored) ? stored : null),
+    disposable: true,
+  });
+  const write = () => notes.save([...live.values()]);
 
   return {
     add(server: LiveServer) {
@@ -25,13 +24,9 @@ export function createLiveServers(file: string) {
     },
     /** Stops what a run that did not end properly left behind. */
     async stopLeftovers(killLeftovers: (servers: LiveServer[]) => Promise<number[]>) {
-      let noted: unknown;
-      try {
-        noted = JSON.parse(readFileSync(file, "utf8"));
-      } catch {
-        return;
-      }
-      const stopped = Array.isArray(noted) ? await killLeftovers(noted).catch(() => []) : [];
+      const noted = notes.load();
+      if (!noted) return;
+      const stopped = await killLeftovers(noted).catch(() => []);
       if (stopped.length) console.log(`[velmo] stopped ${stopped.length} dev server(s) left by the previous run`);
       write();
     },

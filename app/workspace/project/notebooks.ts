@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join, relative } from "node:path";
-import { isRecord } from "../../common/read-json.ts";
+import { isRecord } from "../../common/is-record.ts";
 
 type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
 type Kernel = { name: string; display_name: string; language: string };

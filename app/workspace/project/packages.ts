@@ -1,7 +1,8 @@
 import { existsSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
-import { isRecord, readJson } from "../../common/read-json.ts";
+import { isRecord } from "../../common/is-record.ts";
+import { readJson } from "../../common/read-json.ts";
 
 export type Manifest = Record<string, unknown>;
 

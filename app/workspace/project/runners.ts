@@ -1,7 +1,8 @@
 /** One runner for each project folder, made on first use; what it reports goes to the windows that work in its folder. */
 
+import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
-import { folderKey, type WorkspaceStore } from "../workspace-state.ts";
+import type { WorkspaceStore } from "../workspace-state.ts";
 import type { LiveServers } from "./live-servers.ts";
 import type { ProjectRunner } from "./runner.ts";
 

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { setImmediate as settled } from "node:timers/promises";
 import { beforeEach, expect, describe as group, test, vi } from "vitest";
 import type { RunnerSnapshot } from "../../bridge/runner-records.ts";
+import { TaskFolders } from "../../engine/events/task-folders.ts";
 import { runToolCall } from "../../tools/call-context.ts";
 import type { ProjectRunner } from "../project/runner.ts";
-import { TaskFolders } from "../task-folder.ts";
 import { WorkspaceStore } from "../workspace-state.ts";
 import { createPreviewTools, describe } from "./preview-tools.ts";
 import { createToolFolder } from "./tool-folder.ts";
@@ -125,7 +125,7 @@ group("the folder of a tool call", () => {
   let working: string[] = [];
   const resolveToolDir = createToolFolder({
     store: new WorkspaceStore(join(home, "workspace.json")),
-    tasks: { working: () => working, folders },
+    turns: { working: () => working, folders },
     defaultFolder: dir("Velmo Code"),
     startFolder: () => dir("Velmo Code"),
   });

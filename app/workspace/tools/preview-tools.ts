@@ -1,11 +1,11 @@
 /** The agent's tools to run the project the way the person will see it. They drive the folder's one runner. */
+
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
-import { stopWithCall } from "../../engine/events/stopped-sessions.ts";
-import { currentSignal } from "../../tools/call-context.ts";
+import { folderKey } from "../../common/folders.ts";
+import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
 import type { ProjectRunner } from "../project/runner.ts";
-import { folderKey } from "../workspace-state.ts";
 import { DIRECTORY_INPUT, type ResolveToolDir } from "./tool-folder.ts";
 
 /** A run is answered for before the engine gives the call up; the run itself goes on. */

@@ -1,9 +1,10 @@
 /** Which page of a person's own server each task last showed in the Preview, and its return with the task. */
+
 import { useEffect, useRef } from "react";
 import type { LiveSite } from "../../../bridge/records.ts";
+import { isRecord } from "../../../common/is-record.ts";
 import { localStore } from "../../foundation/storage.ts";
 import { getRemoteBridge } from "../../studio/remote-bridge.ts";
-import { isRecord } from "../engine-records.ts";
 
 export const MAX_TASK_PREVIEWS = 50;
 const PAGES_KEY = "velmo:preview-by-task";

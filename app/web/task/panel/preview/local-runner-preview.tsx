@@ -1,6 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
-import type { PreviewDevice, RunnerSnapshot, RunStatus } from "../../../../bridge/records.ts";
+import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
 import { useMaybeWorkbench } from "../../../studio/workbench.ts";
 import {
   AppWindow,
@@ -69,11 +69,10 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
     void send({ type: "run:open-external", dir: folder }, "The page could not be opened in your browser.");
   async function fix() {
     const answer = await send({ type: "run:fix" }, "Velmo could not be asked to fix it.");
-    if (answer?.ok && typeof answer.sessionId === "string")
-      await navigate({ to: "/local/$id", params: { id: answer.sessionId } });
+    if (answer?.ok) await navigate({ to: "/local/$id", params: { id: answer.sessionId } });
   }
   /** Asks without waiting: the next state shows what became of it. */
-  const tell = (action: { type: string; [field: string]: unknown }) => void act(action).catch(() => {});
+  const tell = (action: WorkspaceAction) => void act(action).catch(() => {});
   function reload() {
     getLocalBridge()?.reloadPreview();
     tell({ type: "run:check" });

@@ -1,14 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { WorkspaceAction } from "../../../../bridge/records.ts";
-import { isRecord } from "../../engine-records.ts";
-
-type Answer = Record<string, unknown>;
+import type { ActionAnswer, ActionName, WorkspaceAction } from "../../../../bridge/records.ts";
+import { isRecord } from "../../../../common/is-record.ts";
+import type { LocalWorkspace } from "../../use-local-workspace.ts";
 
 /**
  * Sends what the person asks of the running app, never the same twice at once, and keeps the sentence of a failure until it is
  * dismissed or no longer about what is shown.
  */
-export function useRunnerActions(act: (action: WorkspaceAction) => Promise<unknown>, about: string) {
+export function useRunnerActions(act: LocalWorkspace["act"], about: string) {
   const [failure, setFailure] = useState<string | null>(null);
   const [sending, setSending] = useState<string | null>(null);
   const sent = useRef<string | null>(null);
@@ -19,15 +18,15 @@ export function useRunnerActions(act: (action: WorkspaceAction) => Promise<unkno
     setSending(type);
   }, []);
   const send = useCallback(
-    async (action: WorkspaceAction, fallback: string): Promise<Answer | null> => {
+    async <Name extends ActionName>(action: WorkspaceAction<Name>, fallback: string): Promise<ActionAnswer<Name> | null> => {
       if (sent.current === action.type) return null;
       note(action.type);
       setFailure(null);
-      let answer: Answer | null = null;
+      let answer: ActionAnswer<Name> | null = null;
       try {
-        const told = await act(action);
-        answer = isRecord(told) ? told : null;
-        if (answer?.ok === false) setFailure(String(answer.message || fallback));
+        answer = await act(action);
+        const told: unknown = answer;
+        if (isRecord(told) && told.ok === false) setFailure(String(told.message || fallback));
       } catch (error) {
         setFailure((error instanceof Error && error.message) || fallback);
       }

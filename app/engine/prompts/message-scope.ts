@@ -1,7 +1,7 @@
 /** Gives each message to a task the tools and instructions that it needs, from what the person has and did before. */
-import type { Instructions } from "../prompts/instructions.ts";
-import { scopePrompt } from "../prompts/prompt-scope.ts";
-import { UsedGroups } from "../prompts/used-groups.ts";
+import type { Instructions } from "./instructions.ts";
+import { scopePrompt } from "./prompt-scope.ts";
+import { UsedGroups } from "./used-groups.ts";
 
 type Collaborators = {
   /** Where the tool groups of each task are kept. */

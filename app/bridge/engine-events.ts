@@ -1,0 +1,39 @@
+/** What of the coding engine's event stream Velmo follows, in the types that the engine's own client library exports. */
+import type { Event } from "@opencode-ai/sdk/v2/types";
+
+/** Those that the studio gets; each names the session that it is about. */
+export const STUDIO_EVENTS = [
+  "message.updated",
+  "message.removed",
+  "message.part.updated",
+  "message.part.removed",
+  "message.part.delta",
+  "session.created",
+  "session.updated",
+  "session.deleted",
+  "session.status",
+  "session.idle",
+  "session.error",
+  "todo.updated",
+  "permission.asked",
+  "permission.replied",
+  "question.asked",
+  "question.replied",
+  "question.rejected",
+] as const;
+
+export type EventProperties<Type extends Event["type"]> = Extract<Event, { type: Type }>["properties"];
+type Told<Type extends Event["type"]> = {
+  [Name in Type]: {
+    type: Name;
+    /** The folder that it happened in; null for what belongs to none. */
+    directory: string | null;
+    properties: EventProperties<Name>;
+  };
+}[Type];
+
+/** An event as the studio gets it. The last one comes from the shell: the engine ended, and with it everything it did. */
+export type StudioEvent =
+  Told<(typeof STUDIO_EVENTS)[number]> | { type: "engine.stopped"; directory: null; properties: Record<string, never> };
+/** An event as the shell follows it. */
+export type EngineEvent = Told<(typeof STUDIO_EVENTS)[number] | "file.edited">;

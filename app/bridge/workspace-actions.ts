@@ -1,0 +1,78 @@
+/** Everything that the studio can ask of local work in its window: for each action the fields it takes and what it answers. */
+import type { RunnerLogEntry, RunnerSnapshot } from "./runner-records.ts";
+import type { ChatRow, GitOutcome, GitStatus, PreviewDevice } from "./workspace-records.ts";
+
+type Action<Answer, Fields = object> = { fields: Fields; answer: Answer };
+type Done = { ok: true };
+type Refused = { ok: false; message?: string };
+
+export type FolderRefusal = Refused & {
+  cancelled?: true;
+  exists?: boolean;
+  readable?: boolean;
+  writable?: boolean;
+  tooBroad?: boolean;
+};
+export type OpenedFolder = { ok: true; dir: string } | FolderRefusal;
+/** The cloud workspace that a folder was published to. */
+export type PublishedSite = { workspaceId: string; brimloId: number; url: string | null };
+type GitAnswer = GitOutcome | Refused;
+
+export type WorkspaceActions = {
+  "folder:pick": Action<OpenedFolder | null>;
+  "folder:new": Action<OpenedFolder | null>;
+  "folder:open": Action<OpenedFolder, { dir: string }>;
+  "folder:forget": Action<Done, { dir: string }>;
+  "folder:reveal": Action<Done>;
+  "site:get": Action<{ site: PublishedSite | null }>;
+  "site:remember": Action<{ ok: boolean }, { site: PublishedSite | null }>;
+  "site:build": Action<Refused>;
+  "site:read": Action<Refused, { path: string }>;
+
+  "chats:list": Action<ChatRow[]>;
+  "chats:open": Action<{ ok: true; id: string; dir: string } | Refused, { id: string; dir?: string }>;
+  "chats:new": Action<{ ok: boolean; dir: string | null }>;
+  "chats:pin": Action<Done, { id: string; title?: string; dir?: string }>;
+  "chats:unpin": Action<Done, { id: string }>;
+  "session:focus": Action<Done, { id: string; dir?: string | null }>;
+  "session:blur": Action<Done, { id: string }>;
+
+  resume: Action<Done | Refused>;
+  "resume:dismiss": Action<Done>;
+  "network:check": Action<boolean>;
+
+  "preview:toggle": Action<Done>;
+  "preview:close": Action<Done>;
+  "preview:device": Action<Done, { device: PreviewDevice }>;
+  "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean }>;
+  "run:allow": Action<{ ok: boolean }>;
+  "run:stop": Action<RunnerSnapshot | null>;
+  "run:check": Action<RunnerSnapshot | null>;
+  "run:logs": Action<(RunnerLogEntry & { dir: string | null })[]>;
+  "run:open-external": Action<{ ok: true; url: string } | Refused, { dir?: string }>;
+  /** `userAction`: only the person can install what is missing, and nothing was sent to the agent. */
+  "run:fix": Action<
+    { ok: true; sessionId: string; dir: string } | (Refused & { installUrl?: string | undefined; userAction?: true })
+  >;
+
+  "git:refresh": Action<GitStatus | null>;
+  "git:init": Action<GitAnswer>;
+  "git:commit": Action<GitAnswer, { message: string }>;
+  "git:branches": Action<Refused>;
+  "git:branch-create": Action<GitAnswer, { name: string }>;
+  "git:switch": Action<GitAnswer, { name: string }>;
+  "git:remote": Action<GitAnswer, { url: string; replace?: boolean }>;
+  "git:create-github": Action<GitAnswer, { name: string; visibility: string }>;
+  "git:push": Action<GitAnswer>;
+  "git:pull": Action<GitAnswer>;
+  "git:github": Action<Refused>;
+};
+
+export type ActionName = keyof WorkspaceActions;
+/** An action as the page sends it. */
+export type WorkspaceAction<Name extends ActionName = ActionName> = {
+  [Type in Name]: { type: Type } & WorkspaceActions[Type]["fields"];
+}[Name];
+export type ActionAnswer<Name extends ActionName> = WorkspaceActions[Name]["answer"];
+/** An action's fields as they arrive: a page may send anything. */
+export type ActionFields<Name extends ActionName> = { [Field in keyof WorkspaceActions[Name]["fields"]]?: unknown };

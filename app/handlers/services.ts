@@ -1,0 +1,39 @@
+import type { AnswerOf } from "../bridge/channels.ts";
+import type { SideBrowser } from "../browser/side-browser.ts";
+import type { ActivityStore } from "../engine/activity/store.ts";
+import type { LocalEngine } from "../engine/set-up.ts";
+import type { EngineBridge } from "../engine/studio/engine-bridge.ts";
+import type { QuestionRelay } from "../questions/question-relay.ts";
+import type { Servers } from "../remote/set-up.ts";
+import type { SessionStore } from "../session-token/session-store.ts";
+import type { LocalTerminals } from "../terminals/local-terminals.ts";
+import type { LocalPreview } from "../workspace/preview/set-up.ts";
+import type { LocalWorkspace } from "../workspace/set-up.ts";
+
+/**
+ * The services behind the channels. One that is made later, or not at all, is absent until then, and its handlers answer
+ * for "not there yet"; so a handler reads its service from here on each call and never keeps it.
+ */
+export type ShellServices = {
+  session: SessionStore;
+  bringForward: () => void;
+  workspace?: LocalWorkspace;
+  engine?: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
+  engineBridge?: EngineBridge;
+  terminals?: LocalTerminals;
+  activity?: Pick<ActivityStore, "snapshot">;
+  questions?: Pick<QuestionRelay, "attach" | "detach" | "answer">;
+  preview?: LocalPreview;
+  browser?: SideBrowser;
+  github?: GithubAuth;
+  servers?: Pick<Servers, "list" | "activity" | "saveKey">;
+};
+
+/** Signing in to GitHub on the person's behalf. */
+type GithubAuth = {
+  get: (options: { force: boolean }) => Promise<AnswerOf<"github:status">>;
+  signIn: () => Promise<AnswerOf<"github:signin">>;
+  ensure: () => Promise<AnswerOf<"github:ensure">>;
+  cancel: () => AnswerOf<"github:cancel"> | Promise<AnswerOf<"github:cancel">>;
+  signOut: () => Promise<AnswerOf<"github:signout">>;
+};

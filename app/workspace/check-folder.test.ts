@@ -1,0 +1,26 @@
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { checkFolder } from "./check-folder.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "velmo-check-"));
+writeFileSync(join(folder, "file"), "");
+
+test.runIf(process.platform === "linux").each([
+  ["", "No folder selected."],
+  [join(folder, "file"), "That is a file, not a folder."],
+  [join(folder, "gone"), "The folder no longer exists (deleted or moved)."],
+  ["/proc", "Velmo can read this folder but cannot write to it ("],
+  ["/", "Pick a project folder, not a whole drive or your home folder."],
+  [homedir(), "Pick a project folder, not a whole drive or your home folder."],
+])("%s is refused with its own sentence", async (dir, message) => {
+  const check = await checkFolder(dir);
+  expect(check.ok).toBe(false);
+  expect(check.message).toContain(message);
+});
+
+test("a usable folder is left as it was", async () => {
+  expect(await checkFolder(folder)).toEqual({ ok: true, exists: true, readable: true, writable: true });
+  expect(readdirSync(folder)).toEqual(["file"]);
+});

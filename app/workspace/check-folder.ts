@@ -1,0 +1,54 @@
+import { execFile } from "node:child_process";
+import { mkdtemp, readdir, realpath, rmdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, parse } from "node:path";
+import { promisify } from "node:util";
+import { folderKey } from "../common/folders.ts";
+
+export const WRITE_CHECK = ".velmo-write-check-";
+
+export type FolderCheck = {
+  ok: boolean;
+  exists: boolean;
+  readable?: boolean;
+  writable?: boolean;
+  tooBroad?: boolean;
+  message?: string;
+};
+
+/** Whether a project can live in the folder: found out by reading and writing there, not by looking at its rights. */
+export async function checkFolder(dir: string | null | undefined): Promise<FolderCheck> {
+  if (!dir) return { ok: false, exists: false, message: "No folder selected." };
+  const reason = (error: unknown) => (error as { code?: string | number }).code || "access denied";
+  try {
+    if (!(await stat(dir)).isDirectory()) return { ok: false, exists: true, message: "That is a file, not a folder." };
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code === "ENOENT" || code === "ENOTDIR") {
+      return { ok: false, exists: false, message: "The folder no longer exists (deleted or moved)." };
+    }
+    return { ok: false, exists: true, message: `The folder cannot be opened (${code ?? message}).` };
+  }
+  try {
+    // macOS asks the person for each program that reads a protected folder, and the engine is a program of its own.
+    if (process.platform === "darwin") await promisify(execFile)("/bin/ls", ["-A", dir], { timeout: 5_000 });
+    else await readdir(dir);
+  } catch (error) {
+    const message = `Velmo cannot read this folder (${reason(error)}).`;
+    return { ok: false, exists: true, readable: false, message };
+  }
+  try {
+    await rmdir(await mkdtemp(join(dir, WRITE_CHECK)));
+  } catch (error) {
+    const message = `Velmo can read this folder but cannot write to it (${reason(error)}).`;
+    return { ok: false, exists: true, readable: true, writable: false, message };
+  }
+  const usable = { exists: true, readable: true, writable: true };
+  // A link to the home folder leads as far as the home folder itself.
+  const [folder, home] = await Promise.all([realpath(dir), realpath(homedir()).catch(homedir)]);
+  if (parse(folder).root === folder || folderKey(folder) === folderKey(home)) {
+    const message = "Pick a project folder, not a whole drive or your home folder.";
+    return { ok: false, ...usable, tooBroad: true, message };
+  }
+  return { ok: true, ...usable };
+}

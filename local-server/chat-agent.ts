@@ -15,7 +15,6 @@ type Chunk = {
   usage?: { total_tokens?: number };
 };
 type Answer = { text: string; reasoning: string; tokens: number };
-export type ChatAgent = ReturnType<typeof createChatAgent>;
 
 const INSTRUCTIONS = `You are Velmo, answering in a chat of a cloud workspace. You answer in words, as Markdown.
 On this server you have no tools yet: you can't create files, apps or pages, or open the connections that a message names. When you are asked for one of these, say so in a sentence, then give what words can give: the text, the code, the plan.

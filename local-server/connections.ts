@@ -14,7 +14,6 @@ type Row = { id: string; vendor_id: string; name: string; granted: string; expir
 /** What a vendor's page is about to do for a person. */
 type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
 type Listener = RpcStub<ConnectedAccountsListener>;
-export type Connections = ReturnType<typeof createConnections>;
 
 const PAGE_LIFETIME = 30 * 60_000;
 

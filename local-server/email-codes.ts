@@ -3,7 +3,6 @@ import type { Settings } from "./settings.ts";
 import type { Store } from "./store.ts";
 
 export type EmailPurpose = "verify" | "reset";
-export type EmailCodes = ReturnType<typeof createEmailCodes>;
 
 const LIFETIME = 60 * 60_000;
 const MOST_WRONG_CODES = 10;

@@ -109,5 +109,3 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
     },
   };
 }
-
-export type OutsideLogin = ReturnType<typeof createOutsideLogin>;

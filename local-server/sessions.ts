@@ -5,7 +5,6 @@ import type { Store } from "./store.ts";
 export const REVOKED = "revoked";
 /** A signed-in session. Its signal aborts when the token stops being good; work done in its name ends then. */
 export type Session = { accountId: string; key: string; signal: AbortSignal };
-export type Sessions = ReturnType<typeof createSessions>;
 
 const keyOf = (token: string) => createHash("sha256").update(token).digest("hex");
 

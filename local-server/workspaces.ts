@@ -4,7 +4,6 @@ import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 
 type Row = { id: string; title: string; pinned: number; created: number; last_active: number };
-export type Workspaces = ReturnType<typeof createWorkspaces>;
 
 const DAY = 24 * 60 * 60_000;
 const summary = (row: Row): BrimloSummary => ({

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { CDPSession } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import type { EngineMessage, EngineSession } from "../app/web/task/engine-records.ts";
+import type { EngineMessage, EngineSession } from "../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { compare } from "./compare.ts";
 import { launch, type Running, until } from "./launch.ts";

@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import type { EngineMessage } from "../app/web/task/engine-records.ts";
+import type { EngineMessage } from "../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, newHome, ownBuild, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";

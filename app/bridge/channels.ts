@@ -329,4 +329,3 @@ export type VelmoDesktop = Callable<Table> & {
   chrome: "inset";
   platform: string;
 };
-export type VelmoOffline = Callable<typeof velmoOffline>;

@@ -5,8 +5,13 @@ import { runToolCall } from "../tools/call-context.ts";
 import { createQuestionOrder, createQuestionRelay, type QuestionAnswer, type QuestionOptions } from "./question-relay.ts";
 
 const question: QuestionOptions = {
-  ...{ type: "warning", message: "Run this?", detail: "rm notes.txt", buttons: ["Run it", "Don’t run"] },
-  ...{ defaultId: 1, cancelId: 1, noLink: true },
+  type: "warning",
+  message: "Run this?",
+  detail: "rm notes.txt",
+  buttons: ["Run it", "Don’t run"],
+  defaultId: 1,
+  cancelId: 1,
+  noLink: true,
 };
 const cancelled = { response: 1, checkboxChecked: false };
 
@@ -32,8 +37,15 @@ test("a card takes one answer, from whichever window is first", async () => {
     {
       type: "ask",
       card: {
-        ...{ id: "qloyw3v281", tone: "warning", message: "Run this?", detail: "rm notes.txt" },
-        ...{ buttons: ["Run it", "Don’t run"], defaultId: 1, cancelId: 1, checkboxLabel: "Always", checkboxChecked: false },
+        id: "qloyw3v281",
+        tone: "warning",
+        message: "Run this?",
+        detail: "rm notes.txt",
+        buttons: ["Run it", "Don’t run"],
+        defaultId: 1,
+        cancelId: 1,
+        checkboxLabel: "Always",
+        checkboxChecked: false,
       },
     },
   ]);

@@ -21,7 +21,9 @@ test("a record names the server and the command, and holds no output and no secr
   log.write({ kind: "exec", command: "a ".repeat(MAX_FIELD) });
   const [first, second] = log.recent();
   expect(first).toEqual({
-    ...{ at: "1970-01-01T00:00:00.000Z", kind: "exec", host: { id: "1", name: "Shop", role: "dev" } },
+    at: "1970-01-01T00:00:00.000Z",
+    kind: "exec",
+    host: { id: "1", name: "Shop", role: "dev" },
     command: expect.stringContaining("deploy"),
   });
   expect(readFileSync(file, "utf8")).not.toContain("hunter2");

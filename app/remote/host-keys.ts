@@ -16,12 +16,6 @@ export function hostKeyType(blob: Uint8Array): string | null {
   return isKeyType(name) ? name : null;
 }
 
-/** The names under which a server is asked for a key of this type; an RSA key goes by three. */
-export function hostKeyAlgorithms(type: unknown): string[] {
-  if (type === "ssh-rsa") return ["rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"];
-  return isKeyType(type) ? [type] : [];
-}
-
 /** The fingerprint of a key, as `ssh-keygen -l` prints it. */
 export const hostKeyFingerprint = (blob: Uint8Array): string =>
   `SHA256:${createHash("sha256").update(blob).digest("base64").replace(/=+$/, "")}`;

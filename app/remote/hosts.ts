@@ -18,7 +18,10 @@ function readServer(entry: unknown): ServerRecord | null {
   const workspaces = Array.isArray(entry.workspaces) ? entry.workspaces.filter(isRemoteDir) : [];
   return {
     ...(entry as ServerRecord),
-    ...{ name: text(entry.name), host: text(entry.host), username: text(entry.username), workspaces },
+    name: text(entry.name),
+    host: text(entry.host),
+    username: text(entry.username),
+    workspaces,
   };
 }
 

@@ -36,7 +36,10 @@ test("a key for a saved server becomes its sign-in, and everything else about th
   const [before] = store.list();
   store.pinHostKey(before!.id, `SHA256:${"a".repeat(43)}`);
   expect(await save("The key of my blog server, please")).toEqual({
-    ...{ ok: true, alias: "Blog server", hostId: before?.id, locked: false },
+    ok: true,
+    alias: "Blog server",
+    hostId: before?.id,
+    locked: false,
   });
   const path = file("velmo_Blog-server");
   expect(store.list()).toEqual([{ ...before, hostKey: expect.anything(), auth: { type: "key", keyPath: path } }]);
@@ -55,8 +58,12 @@ test("a key for a saved server becomes its sign-in, and everything else about th
 test("a new server is named after what was typed, and never takes another one's name", async () => {
   add("shop.example.com", { host: "other.example.com" });
   const sshConfig = () => (name: string) => ({
-    ...{ named: name === "my:box", hostName: name === "my:box" ? "box.example.com" : null, user: "ada", port: 2200 },
-    ...{ identityFiles: [], jump: null },
+    named: name === "my:box",
+    hostName: name === "my:box" ? "box.example.com" : null,
+    user: "ada",
+    port: 2200,
+    identityFiles: [],
+    jump: null,
   });
   expect(await save("ssh root@shop.example.com")).toMatchObject({ alias: "shop.example.com 2" });
   expect(await save("root@[2001:db8::1]")).toMatchObject({ alias: "2001-db8-1" });

@@ -113,5 +113,3 @@ export const usesPassword = ({ auth }: Pick<ServerRecord, "auth">): boolean =>
 
 /** Every saved server is the agent's to use, whatever its role. */
 export const isAgentUsable = (server: ServerRecord | null | undefined): boolean => Boolean(server);
-
-export const asksBeforeChanges = (server: Pick<ServerRecord, "askBeforeChanges">): boolean => server.askBeforeChanges === true;

@@ -31,7 +31,9 @@ function sshConfig() {
 /** The form in which the studio sees a server. Nothing connects to servers yet, and no password is kept. */
 const serverView = (server: ServerRecord): ServerView => ({
   ...server,
-  ...{ agentUsable: isAgentUsable(server), connected: false, passwordSaved: false },
+  agentUsable: isAgentUsable(server),
+  connected: false,
+  passwordSaved: false,
 });
 
 /** Makes the one list of servers of the application. */

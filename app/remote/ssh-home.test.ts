@@ -24,8 +24,17 @@ function homeWith(files: Record<string, string>) {
 test("default keys come in the client's order, other keys newest first, and another server's key never", () => {
   const key = `-----BEGIN OPENSSH PRIVATE KEY-----\n${"a".repeat(100)}`;
   const home = homeWith({
-    ...{ id_rsa: key, id_ed25519: key, old: key, work: key, "aws.pem": key, home: key },
-    ...{ velmo_shop: key, "work.pub": key, "notes.txt": `My key:\n${key}`, small: key.slice(0, 79), large: key.padEnd(20_001) },
+    id_rsa: key,
+    id_ed25519: key,
+    old: key,
+    work: key,
+    "aws.pem": key,
+    home: key,
+    velmo_shop: key,
+    "work.pub": key,
+    "notes.txt": `My key:\n${key}`,
+    small: key.slice(0, 79),
+    large: key.padEnd(20_001),
   });
   const names = (files: { path: string }[]) => files.map(({ path }) => basename(path));
   expect(names(defaultKeyFiles(home))).toEqual(["id_ed25519", "id_rsa"]);
@@ -76,7 +85,11 @@ test("the SSH config is read as the client reads it, as far as a server's addres
   const blocks = readSshConfig({ home });
   const about = (name: string) => resolveSshConfig(blocks, name, { home });
   expect(about("blog")).toEqual({
-    ...{ named: true, hostName: "blog.example.com", user: "ada", port: 2200, jump: null },
+    named: true,
+    hostName: "blog.example.com",
+    user: "ada",
+    port: 2200,
+    jump: null,
     identityFiles: [join(home, ".ssh/all"), `${home}/keys/ada of %h`],
   });
   expect(about("inner")).toMatchObject({ named: true, user: "a", port: null });

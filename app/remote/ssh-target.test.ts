@@ -33,7 +33,11 @@ test.each([
 
 test("a name from the SSH config brings its address, and the words of the command win over it", () => {
   const config: ResolvedConfig = {
-    ...{ named: true, hostName: "blog.example.com", user: "ada", port: 2200, jump: null },
+    named: true,
+    hostName: "blog.example.com",
+    user: "ada",
+    port: 2200,
+    jump: null,
     identityFiles: ["/keys/none", "/keys/blog"],
   };
   const resolve = (name: string) => (name === "blog" ? config : { ...config, named: false, hostName: null });

@@ -76,7 +76,9 @@ function check(found: Named & { host: string; alias?: string }): SshTarget | nul
   if (!checked.ok) return null;
   const { profile } = checked;
   return {
-    ...{ username: profile.username, host: profile.host, port: profile.port },
+    username: profile.username,
+    host: profile.host,
+    port: profile.port,
     ...(keyPath && { keyPath }),
     ...(jump && { jump }),
     ...(alias && { alias }),

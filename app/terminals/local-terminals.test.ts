@@ -100,7 +100,9 @@ test("the shell gets the person's environment without the application's own", ()
   const own = { velmo_code: "1", OPENCODE_SERVER_PASSWORD: "x", ELECTRON_RUN_AS_NODE: "1", GONE: undefined };
   const kept = { LANG: "en", XDG_DATA_HOME: "/home/ada/data", SSH_AUTH_SOCK: "/run/agent" };
   expect(terminalEnv({ ...own, ...kept, XDG_CONFIG_HOME: appOwned.configHome }, appOwned)).toEqual({
-    ...{ ...kept, TERM: "xterm-256color", COLORTERM: "truecolor" },
+    ...kept,
+    TERM: "xterm-256color",
+    COLORTERM: "truecolor",
   });
 });
 

@@ -72,8 +72,12 @@ export class LocalTerminals {
 
   constructor(options: Options) {
     this.#options = {
-      ...{ env: () => process.env, platform: process.platform },
-      ...{ maxTerminals: MAX_TERMINALS, keepChars: KEEP_CHARS, flushMs: FLUSH_MS, maxWrite: MAX_WRITE },
+      env: () => process.env,
+      platform: process.platform,
+      maxTerminals: MAX_TERMINALS,
+      keepChars: KEEP_CHARS,
+      flushMs: FLUSH_MS,
+      maxWrite: MAX_WRITE,
       ...options,
     };
   }
@@ -92,8 +96,18 @@ export class LocalTerminals {
     const { pty, title } = shell;
     const id = randomUUID();
     const terminal: Terminal = {
-      ...{ id, owner, dir, title, pty, onData, onExit },
-      ...{ recent: "", total: 0, pending: "", timer: undefined, exit: null },
+      id,
+      owner,
+      dir,
+      title,
+      pty,
+      onData,
+      onExit,
+      recent: "",
+      total: 0,
+      pending: "",
+      timer: undefined,
+      exit: null,
     };
     this.#terminals.set(id, terminal);
     pty.onData((data) => this.#printed(terminal, data));

@@ -126,5 +126,3 @@ export function createLocalServer(settings: Settings) {
     url: address,
   };
 }
-
-export type LocalServer = ReturnType<typeof createLocalServer>;

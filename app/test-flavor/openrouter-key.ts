@@ -37,5 +37,3 @@ export function createOpenRouterKeyStore(file: string, secrets: SecretStore) {
     clear: () => rmSync(file, { force: true }),
   };
 }
-
-export type OpenRouterKeyStore = ReturnType<typeof createOpenRouterKeyStore>;

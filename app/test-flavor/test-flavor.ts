@@ -111,5 +111,3 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
 
   return { startTestServer, testMenu, stop: server.stop };
 }
-
-export type TestFlavor = ReturnType<typeof createTestFlavor>;

@@ -1,7 +1,7 @@
 import { type AnyRouter, RouterProvider } from "@tanstack/react-router";
-import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
-import type { ServerConfig } from "../../server-api/index.ts";
+import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { CodeHighlightProvider } from "./chat/markdown/code-highlight.tsx";
+import { defineAnswer, useAnswer } from "./foundation/answers.ts";
 import { connection } from "./foundation/connection.ts";
 import { RpcContext } from "./foundation/rpc-context.tsx";
 import type { RootStub } from "./foundation/rpc-session.ts";
@@ -39,25 +39,17 @@ export function AppRoot({ router }: { router: AnyRouter }) {
   );
 }
 
+const deployment = defineAnswer(
+  async (stub: RootStub) => {
+    const { siteLogo, ...config } = await stub.getServerConfig();
+    return { ...config, siteLogo: siteLogo && { ...siteLogo, url: cacheBustUrl(siteLogo.url) } };
+  },
+  { what: "how this site is set up", everybodys: true },
+);
+
 /** Asks each new session how the deployment is set up, and dresses the page accordingly. */
 function useDeployment(stub: RootStub) {
-  const [config, setConfig] = useState<ServerConfig | null>(null);
-  const [failed, setFailed] = useState(false);
-  useEffect(() => {
-    let current = true;
-    setFailed(false);
-    stub.getServerConfig().then(
-      (answer) => {
-        if (!current) return;
-        const { siteLogo } = answer;
-        setConfig({ ...answer, siteLogo: siteLogo && { ...siteLogo, url: cacheBustUrl(siteLogo.url) } });
-      },
-      () => current && setFailed(true),
-    );
-    return () => {
-      current = false;
-    };
-  }, [stub]);
+  const { value: config = null, failed } = useAnswer(deployment, stub);
   const accent = config?.accentColor ?? null;
   // Before the first answer the boot has already applied what is known.
   useEffect(() => applySiteAccentColor(accent), [accent]);

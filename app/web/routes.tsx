@@ -3,10 +3,10 @@
  * goes there. Who may see an address, and in which frame, is decided by its path in `foundation/gate.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
-import { RootRoute } from "./foundation/gate.tsx";
-import { HomePage } from "./foundation/home-page.tsx";
 import { NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
 import * as search from "./foundation/search-values.ts";
+import { RootRoute } from "./pages/gate.tsx";
+import { HomePage } from "./pages/home-page.tsx";
 
 const rootRoute = createRootRoute({ component: RootRoute });
 const parent = { getParentRoute: () => rootRoute };
@@ -20,7 +20,7 @@ const AgentRoute = createRoute({
   ...parent,
   path: "/agent",
   validateSearch: search.agentSearch,
-  component: lazy(() => import("./foundation/agent-page.tsx"), "AgentPage"),
+  component: lazy(() => import("./pages/agent-page.tsx"), "AgentPage"),
 });
 const AgentsRoute = createRoute({
   ...parent,

@@ -1,36 +1,12 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { extname, join, normalize, sep } from "node:path";
+import { join, normalize, sep } from "node:path";
+import { mediaTypeOf } from "../common/media-type.ts";
 import { appCsp, brimloFrameCsp, gatekeeperFrameCsp, inlineScriptHashes } from "./csp.ts";
 import { originOf } from "./policy.ts";
 
 export const BUNDLED_UI_SCHEME = "velmo";
 export const BUNDLED_UI_URL = "velmo://app";
 const SERVER_PATH_PREFIXES = ["/api/", "/gatekeeper/", "/blueprint-screenshot/", "/downloads/"];
-
-const UI_TYPES: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript",
-  ".mjs": "text/javascript",
-  ".css": "text/css",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".webp": "image/webp",
-  ".gif": "image/gif",
-  ".ico": "image/x-icon",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".ttf": "font/ttf",
-  ".wasm": "application/wasm",
-  ".txt": "text/plain; charset=utf-8",
-  ".md": "text/markdown; charset=utf-8",
-  ".xml": "application/xml",
-  ".mp4": "video/mp4",
-  ".webm": "video/webm",
-  ".mp3": "audio/mpeg",
-};
 
 export function isServerPath(path: string): boolean {
   return path === "/api" || SERVER_PATH_PREFIXES.some((prefix) => path.startsWith(prefix));
@@ -75,7 +51,7 @@ export function createStudioHandler({ folder, appUrl, forward }: Collaborators) 
     if (isServerPath(pathname)) return forward(request, appUrl + pathname + search);
     const file = fileFor(decodeURIComponent(pathname));
     const bytes = readFileSync(file);
-    const type = UI_TYPES[extname(file).toLowerCase()] ?? "application/octet-stream";
+    const type = mediaTypeOf(file);
     const headers: Record<string, string> = { "content-type": type, "x-content-type-options": "nosniff" };
     if (type.startsWith("text/html")) headers["content-security-policy"] = policyFor(file, bytes.toString("utf8"));
     return new Response(new Uint8Array(bytes), { headers });

@@ -32,4 +32,3 @@ export function setUpStudioZoom({ homeView }: Pick<Windows, "homeView">) {
   });
   return { ...zoom, applyStudioZoom };
 }
-export type StudioZoom = ReturnType<typeof setUpStudioZoom>;

@@ -80,7 +80,13 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
   });
 
   const tasks = createTasks({
-    ...{ engine, feed, network, resume, changes, lastEditAt, refreshGit },
+    engine,
+    feed,
+    network,
+    resume,
+    changes,
+    lastEditAt,
+    refreshGit,
     isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
     runnerOf: (dir) => runners.runnerOf(dir),
     reloadStatic: (dir) => runners.reloadStatic(dir),
@@ -89,17 +95,28 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
   });
 
   const snapshotOf = createSnapshots({
-    ...{ store, tasks, projects, gitView, network: network.state, resume: resume.current },
+    store,
+    tasks,
+    projects,
+    gitView,
+    network: network.state,
+    resume: resume.current,
     runnerSnapshot: (dir) => runners.runnerOf(dir)?.snapshot() ?? null,
     changesRevision: () => changes.revision,
   });
   const windows: WorkspaceWindows = createWorkspaceWindows({
-    ...{ store, folders: turns.folders, snapshotOf, refreshGit },
+    store,
+    folders: turns.folders,
+    snapshotOf,
+    refreshGit,
     sendToStudio: options.sendToStudio,
   });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
   const turnEnd = createTurnEnd({
-    ...{ folders: turns.folders, lastEditAt, detectProject, online: network.online },
+    folders: turns.folders,
+    lastEditAt,
+    detectProject,
+    online: network.online,
     getRunner: runners.runnerOf,
     runnerFor: runners.runnerFor,
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
@@ -109,14 +126,26 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });
   const actions = createActions({
-    ...{ store, windows, tasks, turns, folders, chats, runners, projects, network, resume },
+    store,
+    windows,
+    tasks,
+    turns,
+    folders,
+    chats,
+    runners,
+    projects,
+    network,
+    resume,
     showFolder: options.showFolder,
     openExternal: options.openExternal,
   });
 
   const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });
   const callPreviewTool = createPreviewTools({
-    ...{ resolveToolDir, detectProject, lastEditAt, online: network.online },
+    resolveToolDir,
+    detectProject,
+    lastEditAt,
+    online: network.online,
     runnerFor: runners.runnerFor,
   });
   options.lendTools({
@@ -124,8 +153,11 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     label: "preview tools",
     timeout: PREVIEW_CALL_TIMEOUT,
     spec: {
-      ...{ name: "velmo-preview", title: "Velmo live preview", version: options.version },
-      ...{ tools: PREVIEW_TOOLS, call: callPreviewTool },
+      name: "velmo-preview",
+      title: "Velmo live preview",
+      version: options.version,
+      tools: PREVIEW_TOOLS,
+      call: callPreviewTool,
     },
   });
 
@@ -142,7 +174,10 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
   void liveServers.stopLeftovers(killLeftovers);
 
   return {
-    ...{ store, changes, startFolder, isAllowedDirectory },
+    store,
+    changes,
+    startFolder,
+    isAllowedDirectory,
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
@@ -174,5 +209,3 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     return state;
   }
 }
-
-export type CodeWorkspace = ReturnType<typeof createCodeWorkspace>;

@@ -49,8 +49,13 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
   /** Asks with "Cancel" as both the default and the way out; true for the other button. */
   const allows = async (window: BaseWindow | null, message: string, detail: string, button: string) =>
     (await dialogs.ask(window, {
-      ...{ type: "question", message, detail },
-      ...{ buttons: [button, "Cancel"], defaultId: 1, cancelId: 1, noLink: true },
+      type: "question",
+      message,
+      detail,
+      buttons: [button, "Cancel"],
+      defaultId: 1,
+      cancelId: 1,
+      noLink: true,
     })) === 0;
 
   const tellFailure = (window: BaseWindow, message: string, dir: string, error: unknown) =>
@@ -150,7 +155,10 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
             type: "question",
             message: `${basename(folder)} already exists and is not empty.`,
             detail: "Velmo will work with the files that are already there. Nothing is deleted.",
-            ...{ buttons: ["Open existing folder", "Cancel"], defaultId: 0, cancelId: 1, noLink: true },
+            buttons: ["Open existing folder", "Cancel"],
+            defaultId: 0,
+            cancelId: 1,
+            noLink: true,
           });
           if (answer !== 0) return null;
         }

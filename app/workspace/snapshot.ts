@@ -38,7 +38,13 @@ export function createSnapshots(collaborators: Collaborators) {
     const { kind, frameworkLabel, packageManager, mobile = false, previewable, reason, git = false } = project;
     const runAllowed = fingerprint !== null && fingerprint === store.project(dir).runAllowed;
     return {
-      ...{ kind, frameworkLabel, packageManager, mobile, previewable, reason, git },
+      kind,
+      frameworkLabel,
+      packageManager,
+      mobile,
+      previewable,
+      reason,
+      git,
       runs: projects.commandsToRun(project),
       runAllowed,
     };

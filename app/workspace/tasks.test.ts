@@ -56,7 +56,15 @@ function follow() {
     feed.take(parsed);
   }
   return {
-    ...{ answers, calls, notes, network, resume, lastEditAt, feed, tasks, event },
+    answers,
+    calls,
+    notes,
+    network,
+    resume,
+    lastEditAt,
+    feed,
+    tasks,
+    event,
     status: (type: string, id = "ses_1") => event("session.status", { sessionID: id, status: { type } }),
     toolCall: (tool: string) =>
       event("message.part.updated", { sessionID: "ses_1", part: { id: "prt", messageID: "msg", type: "tool", tool } }),

@@ -3,13 +3,13 @@ import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { CodeHighlightProvider } from "../../app/web/chat/markdown/code-highlight.tsx";
 import { MarkdownMessage } from "../../app/web/chat/markdown/markdown-text.tsx";
-import { getLocalBridge } from "../../app/web/task/engine-client.ts";
-import { startLocalTask } from "../../app/web/task/start-local-task.ts";
+import { getLocalBridge } from "../../app/web/engine/engine-client.ts";
+import { startLocalTask } from "../../app/web/engine/start-local-task.ts";
 import { buildTaskTurns, type TimelineBlock } from "../../app/web/task/timeline.ts";
 import { type LocalTaskHandle, useLocalTask } from "../../app/web/task/use-local-task.ts";
+import { TerminalPane } from "../../app/web/terminal/terminal-pane.tsx";
+import { localTerminalSource, type TerminalSource } from "../../app/web/terminal/terminal-source.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
-import { TerminalPane } from "../../app/web/workspace/terminal-pane.tsx";
-import { localTerminalSource, type TerminalSource } from "../../app/web/workspace/terminal-source.ts";
 
 /** What a test does with it, as `part` in the page. */
 export type Part = {

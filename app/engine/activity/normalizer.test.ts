@@ -25,12 +25,20 @@ function open() {
     turns.take(event);
   };
   return {
-    ...{ feed, turns, clock, engine, messages },
+    feed,
+    turns,
+    clock,
+    engine,
+    messages,
     /** A report of a shell command, as the engine sends one. */
     bash: (status: string, more: object = {}, metadata?: object, callID = "call_1") =>
       engine("message.part.updated", {
         part: {
-          ...{ id: `prt_${callID}`, sessionID, type: "tool", tool: "bash", callID },
+          id: `prt_${callID}`,
+          sessionID,
+          type: "tool",
+          tool: "bash",
+          callID,
           state: { status, input: { command: "make" }, time: { start: 500 }, metadata, ...more },
         },
       }),

@@ -50,15 +50,24 @@ export function createActivityNormalizer(collaborators: Collaborators) {
   function asked({ id, sessionID, permission, patterns, tool }: EventProperties<"permission.asked">, directory: string | null) {
     const first = listOf(patterns).slice(0, 5);
     feed.entry({
-      ...{ kind: "permission", id: `permission:${id}`, sessionId: taskOf(sessionID), directory, state: "asked" },
-      ...{ permission: bounded(permission, 80), patterns: first.map((pattern) => bounded(pattern, 200)) },
+      kind: "permission",
+      id: `permission:${id}`,
+      sessionId: taskOf(sessionID),
+      directory,
+      state: "asked",
+      permission: bounded(permission, 80),
+      patterns: first.map((pattern) => bounded(pattern, 200)),
     });
     toolCalls.asked(id, sessionID, tool?.callID);
   }
 
   function replied({ requestID: id, sessionID, reply }: EventProperties<"permission.replied">, directory: string | null) {
     feed.entry({
-      ...{ kind: "permission", id: `permission:${id}`, sessionId: taskOf(sessionID), directory, state: "replied" },
+      kind: "permission",
+      id: `permission:${id}`,
+      sessionId: taskOf(sessionID),
+      directory,
+      state: "replied",
       reply: bounded(reply, 20),
     });
     toolCalls.replied(id, reply);
@@ -91,8 +100,13 @@ export function createActivityNormalizer(collaborators: Collaborators) {
         ...[count(ahead, "to push"), count(behind, "to pull"), count(changes, "uncommitted")],
       ];
       feed.entry({
-        ...{ kind: "connection", id: `repo:${directory}`, sessionId: null, directory, target: "repo" },
-        ...{ name: bounded(remote || "no remote", 200), detail: facts.filter(Boolean).join(", ") },
+        kind: "connection",
+        id: `repo:${directory}`,
+        sessionId: null,
+        directory,
+        target: "repo",
+        name: bounded(remote || "no remote", 200),
+        detail: facts.filter(Boolean).join(", "),
         status: remote ? "connected" : "info",
       });
     },
@@ -107,5 +121,3 @@ export function createActivityNormalizer(collaborators: Collaborators) {
     },
   };
 }
-
-export type ActivityNormalizer = ReturnType<typeof createActivityNormalizer>;

@@ -19,8 +19,13 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
     connection({ host, ok, detail }: { host: Host; ok: boolean; detail?: string }) {
       const status = ok ? "connected" : "failed";
       feed.entry({
-        ...{ kind: "connection", id: `ssh:${host.id}`, ...whose() },
-        ...{ target: "ssh", name: nameOf(host), detail: bounded(detail, 300), status },
+        kind: "connection",
+        id: `ssh:${host.id}`,
+        ...whose(),
+        target: "ssh",
+        name: nameOf(host),
+        detail: bounded(detail, 300),
+        status,
       });
     },
 
@@ -36,8 +41,14 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
       const { host, op, path, ok, error, additions, deletions } = report;
       const owner = whose();
       feed.entry({
-        ...{ kind: "file", id: feed.newId("sshfile"), ...owner, host: nameOf(host) },
-        ...{ op, path: bounded(path, 1000), additions, deletions },
+        kind: "file",
+        id: feed.newId("sshfile"),
+        ...owner,
+        host: nameOf(host),
+        op,
+        path: bounded(path, 1000),
+        additions,
+        deletions,
         ...(ok ? { status: "done" } : { status: "failed", error: bounded(error, 500) }),
       });
       turns.count(owner.sessionId, op === "read" ? "filesRead" : "filesChanged");
@@ -80,7 +91,10 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
           feed.entry({
             ...entry,
             status: error || timedOut || code ? "failed" : "completed",
-            ...{ exit: code, signal, timedOut, durationMs: Math.max(0, now() - startedAt) },
+            exit: code,
+            signal,
+            timedOut,
+            durationMs: Math.max(0, now() - startedAt),
             error: error ? bounded(mask(String(error)), 500) : undefined,
           });
           turns.count(entry.sessionId, "commands");

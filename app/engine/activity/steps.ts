@@ -42,8 +42,15 @@ export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary
     const timeoutBudgetMs = toolTimeoutBudget(tool, input);
     return {
       step: {
-        ...{ kind: "command", command, label: bounded(input.description, 200), test: isTestCommand(command) },
-        ...{ streams: "combined", exit, error, startedAt, durationMs },
+        kind: "command",
+        command,
+        label: bounded(input.description, 200),
+        test: isTestCommand(command),
+        streams: "combined",
+        exit,
+        error,
+        startedAt,
+        durationMs,
         status: !ended ? "running" : status === "error" || exit ? "failed" : "completed",
         awaitingApproval: !ended && call.waiting,
         ...(timeoutBudgetMs !== undefined && { timeoutBudgetMs }),

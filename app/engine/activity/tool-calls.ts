@@ -71,8 +71,13 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const time = fieldsOf(state.time);
       const partId = String(part.id);
       const call = calls.get(partId) ?? {
-        ...{ status: null, firstSeen: numberOf(time.start) ?? now(), approvedAt: null, refused: false },
-        ...{ output: "", seq: 0, command: null },
+        status: null,
+        firstSeen: numberOf(time.start) ?? now(),
+        approvedAt: null,
+        refused: false,
+        output: "",
+        seq: 0,
+        command: null,
       };
       const before = call.status;
       const hadEnded = before === "completed" || before === "error";
@@ -89,8 +94,14 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const error = status === "error" ? bounded(firstText(state.error, state.output) ?? "The tool failed.", 1000) : undefined;
       const metadata = fieldsOf(state.metadata);
       const { step, counts } = stepOf({
-        ...{ tool, status, metadata, error, startedAt, waiting },
-        ...{ input: fieldsOf(state.input), title: state.title },
+        tool,
+        status,
+        metadata,
+        error,
+        startedAt,
+        waiting,
+        input: fieldsOf(state.input),
+        title: state.title,
         durationMs: startedAt === null || end === undefined ? null : Math.max(0, end - startedAt),
       });
 

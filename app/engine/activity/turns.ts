@@ -40,8 +40,17 @@ export function createTurnEntries({ feed, now }: { feed: Feed; now: () => number
       const { id, startedAt, summary } = turn;
       const at = now();
       const last: MilestoneEntry = {
-        ...{ kind: "milestone", id, at, sessionId, directory, text: ENDINGS[outcome], state: "completed", turn: true },
-        ...{ startedAt, durationMs: Math.max(0, at - startedAt), summary },
+        kind: "milestone",
+        id,
+        at,
+        sessionId,
+        directory,
+        text: ENDINGS[outcome],
+        state: "completed",
+        turn: true,
+        startedAt,
+        durationMs: Math.max(0, at - startedAt),
+        summary,
       };
       if (outcome === "stopped") cutOff.set(sessionId, last);
       feed.entry(last);

@@ -25,7 +25,8 @@ async function engineServer() {
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
-    ...{ streams, told },
+    streams,
+    told,
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     send: (event: object) => streams.at(-1)?.write(`data: ${JSON.stringify(event)}\n\n`),
     close() {

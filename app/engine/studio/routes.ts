@@ -63,7 +63,9 @@ export function engineRequest(
   const search = new URLSearchParams();
   for (const [key, value] of passing) search.append(key, String(value));
   return {
-    ...{ method: verb, path, search: search.size ? `?${search}` : "" },
+    method: verb,
+    path,
+    search: search.size ? `?${search}` : "",
     ...(sent.has("directory") && { directory: String(sent.get("directory")) }),
   };
 }

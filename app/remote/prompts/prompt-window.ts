@@ -27,8 +27,15 @@ export function askInWindow({ title, page, words, preload, channel, parent, ...s
   return new Promise((resolve) => {
     const above = parent && !parent.isDestroyed() ? parent : null;
     const window = new BrowserWindow({
-      ...{ ...size, useContentSize: true, title, show: false, alwaysOnTop: true, autoHideMenuBar: true },
-      ...{ minimizable: false, maximizable: false, fullscreenable: false },
+      ...size,
+      useContentSize: true,
+      title,
+      show: false,
+      alwaysOnTop: true,
+      autoHideMenuBar: true,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
       ...(above && { parent: above, modal: true }),
       // The studio's own partition, whose windows are always ones that a person can see.
       webPreferences: { preload, partition: "persist:velmo", sandbox: true, contextIsolation: true, nodeIntegration: false },

@@ -22,8 +22,16 @@ export async function askServerDetails({ hint, error, about, parent, preload }: 
   const { name = "", host = "", port, username = "" } = hint;
   const words = { error, about, name, host, port: port || "22", username };
   const answer = await askInWindow({
-    ...{ title: "Server details", width: 460, height: about ? 460 : 400, minWidth: 400, minHeight: 360 },
-    ...{ page: PAGE, words, channel: "server-details:answer", preload, parent },
+    title: "Server details",
+    width: 460,
+    height: about ? 460 : 400,
+    minWidth: 400,
+    minHeight: 360,
+    page: PAGE,
+    words,
+    channel: "server-details:answer",
+    preload,
+    parent,
   });
   if (!isRecord(answer)) return null;
   const text = (value: unknown) => (typeof value === "string" ? value.slice(0, LONGEST_VALUE) : "");

@@ -1,12 +1,13 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import { sitePage } from "../foundation/downloads.ts";
 import { useConnectionLost, useRpcStub } from "../foundation/rpc-context.tsx";
+import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
 import { useSessionAuth } from "../foundation/session-context.tsx";
 import { getSessionToken, setSessionToken } from "../foundation/token-store.ts";
 import { Button, Dialog, Field, Notice, PasswordInput, Spinner, TextInput } from "../ui/index.ts";
 import { AuthArt } from "./auth-art.tsx";
-import { type AuthMode, useAuthModal } from "./auth-modal.tsx";
+import { useAuthModal } from "./auth-modal.tsx";
 import {
   Form,
   NewPasswordFields,
@@ -19,7 +20,8 @@ import {
 } from "./code-forms.tsx";
 import { emailProblem, newPasswordReady, usernameProblem } from "./form-rules.ts";
 import { OAuthButtons } from "./outside-buttons.tsx";
-import { loginWithPassword, prehashPassword } from "./sign-in.ts";
+import { prehashPassword } from "./password-hash.ts";
+import { loginWithPassword } from "./sign-in.ts";
 import { useTask } from "./use-task.ts";
 
 const TITLES: Record<AuthMode, string> = {

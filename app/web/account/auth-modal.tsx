@@ -1,7 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from "react";
-
-export const AUTH_MODES = ["login", "signup", "verify", "forgot", "reset"] as const;
-export type AuthMode = (typeof AUTH_MODES)[number];
+import type { AuthMode } from "../foundation/search-values.ts";
 
 type State = {
   open: boolean;

@@ -1,8 +1,6 @@
 import { isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
-import { argon2idPasswordHash, legacyPasswordHash, prehashPassword } from "./password-hash.ts";
-
-export { argon2idPasswordHash, legacyPasswordHash, prehashPassword };
+import { legacyPasswordHash, prehashPassword } from "./password-hash.ts";
 
 type Hashes = {
   prehashPassword: typeof prehashPassword;

@@ -1,4 +1,3 @@
-import type { ChatMetadata } from "../../../server-api/index.ts";
 import { type AgentMode, DEFAULT_AGENT_MODE, isAgentMode } from "../foundation/limits.ts";
 import { localStore } from "../foundation/storage.ts";
 
@@ -17,15 +16,6 @@ export function loadAgentMode(): AgentMode {
   return isAgentMode(stored) ? stored : DEFAULT_AGENT_MODE;
 }
 export const saveAgentMode = (mode: AgentMode) => localStore.set(STORAGE_KEY, mode);
-
-/** A chat keeps its mode; a new one begins with what was chosen last. */
-export const resolveAgentMode = (chatMode: AgentMode | undefined, lastChosen: AgentMode, chatExists: boolean): AgentMode =>
-  chatExists ? (chatMode ?? DEFAULT_AGENT_MODE) : lastChosen;
-
-/** The agent that a chat belongs to; undefined for a person's own chat. */
-export const chatAgentName = ({ agentName, spawnerName }: Pick<ChatMetadata, "agentName" | "spawnerName">) =>
-  agentName || spawnerName || undefined;
-export const isAgentChat = (chat: Pick<ChatMetadata, "agentName" | "spawnerName">) => chatAgentName(chat) !== undefined;
 
 const LIMIT_SENTENCE = "This message is too long to send:";
 /** What the server says about a message's length, out of the error around it; null for any other error. */

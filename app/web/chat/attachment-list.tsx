@@ -1,19 +1,26 @@
 import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
-import { type ComposerAttachment, summarizeAttachments } from "./attachment-tray.ts";
+import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
 /** The files that a message will carry: a card for each folder, then a tile for each file. */
 export function AttachmentList({
   attachments,
-  onRetry,
-  onRemove,
+  tray,
+  words,
+  onRemoved,
 }: {
-  attachments: readonly ComposerAttachment[];
-  onRetry: (ids: readonly string[]) => void;
-  onRemove: (ids: readonly string[]) => void;
+  attachments: readonly Attachment[];
+  tray: Pick<AttachmentTray, "retry" | "remove">;
+  words: Destination["words"];
+  /** The button that was pressed is gone, and the focus with it. */
+  onRemoved: () => void;
 }) {
+  const remove = (ids: readonly string[]) => {
+    tray.remove(ids);
+    onRemoved();
+  };
   if (!attachments.length) return null;
-  const folders = new Map<string, ComposerAttachment[]>();
+  const folders = new Map<string, Attachment[]>();
   for (const item of attachments) {
     if (item.folder) folders.set(item.folder.id, [...(folders.get(item.folder.id) ?? []), item]);
   }
@@ -25,33 +32,35 @@ export function AttachmentList({
         <FolderUploadProgress
           key={id}
           name={files[0]?.folder?.name ?? ""}
-          files={files.map((file) => ({ id: file.id, path: file.name, state: file.uploadState, error: file.error }))}
-          onRetry={onRetry}
-          onRemove={onRemove}
+          files={files.map((file) => ({ id: file.id, path: file.name, state: file.state, error: file.error }))}
+          words={{ working: `${words.working}…`, done: words.done }}
+          onRetry={tray.retry}
+          onRemove={remove}
         />
       ))}
       {single.length > 0 && (
-        <ul className="flex flex-wrap gap-2">
+        <ul className="flex flex-wrap gap-2" aria-label="Attached files">
           {single.map((file) => (
-            <AttachmentTile key={file.id} file={file} onRemove={() => onRemove([file.id])} />
+            <AttachmentTile key={file.id} file={file} working={words.working} onRemove={() => remove([file.id])} />
           ))}
         </ul>
       )}
       {single.length > 0 && failed.length > 0 && (
         <p role="alert" className="px-1 text-small text-bad [overflow-wrap:anywhere]">
-          {failed.map(({ name, reason }) => `${name || "A file"} couldn’t upload: ${reason.replace(/\.$/, "")}.`).join(" ")} It
-          won’t be sent; remove it or send without it.
+          {failed.map(({ name, reason }) => words.failure(name, reason)).join(" ")}
         </p>
       )}
     </div>
   );
 }
 
-function AttachmentTile({ file, onRemove }: { file: ComposerAttachment; onRemove: () => void }) {
-  const { name, previewUrl, uploadState, error = "Upload failed" } = file;
+type TileProps = { file: Attachment; working: string; onRemove: () => void };
+
+function AttachmentTile({ file, working, onRemove }: TileProps) {
+  const { name, previewUrl, state, error = "Upload failed" } = file;
   return (
-    <li className="composer-tile" data-state={uploadState}>
-      <Tooltip label={uploadState === "error" ? `${name || "File"} failed to upload: ${error}` : name}>
+    <li className="composer-tile" data-state={state}>
+      <Tooltip label={state === "error" ? `${name || "File"}: ${error}` : name}>
         {previewUrl ? (
           <img src={previewUrl} alt={name} className="size-full object-cover" />
         ) : (
@@ -61,16 +70,16 @@ function AttachmentTile({ file, onRemove }: { file: ComposerAttachment; onRemove
           </span>
         )}
       </Tooltip>
-      {uploadState === "uploading" && (
+      {state === "preparing" && (
         <span role="status" className="composer-tile-state">
           <Spinner />
-          <span className="sr-only">Uploading</span>
+          <span className="sr-only">{working}</span>
         </span>
       )}
-      {uploadState === "error" && (
+      {state === "error" && (
         <span role="status" className="composer-tile-state text-bad">
           <span aria-hidden="true">Failed</span>
-          <span className="sr-only">Upload failed: {error}</span>
+          <span className="sr-only">Failed: {error}</span>
         </span>
       )}
       <IconButton

@@ -1,24 +1,28 @@
 import { expect, test } from "vitest";
 import { createAttachmentTray, summarizeAttachments } from "./attachment-tray.ts";
+import { cloudDestination } from "./cloud-attachments.ts";
+import { partsOf, taskDestination } from "./task-attachments.ts";
 
 /** A box's files, with uploads that end when the test says so. */
-function trayWith({ max = 10, staged = false } = {}) {
+function trayWith({ max = 10 } = {}) {
   const log: string[] = [];
   const toasts: string[] = [];
   const waiting: { name: string; finish: (error?: Error) => void }[] = [];
-  const tray = createAttachmentTray({
-    maxAttachments: () => max,
+  const destination = cloudDestination({
+    most: max,
     notify: ({ title }) => toasts.push(title),
     prepare: async (file) => ({ blob: file, mimeType: "text/plain" }),
     upload: ({ name }) =>
       new Promise((resolve, reject) => {
-        const uploaded = { ref: { id: name }, staged, discard: () => log.push(`discard ${name}`) };
+        const uploaded = { reference: { id: name }, discard: () => log.push(`discard ${name}`) };
         waiting.push({ name, finish: (error) => (error ? reject(error) : resolve(uploaded)) });
       }),
   });
+  const tray = createAttachmentTray(destination);
   const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
   return {
     tray,
+    destination,
     log,
     toasts,
     waiting: () => waiting.map(({ name }) => name),
@@ -42,7 +46,7 @@ test("a page that closes the box while its message goes takes no sent file back"
   await finish("a");
   await finish("b", new Error("Too large"));
   const going = tray.beginSending();
-  expect(going).toMatchObject({ references: [{ id: "a" }], failed: [{ name: "b", reason: "Too large" }] });
+  expect(going).toMatchObject({ carried: [{ reference: { id: "a" } }], failed: [{ name: "b", reason: "Too large" }] });
   tray.close();
   going.sent();
   expect(log).toEqual([]);
@@ -84,7 +88,7 @@ test("a folder's files upload four at a time, and only the failed ones again", a
   await finish("f/2.md");
   expect(waiting()).toEqual(["f/3.md", "f/4.md", "f/5.md", "f/6.md"]);
   for (const name of waiting()) await finish(name);
-  expect(summarizeAttachments(tray.get())).toEqual({ uploading: false, ready: 5, failed: [{ name: "f/1.md", reason: "Lost" }] });
+  expect(summarizeAttachments(tray.get())).toEqual({ preparing: false, ready: 5, failed: [{ name: "f/1.md", reason: "Lost" }] });
   tray.retry([idOf("f/1.md"), idOf("f/2.md")]);
   await finish("nothing");
   expect(waiting()).toEqual(["f/1.md"]);
@@ -93,11 +97,16 @@ test("a folder's files upload four at a time, and only the failed ones again", a
   expect(toasts.at(-1)).toBe('Nothing to attach from "f"');
 });
 
-test("files staged for this computer go to the server when the message does", async () => {
-  const { tray, log, add, finish, waiting } = trayWith({ staged: true });
-  await add("a");
-  await finish("a");
-  tray.uploadStaged();
+test("files follow their message to another place and back, and what was uploaded is taken back", async () => {
+  const { tray, destination, log, add, finish, waiting } = trayWith();
+  await add("notes.txt");
+  await finish("notes.txt");
+  tray.sendTo(taskDestination({ say: () => {} }));
   await finish("nothing");
-  expect([log, waiting(), tray.isWorking()]).toEqual([["discard a"], ["a"], true]);
+  expect([log, partsOf(tray.beginSending().carried)]).toEqual([["discard notes.txt"], [{ ...part("notes.txt") }]]);
+  tray.sendTo(destination);
+  await finish("nothing");
+  expect([waiting(), tray.isWorking()]).toEqual([["notes.txt"], true]);
 });
+
+const part = (text: string) => ({ type: "text", synthetic: true, text: expect.stringContaining(`\n${text}\n`) });

@@ -1,69 +1,93 @@
-/** The files of one message box: taken in, prepared, and uploaded or staged while the person writes. */
+/**
+ * The files of one message box, from the moment they are chosen until the message is sent. Where the message goes decides what
+ * may come along and what becomes of a file: that is the tray's destination.
+ */
 import type { AttachmentReference } from "../../../server-api/index.ts";
-import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
-import type { Toast } from "../ui/index.ts";
-import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
-import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
+import type { LocalMessagePart } from "../engine/engine-records.ts";
 
-const FOLDER_UPLOAD_WORKERS = 4;
+/** What a message takes along of a file: where it was uploaded to, or the file itself as a part of the message. */
+export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart };
 
-export type ComposerAttachment = {
+export type Attachment = {
   id: string;
-  blob: Blob;
-  mimeType: string;
   /** For a file of a folder, its path from the folder's name on. */
   name: string;
+  size: number;
+  mimeType: string;
+  source: File;
+  folder?: { id: string; name: string; sourceKey: string };
   previewUrl?: string;
-  uploadState: "uploading" | "ready" | "error";
-  ref?: AttachmentReference;
-  /** It waits on this page and is not on the server. */
-  staged?: boolean;
+  state: "preparing" | "ready" | "error";
+  /** Why it can't come along: a sentence for the person. */
   error?: string;
-  folder?: { id: string; name: string; source: File; sourceKey: string };
+  carried?: Carried;
 };
-/** An uploaded file, and how to take it back from where it went. */
-export type UploadedFile = { ref: AttachmentReference; staged?: boolean; discard: () => unknown };
+export type NewAttachment = Pick<Attachment, "name" | "mimeType" | "source" | "folder" | "previewUrl">;
 
-type Collaborators = {
-  maxAttachments: () => number;
-  upload: (file: { mimeType: string; content: Uint8Array; name: string }) => Promise<UploadedFile>;
-  notify: (toast: Toast) => void;
-  prepare?: typeof prepareAttachment;
+/** What a file has become. `discard` takes it back from where it went. */
+export type Ready = { carried: Carried; size?: number; previewUrl?: string; discard?: () => unknown };
+
+export type Destination = {
+  /** How many files a message can take, where that is all that counts. */
+  most?: number;
+  /** Takes files that were picked, pasted or dropped one by one: adds what can come along, and says what can't. */
+  take: (files: readonly File[], tray: Intake) => unknown;
+  /** The same for what a chosen folder holds. */
+  takeFolder: (files: readonly File[], tray: Intake) => void;
+  /** Why a file can't come along beside those that will; it stays in the tray and says so. */
+  refuses?: (file: NewAttachment, others: readonly Attachment[]) => string | null;
+  /** Makes a file ready to go. Fails with a sentence for the person. */
+  carry: (file: Attachment, others: readonly Attachment[]) => Promise<Ready>;
+  /** How the tray speaks of its files. */
+  words: { working: string; done: string; failure: (name: string, reason: string) => string };
 };
-export type AttachmentTray = ReturnType<typeof createAttachmentTray>;
 
-const messageOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise;
+/** The tray, as a destination fills it. */
+export type Intake = {
+  files: () => readonly Attachment[];
+  add: (files: readonly NewAttachment[]) => void;
+  /** Files that have no place in the tray before this settles: until then no message goes without them. */
+  wait: <Result>(work: Promise<Result>) => Promise<Result>;
+  isClosed: () => boolean;
+};
+
+/** A folder's files go a few at a time; whoever picks single files sees each begin at once. */
+const FOLDER_WORKERS = 4;
+
+export const sentenceOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise;
 
 /** What a list of attachments means for sending. */
-export function summarizeAttachments(attachments: readonly ComposerAttachment[]) {
+export function summarizeAttachments(attachments: readonly Attachment[]) {
   return {
-    uploading: attachments.some(({ uploadState }) => uploadState === "uploading"),
-    ready: attachments.filter(({ uploadState, ref }) => uploadState === "ready" && ref).length,
+    preparing: attachments.some(({ state }) => state === "preparing"),
+    ready: attachments.filter(({ state }) => state === "ready").length,
     failed: attachments
-      .filter(({ uploadState }) => uploadState === "error")
+      .filter(({ state }) => state === "error")
       .map(({ name, error }) => ({ name, reason: error ?? "Upload failed" })),
   };
 }
 
-export function createAttachmentTray({ maxAttachments, upload, notify, prepare = prepareAttachment }: Collaborators) {
-  let attachments: readonly ComposerAttachment[] = [];
+export function createAttachmentTray(destination: Destination) {
+  let to = destination;
+  let attachments: readonly Attachment[] = [];
   let closed = false;
-  /** Files that are being made ready and have no place in the list yet. */
-  let preparing = 0;
+  let waiting = 0;
   const listeners = new Set<() => void>();
   const takeBack = new Map<string, () => unknown>();
-  /** Files of a message that is on its way: they are no longer this box's to delete. */
+  /** Files of a message that is on its way: they are no longer this box's to take back. */
   const leaving = new Set<string>();
+  const queue: string[] = [];
+  let workers = 0;
 
-  function change(next: readonly ComposerAttachment[]) {
+  function change(next: readonly Attachment[]) {
     attachments = next;
     for (const listener of listeners) listener();
   }
   const find = (id: string) => (closed ? undefined : attachments.find((item) => item.id === id));
-  const update = (id: string, fields: Partial<ComposerAttachment>) =>
+  const update = (id: string, fields: Partial<Attachment>) =>
     change(attachments.map((item) => (item.id === id ? { ...item, ...fields } : item)));
-  const refuse = (title: string, description?: string) =>
-    notify({ title, variant: "error", ...(description && { description }) });
+  /** What counts beside a file: one that failed goes nowhere. */
+  const others = (id: string) => attachments.filter((item) => item.id !== id && item.state !== "error");
 
   async function discard(work: (() => unknown) | undefined) {
     try {
@@ -72,162 +96,98 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
       // A file that nobody sends is the server's to clear away in the end.
     }
   }
-  function release({ id, previewUrl }: ComposerAttachment) {
+  function release({ id, previewUrl }: Attachment) {
     if (previewUrl) URL.revokeObjectURL(previewUrl);
     void discard(takeBack.get(id));
     takeBack.delete(id);
   }
 
-  async function uploadOne(id: string, quiet: boolean) {
+  async function carry(id: string) {
+    const goingTo = to;
+    const item = find(id);
+    if (!item) return;
     try {
-      const item = find(id);
-      if (!item) return;
-      const { mimeType, name, blob } = item;
-      const content = new Uint8Array(await blob.arrayBuffer());
-      if (!find(id)) return;
-      const { ref, staged, discard: takeThisBack } = await upload({ mimeType, content, name });
-      if (!find(id)) return void discard(takeThisBack);
-      takeBack.set(id, takeThisBack);
-      update(id, { uploadState: "ready", ref, staged });
+      const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, others(id));
+      // Removed, or on its way elsewhere, meanwhile.
+      if (!find(id) || to !== goingTo) return void discard(takeThisBack);
+      if (takeThisBack) takeBack.set(id, takeThisBack);
+      update(id, { ...more, carried, state: "ready" });
     } catch (error) {
-      if (!find(id)) return;
-      console.error("Failed to upload chat attachment:", error);
-      update(id, { uploadState: "error", error: messageOf(error, "Upload failed") });
-      if (!quiet) refuse(messageOf(error, "Failed to upload attachment"));
+      if (find(id) && to === goingTo) update(id, { state: "error", error: sentenceOf(error, "Upload failed") });
     }
   }
-
-  const queue: string[] = [];
-  let workers = 0;
   function workThroughFolders() {
-    while (workers < FOLDER_UPLOAD_WORKERS && queue.length && !closed) {
+    while (workers < FOLDER_WORKERS && queue.length && !closed) {
       workers++;
-      void uploadFolderFile(queue.shift() as string).finally(() => {
+      void carry(queue.shift() as string).finally(() => {
         workers--;
         workThroughFolders();
       });
     }
   }
-  async function uploadFolderFile(id: string) {
-    const item = find(id);
-    if (!item?.folder) return;
-    if (item.mimeType.startsWith("image/")) {
-      try {
-        const prepared = await prepare(item.folder.source);
-        if (!find(id)) return;
-        update(id, prepared);
-      } catch (error) {
-        if (find(id)) update(id, { uploadState: "error", error: messageOf(error, "Couldn't read this file") });
-        return;
-      }
+  /** Begins with files that are in the tray, each judged beside those before it. */
+  function begin(ids: readonly string[]) {
+    for (const id of ids) {
+      const item = find(id);
+      if (!item) continue;
+      const error = to.refuses?.(item, others(id)) ?? undefined;
+      update(id, { state: error ? "error" : "preparing", error, carried: undefined });
+      if (error) continue;
+      if (item.folder) queue.push(id);
+      else void carry(id);
     }
-    await uploadOne(id, true);
+    workThroughFolders();
   }
 
-  const sizeOf = (items: readonly ComposerAttachment[]) => items.reduce((sum, { blob }) => sum + blob.size, 0);
-  const full = () => refuse(`You can attach up to ${maxAttachments()} attachments`);
+  const intake: Intake = {
+    files: () => attachments,
+    isClosed: () => closed,
+    add(files) {
+      const added = files.map(
+        (file): Attachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, state: "error" }),
+      );
+      change([...attachments, ...added]);
+      begin(added.map(({ id }) => id));
+    },
+    async wait(work) {
+      waiting++;
+      change([...attachments]);
+      try {
+        return await work;
+      } finally {
+        waiting--;
+        if (!closed) change([...attachments]);
+      }
+    },
+  };
 
   return {
     get: () => attachments,
     /** Whether a message would go without a file that was just added. */
-    isWorking: () => preparing > 0 || summarizeAttachments(attachments).uploading,
+    isWorking: () => waiting > 0 || summarizeAttachments(attachments).preparing,
     subscribe(listener: () => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-
-    /** Takes files that were picked, pasted or dropped one by one. */
-    async addFiles(files: readonly File[]) {
-      const room = maxAttachments() - attachments.length;
-      if (room <= 0) return full();
-      if (files.length > room) {
-        refuse(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
-      }
-      const taken = files.slice(0, room);
-      preparing += taken.length;
-      change([...attachments]);
-      const prepared = await Promise.allSettled(taken.map((file) => prepare(file)));
-      preparing -= taken.length;
-      if (closed) return;
-      change([...attachments]);
-      for (const [index, result] of prepared.entries()) {
-        if (result.status === "rejected") {
-          console.error("Failed to process chat attachment:", result.reason);
-          refuse(messageOf(result.reason, "Failed to process attachment"));
-          continue;
-        }
-        const { blob, mimeType } = result.value;
-        // Others may have come in while these were prepared.
-        if (attachments.length >= maxAttachments()) {
-          full();
-        } else if (sizeOf(attachments) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
-          refuse(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
-        } else {
-          const id = crypto.randomUUID();
-          const previewUrl = mimeType.startsWith("image/") ? URL.createObjectURL(blob) : undefined;
-          const { name } = taken[index] as File;
-          change([...attachments, { id, blob, mimeType, name, uploadState: "uploading", ...(previewUrl && { previewUrl }) }]);
-          void uploadOne(id, false);
-        }
-      }
-    },
-
-    /** Takes what a chosen folder holds, as far as it may go with a message, and says what was left out. */
-    addFolder(files: readonly File[]) {
-      const cap = maxAttachments();
-      const { folderName, accepted, skipped } = selectFolderFiles(files, {
-        remainingFiles: cap - attachments.length,
-        remainingBytes: MAX_ATTACHMENTS_TOTAL_BYTES - sizeOf(attachments),
-        maxFileBytes: MAX_ATTACHMENT_BYTES,
-        existingKeys: new Set(attachments.flatMap(({ folder }) => folder?.sourceKey ?? [])),
-      });
-      const sentence = describeSkippedFiles(skipped, {
-        maxFiles: cap,
-        maxBytesLabel: formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES),
-        maxFileBytesLabel: formatByteSize(MAX_ATTACHMENT_BYTES),
-      });
-      if (!accepted.length) return refuse(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");
-      if (sentence) {
-        const count = accepted.length === 1 ? "1 file" : `${accepted.length} files`;
-        notify({ title: `Attaching ${count} from "${folderName}"`, description: sentence, variant: "info" });
-      }
-      const folderId = crypto.randomUUID();
-      const added = accepted.map(
-        ({ file, path, mimeType, sourceKey }): ComposerAttachment => ({
-          id: crypto.randomUUID(),
-          blob: file,
-          mimeType,
-          name: path,
-          uploadState: "uploading",
-          folder: { id: folderId, name: folderName, source: file, sourceKey },
-        }),
-      );
-      change([...attachments, ...added]);
-      queue.push(...added.map(({ id }) => id));
-      workThroughFolders();
-    },
-
-    retry(ids: readonly string[]) {
-      const failed = attachments.filter(({ id, uploadState }) => ids.includes(id) && uploadState === "error").map(({ id }) => id);
-      for (const id of failed) update(id, { uploadState: "uploading", error: undefined });
-      queue.push(...failed);
-      workThroughFolders();
-    },
-    /** The message goes to the server after all: so do the files that were staged for this computer. */
-    uploadStaged() {
-      for (const { id, folder } of attachments.filter(({ staged }) => staged)) {
-        void discard(takeBack.get(id));
-        takeBack.delete(id);
-        update(id, { uploadState: "uploading", ref: undefined, staged: undefined });
-        if (folder) queue.push(id);
-        else void uploadOne(id, false);
-      }
-      workThroughFolders();
-    },
+    addFiles: async (files: readonly File[]) => void (await to.take(files, intake)),
+    addFolder: (files: readonly File[]) => to.takeFolder(files, intake),
+    retry: (ids: readonly string[]) =>
+      begin(attachments.filter(({ id, state }) => ids.includes(id) && state === "error").map(({ id }) => id)),
     remove(ids: readonly string[]) {
       const gone = attachments.filter(({ id }) => ids.includes(id));
       change(attachments.filter(({ id }) => !ids.includes(id)));
       gone.forEach(release);
+    },
+
+    /** The message goes elsewhere from now on, and its files with it. */
+    sendTo(next: Destination) {
+      if (next === to) return;
+      to = next;
+      for (const { id } of attachments) {
+        void discard(takeBack.get(id));
+        takeBack.delete(id);
+      }
+      begin(attachments.map(({ id }) => id));
     },
 
     /**
@@ -238,7 +198,7 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
       const sending = attachments;
       for (const { id } of sending) leaving.add(id);
       return {
-        references: sending.flatMap(({ uploadState, ref }) => (uploadState === "ready" && ref ? [ref] : [])),
+        carried: sending.flatMap(({ state, carried }) => (state === "ready" && carried ? [carried] : [])),
         failed: summarizeAttachments(sending).failed,
         sent() {
           for (const { id, previewUrl } of sending) {
@@ -267,3 +227,5 @@ export function createAttachmentTray({ maxAttachments, upload, notify, prepare =
     },
   };
 }
+
+export type AttachmentTray = ReturnType<typeof createAttachmentTray>;

@@ -1,14 +1,8 @@
 import { expect, test } from "vitest";
+import { messageLengthError } from "../engine/message-length.ts";
 import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
-import {
-  attachedFilesFromParts,
-  createAttachmentStagingStore,
-  intakeFolder,
-  messageLengthError,
-  picturesFromParts,
-  textFilePart,
-} from "./local-attachments.ts";
+import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-attachments.ts";
 import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
 
 /** A file of a chosen folder; only its size is looked at here, so it needs no content of that length. */
@@ -94,21 +88,6 @@ test.each([
   ["old.txt", new Uint8Array([0xe9, 65]), "old.txt is not readable text. "],
   ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
 ])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
-
-test("staged files go with a message together or not at all, and wait until it is sent", () => {
-  const store = createAttachmentStagingStore();
-  const stage = (mimeType: string, content: Uint8Array) => store.stage({ mimeType, content, name: "a" });
-  const text = stage("text/plain", bytes("a"));
-  const picture = stage("image/png", new Uint8Array([1, 2, 3]));
-  expect(() => stage("text/plain", new Uint8Array(128 * 1024).fill(65))).toThrow("must total 128 KB or less");
-  expect(() => stage("application/zip", bytes("a"))).toThrow("Tasks on this computer take pictures");
-  expect(store.parts([picture, { id: "local-gone" }])).toBe(null);
-  const parts = store.parts([picture, text]) ?? [];
-  expect(parts.map(({ type }) => type)).toEqual(["file", "text"]);
-  expect(picturesFromParts(parts)).toEqual([{ url: "data:image/png;base64,AQID", filename: "a" }]);
-  expect(store.parts([picture, text])).toEqual(parts);
-  expect([store.discard(text), store.has(text)]).toEqual([true, false]);
-});
 
 test("attached text counts for a message's length", () => {
   const part = (length: number) => ({ type: "text", text: "a".repeat(length) });

@@ -1,7 +1,7 @@
 import type { MessageCapsule, MessageFormat, SlashCommand, SlashCommandRequest } from "../../../server-api/index.ts";
 import { formatMentionPositions } from "../foundation/output-formats.ts";
+import type { KeyGuardAnswer } from "../foundation/private-keys.ts";
 import type { Toast } from "../ui/index.ts";
-import type { KeyGuardAnswer } from "./private-keys.ts";
 import { exactSlashMatches } from "./slash-commands.ts";
 import { type Draft, findSlashToken, LOGO_SPACER, replaceRange, tokensOf } from "./tokens.ts";
 

@@ -22,6 +22,7 @@ import {
   Plus,
 } from "../ui/index.ts";
 import { AGENT_MODES } from "./agent-modes.ts";
+import type { ComposerProps } from "./composer-props.ts";
 import { isApple } from "./use-token-box.ts";
 
 export const attachShortcutLabel = () => (isApple() ? "⌘U" : "Ctrl+U");
@@ -68,20 +69,18 @@ export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFo
 type OptionsProps = {
   offerFormats: boolean;
   disabled: boolean;
-  showThinkingTraces: boolean;
-  onToggleThinkingTraces?: () => void;
-  showUsage: boolean;
-  onToggleUsage?: () => void;
+  thinking: ComposerProps["thinking"];
+  usage: ComposerProps["usage"];
   onChooseFormat: (format: OutputFormat) => void;
   onChooseFiles: () => void;
   onChooseFolder: () => void;
 };
 
 /** What can be put into a message, and how its chat is shown. */
-export function ChatOptionsMenu({ offerFormats, disabled, ...props }: OptionsProps) {
+export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...props }: OptionsProps) {
   // What was chosen goes on in the text, so the focus must not come back here.
   const goesOn = useRef(false);
-  const isMore = offerFormats || props.onToggleThinkingTraces || props.onToggleUsage;
+  const isMore = offerFormats || thinking || usage;
   return (
     <Menu
       trigger={
@@ -102,14 +101,14 @@ export function ChatOptionsMenu({ offerFormats, disabled, ...props }: OptionsPro
           }}
         />
       )}
-      {props.onToggleThinkingTraces && (
-        <MenuItem icon={props.showThinkingTraces ? <EyeOff /> : <Eye />} onSelect={props.onToggleThinkingTraces}>
-          {props.showThinkingTraces ? "Collapse thinking" : "Expand thinking"}
+      {thinking && (
+        <MenuItem icon={thinking.shown ? <EyeOff /> : <Eye />} onSelect={thinking.toggle}>
+          {thinking.shown ? "Collapse thinking" : "Expand thinking"}
         </MenuItem>
       )}
-      {props.onToggleUsage && (
-        <MenuItem icon={props.showUsage ? <EyeOff /> : <Eye />} onSelect={props.onToggleUsage}>
-          {props.showUsage ? "Hide usage" : "Show usage"}
+      {usage && (
+        <MenuItem icon={usage.shown ? <EyeOff /> : <Eye />} onSelect={usage.toggle}>
+          {usage.shown ? "Hide usage" : "Show usage"}
         </MenuItem>
       )}
       <MenuItem icon={<FileUp />} shortcut={attachShortcutLabel()} onSelect={props.onChooseFiles}>

@@ -1,92 +1,77 @@
 import type { RpcStub } from "capnweb";
 import type { ReactNode } from "react";
-import type {
-  AttachmentReference,
-  Gatekeeper,
-  MessageCapsule,
-  MessageFormat,
-  OutputFormat,
-  SlashCommandRequest,
-} from "../../../server-api/index.ts";
-import { type AgentMode, MAX_ATTACHMENTS_PER_MESSAGE } from "../foundation/limits.ts";
+import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
+import type { AgentMode } from "../foundation/limits.ts";
+import type { Carried, Destination } from "./attachment-tray.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
 
-/** A message box holds fewer files than a message could: a person must keep sight of them. */
-export const COMPOSER_ATTACHMENTS = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
+/** A finished message. */
+export type Outgoing = {
+  message: string | SlashCommandRequest;
+  modelId: string | null;
+  capsules: MessageCapsule[] | null;
+  formats: MessageFormat[] | null;
+  attachments: readonly Carried[];
+};
+
+/** The workspace that commands and connections belong to. */
+export type ComposerWorkspace = {
+  /** Keep it the same function for the same workspace. */
+  get: GetWorkspace;
+  /** Makes a connection of the workspace for an account and an address; null when the account may not reach it. */
+  connect: (accountId: string, resourceUrl: string) => PromiseLike<RpcStub<Gatekeeper> | null>;
+};
+
+type Shown = { shown: boolean; toggle: () => void };
 
 export type ComposerProps = {
-  /** Makes a connection of the workspace for an account and an address; null when the account may not reach it. */
-  createCapsuleGatekeeper: (accountId: string, resourceUrl: string) => PromiseLike<RpcStub<Gatekeeper> | null>;
-  /** The workspace that files, commands and connections belong to. Keep it the same function for the same workspace. */
-  getOverseer: GetWorkspace;
+  workspace: ComposerWorkspace;
+  /** Where files go. Keep it the same object for the same place: the files in the box move to a new one. */
+  destination: Destination;
   /** Sends the message. Tell the person of a failure and reject: everything then stays in the box. */
-  onSend: (
-    message: string | SlashCommandRequest,
-    modelId: string | null,
-    capsules: MessageCapsule[] | null,
-    attachments: AttachmentReference[] | null,
-    formats: MessageFormat[] | null,
-  ) => PromiseLike<unknown>;
-  selectedModel?: string | null;
-
+  onSend: (message: Outgoing) => PromiseLike<unknown>;
+  modelId?: string | null;
   /** The message begins a chat. */
   newChat?: boolean;
-  isAgentActive?: boolean;
-  /** What the agent is doing, in a few words. */
-  runProgress?: string;
-  onStop?: () => void;
   /** Why nothing can be written now; it stands in the box. */
   blockedReason?: string;
 
-  /** The menu of modes is there when both are given. */
-  agentMode?: AgentMode;
-  onAgentModeChange?: (mode: AgentMode) => void;
-  showThinkingTraces?: boolean;
-  onToggleThinkingTraces?: () => void;
-  showUsage?: boolean;
-  onToggleUsage?: () => void;
+  /** The chat's agent, while it works: what it does in a few words, and how to stop it. */
+  agent?: { progress?: string; stop?: () => void } | null;
+  /** How much the agent may do by itself, as a menu. */
+  mode?: { value: AgentMode; change: (mode: AgentMode) => void };
+  /** How the chat is shown, as entries of the options menu. */
+  thinking?: Shown;
+  usage?: Shown;
 
-  offerFormats?: boolean;
+  /** Kinds of output are offered, and one was chosen. */
   onFormatChosen?: (format: OutputFormat) => void;
   suggestPrompts?: SuggestPrompts;
   onDraftChange?: (text: string) => void;
 
-  /** Called before files are taken in, however they come. */
-  onFilesAdded?: () => void;
-  /** Takes a file in place of the server. */
-  stageAttachment?: (file: {
-    mimeType: string;
-    content: Uint8Array;
-    name: string;
-  }) => AttachmentReference | PromiseLike<AttachmentReference>;
-  /** Answers whether the file was staged, and is now gone. */
-  discardAttachment?: (reference: AttachmentReference) => boolean;
-  maxAttachments?: number;
+  /** What a page's app logged, offered to go into the message. `take` gives the text, which is then no longer offered. */
+  consoleLogs?: {
+    count: number;
+    preview: string;
+    severity: "info" | "warn" | "error";
+    take: () => string;
+    discard: () => void;
+  } | null;
 
-  /** What a page's app logged, offered to go into the message. */
-  pendingConsoleLogCount?: number;
-  consoleLogPreview?: string;
-  consoleLogSeverity?: "info" | "warn" | "error";
-  /** Gives the text, which is then no longer offered. */
-  onConsumeConsoleLogs?: () => string;
-  onDiscardConsoleLogs?: () => void;
+  /** Each new nonce puts this text there, or none. The format stands in front of it: another one takes its place, and the person's words stay. */
+  seed?: { nonce: number | string; text?: string; format?: OutputFormat };
+  /** Each new nonce attaches the files. */
+  files?: { nonce: number | string; files: readonly File[] };
 
-  /** Each new nonce puts this text there, or none. */
-  seedNonce?: number | string;
-  seedText?: string;
-  /** Stands in front of the text. Another one takes its place, and the person's words stay. */
-  seedFormat?: OutputFormat;
-  seedFiles?: { files: readonly File[]; nonce: number | string };
   autoFocus?: boolean;
   minRows?: number;
-  placeholderText?: string;
+  placeholder?: string;
   /** Empty for the icon alone. */
   attachLabel?: string;
-  rootClassName?: string;
-  /** What the host shows at the top of the card. */
-  editBanner?: ReactNode;
-  draftUpdateBanner?: ReactNode;
+  className?: string;
+  /** What the host shows at the top of the card, and on both sides of its foot. */
+  banner?: ReactNode;
   footerStart?: ReactNode;
   footerEnd?: ReactNode;
 };

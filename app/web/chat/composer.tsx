@@ -1,21 +1,20 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
-import { DEFAULT_AGENT_MODE } from "../foundation/limits.ts";
+import { isSendKeyEvent } from "../foundation/preferences.ts";
+import { guardPrivateKey } from "../foundation/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendor-branding.ts";
-import { isSendKeyEvent } from "../studio/preferences.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
 import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
 import { AddResource, AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
-import { COMPOSER_ATTACHMENTS, type ComposerProps } from "./composer-props.ts";
+import type { ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
 import { filesFromClipboard } from "./prepare-attachment.ts";
-import { guardPrivateKey } from "./private-keys.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
 import { usePromptSuggestions } from "./suggestion-menu.tsx";
@@ -43,14 +42,8 @@ function focusUnlessMenu(box: HTMLElement | null) {
 
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {
-  const {
-    getOverseer,
-    newChat = false,
-    isAgentActive = false,
-    blockedReason = "",
-    maxAttachments = COMPOSER_ATTACHMENTS,
-    pendingConsoleLogCount = 0,
-  } = props;
+  const { newChat = false, blockedReason = "", agent, consoleLogs, destination } = props;
+  const getWorkspace = props.workspace.get;
   // What runs for a while asks the host as it is then.
   const host = useRef(props);
   host.current = props;
@@ -71,18 +64,16 @@ export function ChatComposer(props: ComposerProps) {
   const tokens = useMemo(() => shownTokens(draft), [draft]);
   const [command] = tokensOf(draft, "command");
 
-  const tray = useAttachmentTray(host, props.stageAttachment !== undefined);
-  const attachments = useSyncExternalStore(tray.subscribe, tray.get);
+  const { tray, attachments } = useAttachmentTray(destination);
   const files = summarizeAttachments(attachments);
+  const full = attachments.length >= (destination.most ?? Number.POSITIVE_INFINITY);
   const addFiles = (list: readonly File[]) => {
     if (!list.length || disabled) return;
-    host.current.onFilesAdded?.();
     textBox.current?.focus();
     void tray.addFiles(list);
   };
   const addFolder = (list: readonly File[]) => {
     if (disabled) return;
-    host.current.onFilesAdded?.();
     textBox.current?.focus();
     tray.addFolder(list);
   };
@@ -91,14 +82,14 @@ export function ChatComposer(props: ComposerProps) {
 
   const [sending, setSending] = useState(false);
   const isSending = useRef(false);
-  const canSend = !sending && !isAgentActive && !disabled && !tray.isWorking() && (text.trim() !== "" || files.ready > 0);
+  const canSend = !sending && !agent && !disabled && !tray.isWorking() && (text.trim() !== "" || files.ready > 0);
 
   const slash = useSlashCommandMenu({
     inputValue: text,
     cursorPosition: caret,
     disabled: disabled || command !== undefined,
     anchorRef: card,
-    getWorkspace: getOverseer,
+    getWorkspace,
     chatExists: !newChat,
     onSelect: (choice, from, to) =>
       box.edit((current) => insertToken(current, from, to, `/${choice.name}`, { kind: "command", choice })),
@@ -112,7 +103,7 @@ export function ChatComposer(props: ComposerProps) {
   const suggestions = usePromptSuggestions({
     inputValue: text,
     cursorPosition: caret,
-    disabled: !newChat || disabled || sending || isAgentActive || slash.open || command !== undefined || text === seeded,
+    disabled: !newChat || disabled || sending || Boolean(agent) || slash.open || command !== undefined || text === seeded,
     anchorRef: card,
     suggestPrompts: props.suggestPrompts,
     onSelect: (prompt, from, to) => box.edit((current) => replaceRange(current, from, to, prompt)),
@@ -120,37 +111,29 @@ export function ChatComposer(props: ComposerProps) {
   const picker = useConnectionPicker(box, mirror, textBox, host, api !== undefined && !disabled);
 
   async function send() {
-    if (isSending.current || disabled || isAgentActive) return;
+    if (isSending.current || disabled || agent) return;
     const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
-    if (tray.get().length > maxAttachments) {
-      return addToast({ title: `You can attach up to ${maxAttachments} attachments`, variant: "error" });
-    }
     isSending.current = true;
     setSending(true);
     // The host may lead the person to another page before its answer is here.
     const going = tray.beginSending();
-    const { references, failed } = going;
+    const { carried, failed } = going;
     try {
       const composed = await composeMessage(sent, {
-        hasAttachments: references.length > 0,
+        hasAttachments: carried.length > 0,
         guard: guardPrivateKey,
-        loadCommands: async () => offeredCommands(await loadSlashCommands(getOverseer), !newChat),
+        loadCommands: async () => offeredCommands(await loadSlashCommands(getWorkspace), !newChat),
       });
       if ("refused" in composed) {
         going.notSent();
         return addToast({ ...composed.refused, variant: "error" });
       }
       const { message, capsules, formats } = composed;
-      await host.current.onSend(
-        message,
-        host.current.selectedModel ?? null,
-        capsules,
-        references.length ? references : null,
-        formats,
-      );
+      const { modelId = null, onSend } = host.current;
+      await onSend({ message, modelId, capsules, formats, attachments: carried });
       going.sent();
       if (failed.length) {
         addToast({
@@ -183,21 +166,21 @@ export function ChatComposer(props: ComposerProps) {
   seedNow.current = { addFiles };
   const seededFormat = useRef<OutputFormat>(undefined);
   useEffect(() => {
-    const { seedNonce, seedText = "", seedFormat } = host.current;
-    if (seedNonce === undefined) return;
-    seededFormat.current = seedFormat;
-    seed(withFormatInFront({ text: seedText, tokens: [] }, undefined, seedFormat));
+    const given = host.current.seed;
+    if (!given) return;
+    seededFormat.current = given.format;
+    seed(withFormatInFront({ text: given.text ?? "", tokens: [] }, undefined, given.format));
     focusUnlessMenu(textBox.current);
-  }, [props.seedNonce]);
+  }, [props.seed?.nonce]);
   useEffect(() => {
-    const [before, after] = [seededFormat.current, host.current.seedFormat];
+    const [before, after] = [seededFormat.current, host.current.seed?.format];
     if (before?.blueprintId === after?.blueprintId) return;
     seededFormat.current = after;
     seed(withFormatInFront(box.latest().draft, before, after));
-  }, [props.seedFormat?.blueprintId]);
+  }, [props.seed?.format?.blueprintId]);
   useEffect(() => {
-    seedNow.current.addFiles(host.current.seedFiles?.files ?? []);
-  }, [props.seedFiles?.nonce]);
+    seedNow.current.addFiles(host.current.files?.files ?? []);
+  }, [props.files?.nonce]);
   useEffect(() => {
     host.current.onDraftChange?.(text.replaceAll(LOGO_SPACER, ""));
   }, [text]);
@@ -249,7 +232,7 @@ export function ChatComposer(props: ComposerProps) {
     addFiles(pasted);
   }
 
-  const drop = useDropZone(attachments.length < maxAttachments && !disabled, async (transfer) => {
+  const drop = useDropZone(!full && !disabled, async (transfer) => {
     const dropped = await readDropped(transfer);
     addFiles(dropped.files);
     for (const folder of dropped.folders) addFolder(folder);
@@ -258,22 +241,20 @@ export function ChatComposer(props: ComposerProps) {
   const menu = slash.open ? slash : suggestions.open ? suggestions : null;
   const placeholder =
     blockedReason ||
-    (isAgentActive && (props.runProgress ? `${props.runProgress} — waiting for agent…` : "Waiting for agent…")) ||
-    props.placeholderText ||
+    (agent && (agent.progress ? `${agent.progress} — waiting for agent…` : "Waiting for agent…")) ||
+    props.placeholder ||
     (newChat ? "Start a new conversation…" : "Ask a follow-up…");
 
   return (
-    <div className={`relative ${props.rootClassName ?? ""}`}>
-      {pendingConsoleLogCount > 0 && (
+    <div className={`relative ${props.className ?? ""}`}>
+      {consoleLogs && (
         <ConsoleLogChip
-          count={pendingConsoleLogCount}
-          preview={props.consoleLogPreview ?? ""}
-          severity={props.consoleLogSeverity ?? "info"}
+          {...consoleLogs}
           onSend={() => {
-            const logs = props.onConsumeConsoleLogs?.() ?? "";
+            const logs = consoleLogs.take();
             box.edit((current) => replaceRange(current, current.text.length, current.text.length, `\n\n${logs}`));
           }}
-          onDiscard={props.onDiscardConsoleLogs}
+          onDiscard={consoleLogs.discard}
         />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text means the text */}
@@ -288,8 +269,7 @@ export function ChatComposer(props: ComposerProps) {
         }}
         {...drop.handlers}
       >
-        {props.editBanner}
-        {props.draftUpdateBanner}
+        {props.banner}
         <p role="status" className="sr-only">
           {slash.status ||
             suggestions.status ||
@@ -335,23 +315,17 @@ export function ChatComposer(props: ComposerProps) {
         </div>
         <AttachmentList
           attachments={attachments}
-          onRetry={tray.retry}
-          onRemove={(ids) => {
-            tray.remove(ids);
-            textBox.current?.focus();
-          }}
+          tray={tray}
+          words={destination.words}
+          onRemoved={() => textBox.current?.focus()}
         />
         <footer className="composer-footer">
-          {props.agentMode && props.onAgentModeChange && (
-            <AgentModeMenu mode={props.agentMode ?? DEFAULT_AGENT_MODE} onChange={props.onAgentModeChange} />
-          )}
+          {props.mode && <AgentModeMenu mode={props.mode.value} onChange={props.mode.change} />}
           <ChatOptionsMenu
-            offerFormats={props.offerFormats ?? false}
+            offerFormats={props.onFormatChosen !== undefined}
             disabled={disabled}
-            showThinkingTraces={props.showThinkingTraces ?? true}
-            onToggleThinkingTraces={props.onToggleThinkingTraces}
-            showUsage={props.showUsage ?? false}
-            onToggleUsage={props.onToggleUsage}
+            thinking={props.thinking}
+            usage={props.usage}
             onChooseFormat={chooseFormat}
             onChooseFiles={() => fileChooser.current?.click()}
             onChooseFolder={() => folderChooser.current?.click()}
@@ -360,8 +334,8 @@ export function ChatComposer(props: ComposerProps) {
           {props.footerStart}
           <span className="flex-1" />
           {props.footerEnd}
-          {isAgentActive && props.onStop ? (
-            <IconButton label="Stop agent" tone="primary" className="rounded-full" onClick={props.onStop}>
+          {agent?.stop ? (
+            <IconButton label="Stop agent" tone="primary" className="rounded-full" onClick={agent.stop}>
               <Square className="size-3.5" fill="currentColor" />
             </IconButton>
           ) : (
@@ -378,10 +352,8 @@ export function ChatComposer(props: ComposerProps) {
           )}
         </footer>
         {drop.over && (
-          <div className="composer-drop" data-full={attachments.length >= maxAttachments ? "" : undefined}>
-            {attachments.length < maxAttachments
-              ? "Drop files to attach"
-              : `Messages are limited to ${maxAttachments} attachments`}
+          <div className="composer-drop" data-full={full ? "" : undefined}>
+            {full ? `Messages are limited to ${destination.most} attachments` : "Drop files to attach"}
           </div>
         )}
       </div>

@@ -12,7 +12,7 @@ import {
   X,
 } from "../ui/index.ts";
 
-type FolderFileState = { id: string; path: string; state: "uploading" | "ready" | "error"; error?: string };
+type FolderFileState = { id: string; path: string; state: "preparing" | "ready" | "error"; error?: string };
 
 /** The path in the folder, without the folder's own name. */
 const pathInsideFolder = (path: string) => path.slice(path.indexOf("/") + 1);
@@ -33,7 +33,7 @@ export function FolderUploadProgress({
 }) {
   const [open, setOpen] = useState(false);
   const count = (state: FolderFileState["state"]) => files.filter((file) => file.state === state).length;
-  const [ready, working, failed] = [count("ready"), count("uploading"), count("error")];
+  const [ready, working, failed] = [count("ready"), count("preparing"), count("error")];
   const total = files.length;
   const failures = failed ? ` · ${failed} failed` : "";
   const status = working

@@ -1,12 +1,13 @@
 /**
  * Files for a task on this computer: nothing is uploaded, each file becomes a part of the prompt. Here are the limits, the
- * parts, the way back from a sent message's parts, and the place where files wait until the message is sent.
+ * parts, and the way back from a sent message's parts.
  */
-import type { AttachmentReference } from "../../../server-api/index.ts";
-import { MESSAGE_MAX_LENGTH, messageTooLongError } from "../foundation/limits.ts";
-import { isPictureMime, isTextMime, type PictureMime } from "./attachment-types.ts";
+
+import type { PicturePart, TextFilePart } from "../engine/engine-records.ts";
+import { BIG_FOLDER_HINT } from "../engine/message-length.ts";
+import { containsPrivateKey } from "../foundation/private-keys.ts";
+import { isPictureMime, isTextMime } from "./attachment-types.ts";
 import { describeSkippedFiles, type FolderIntake, selectFolderFiles } from "./folder-intake.ts";
-import { containsPrivateKey } from "./private-keys.ts";
 
 const KIB = 1024;
 export const MAX_PICTURES_PER_MESSAGE = 10;
@@ -15,16 +16,10 @@ const MAX_PICTURES_TOTAL_BYTES = 20 * KIB * KIB;
 const MAX_TEXT_FILES_PER_MESSAGE = 100;
 const MAX_TEXT_FILE_BYTES = 128 * KIB;
 const MAX_TEXT_TOTAL_BYTES = 128 * KIB;
-/** All files of one message. */
-export const MAX_LOCAL_ATTACHMENTS = MAX_PICTURES_PER_MESSAGE + MAX_TEXT_FILES_PER_MESSAGE;
 
-const BIG_FOLDER_HINT = "For a bigger folder, put it inside the task's folder: Velmo reads the files there as it needs them.";
 export const UNSUPPORTED_FILE_MESSAGE =
   "Tasks on this computer take pictures (PNG, JPEG, WebP or GIF) and text or code files. For another kind of file (a PDF, an archive, a program), put it in the task's folder and name it in your message.";
 
-export type PicturePart = { type: "file"; mime: PictureMime; filename?: string; url: string };
-export type TextFilePart = { type: "text"; synthetic: true; text: string };
-export type LocalMessagePart = PicturePart | TextFilePart;
 /** A file that a message already carries, as the limits see it. */
 export type AttachedItem = { size: number; text: boolean };
 
@@ -143,13 +138,6 @@ export function textFilePart(path: string, bytes: Uint8Array): TextFilePart {
 /** What to say of a file that is refused for the key in it. */
 export const privateKeyFileError = (name: string) => `${name} holds a private key, so it was not attached.`;
 
-/** The part that a file of this type becomes. Fails with a sentence for the person. */
-export function localAttachmentPart(mimeType: string, bytes: Uint8Array, name: string): LocalMessagePart {
-  if (isPictureMime(mimeType)) return pictureFilePart(mimeType, bytes, name);
-  if (isTextMime(mimeType)) return textFilePart(name, bytes);
-  throw new Error(UNSUPPORTED_FILE_MESSAGE);
-}
-
 /** A part of a sent message, as the engine gives it back. */
 type SentPart = { type?: unknown; mime?: unknown; url?: unknown; filename?: unknown; synthetic?: unknown; text?: unknown };
 
@@ -168,42 +156,4 @@ export function attachedFilesFromParts(parts: readonly SentPart[]): { path: stri
     const [, path, size] = OPENING_LINE.exec(text.split("\n", 2)[1] ?? "") ?? [];
     return path === undefined ? [] : [{ path, size: Number(size) }];
   });
-}
-
-/** Why a message is too long to send with the files it carries; null when it isn't. */
-export function messageLengthError(text: string, parts: readonly SentPart[] = []): string | null {
-  const alone = messageTooLongError(text);
-  if (alone) return alone;
-  const texts = parts.flatMap((part) => (part.type === "text" && typeof part.text === "string" ? part.text.length : []));
-  const total = texts.reduce((sum, length) => sum + length, text.length);
-  if (!texts.length || total <= MESSAGE_MAX_LENGTH) return null;
-  return `This message is too long to send: the message and its attached files come to ${total.toLocaleString("en-US")} characters, and the limit is ${MESSAGE_MAX_LENGTH.toLocaleString("en-US")}. Shorten the message or attach fewer files. ${BIG_FOLDER_HINT}`;
-}
-
-type StagedAttachment = AttachedItem & { part: LocalMessagePart };
-export type AttachmentStagingStore = ReturnType<typeof createAttachmentStagingStore>;
-
-/** Holds the files of one message box until the message is sent. */
-export function createAttachmentStagingStore() {
-  const staged = new Map<string, StagedAttachment>();
-  return {
-    /** Fails with a sentence for the person. */
-    stage({ mimeType, content, name }: { mimeType: string; content: Uint8Array; name: string }): AttachmentReference {
-      const part = localAttachmentPart(mimeType, content, name);
-      const text = part.type === "text";
-      const error = attachmentLimitError([...staged.values()], content.length, text);
-      if (error) throw new Error(error);
-      const id = `local-${crypto.randomUUID()}`;
-      staged.set(id, { part, size: content.length, text });
-      return { id };
-    },
-    /** Whether it was here. */
-    discard: ({ id }: AttachmentReference) => staged.delete(id),
-    has: ({ id }: AttachmentReference) => staged.has(id),
-    /** Their parts, in this order; null when one isn't here. They stay until they are discarded: a message may fail. */
-    parts(references: readonly AttachmentReference[]): LocalMessagePart[] | null {
-      const found = references.flatMap(({ id }) => staged.get(id)?.part ?? []);
-      return found.length < references.length ? null : found;
-    },
-  };
 }

@@ -105,19 +105,6 @@ export function missingGrants(
   return !grantable || !granted || granted.includes(urlPattern) ? [] : [urlPattern];
 }
 
-/** Whether an address is one of the pattern; a slash at its end doesn't matter. */
-export function urlPatternAccepts(pattern: string, address: string): boolean {
-  const { URLPattern } = globalThis as { URLPattern?: new (pattern: string) => { test(address: string): boolean } };
-  if (!URLPattern) return false;
-  try {
-    const accepted = new URLPattern(pattern);
-    const variant = address.endsWith("/") ? address.replace(/\/+$/, "") : `${address}/`;
-    return accepted.test(address) || accepted.test(variant);
-  } catch {
-    return false;
-  }
-}
-
 /** An address as a connection is made for it. */
 export function normalizeResourceUrl(text: string): string {
   const address = text.trim();

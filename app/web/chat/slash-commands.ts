@@ -1,8 +1,6 @@
-import type { RpcStub } from "capnweb";
-import { useEffect, useState } from "react";
-import type { SlashCommand, SlashSelection, Workspace } from "../../../server-api/index.ts";
+import type { SlashCommand, SlashSelection } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 
-export type WorkspaceStub = RpcStub<Workspace>;
 /** Gives the workspace that a message box works with; a home makes it when it is first needed. Keep it the same function. */
 export type GetWorkspace = () => WorkspaceStub | PromiseLike<WorkspaceStub>;
 
@@ -37,20 +35,3 @@ export function filterSlashCommands(commands: readonly SlashCommand[], query: st
 /** The commands with exactly this name. Several connections may each have one: then only a person can choose. */
 export const exactSlashMatches = (commands: readonly SlashCommand[], query: string) =>
   commands.filter(({ name }) => name.toLowerCase() === query.toLowerCase());
-
-/** What a sent command is called and does; null while that isn't known. */
-export function useSlashCommandInfo(getWorkspace: GetWorkspace, selection: SlashSelection): SlashCommand | null {
-  const [commands, setCommands] = useState<readonly SlashCommand[]>([]);
-  useEffect(() => {
-    let current = true;
-    loadSlashCommands(getWorkspace).then(
-      (list) => current && setCommands(list),
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [getWorkspace]);
-  const key = slashSelectionKey(selection);
-  return commands.find((command) => slashSelectionKey(command.selection) === key) ?? null;
-}

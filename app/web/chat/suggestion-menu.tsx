@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useId, useMemo, useRef, useState } from "react";
+import { containsPrivateKey } from "../foundation/private-keys.ts";
 import { Kbd, Sparkles } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
-import { containsPrivateKey } from "./private-keys.ts";
 import { inlineCompletion, MAX_SUGGESTIONS, matchCatalog, type SuggestionQuery, suggestionQuery } from "./prompt-suggestions.ts";
 
 const SUGGEST_DEBOUNCE_MS = 120;

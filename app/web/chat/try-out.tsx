@@ -1,12 +1,15 @@
 /** The message box by itself with a real workspace, at `/gallery/composer` of the test flavour. */
+
 import { createRootRoute, createRouter } from "@tanstack/react-router";
 import { useCallback, useRef, useState } from "react";
 import type { AgentMode } from "../foundation/limits.ts";
+import { newWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
 import { addToast, Checkbox, Notice } from "../ui/index.ts";
+import { referencesOf } from "./cloud-attachments.ts";
 import { ChatComposer } from "./composer.tsx";
 import type { ComposerProps } from "./composer-props.ts";
-import type { WorkspaceStub } from "./slash-commands.ts";
+import { workspaceFiles } from "./use-attachment-tray.ts";
 
 export const createTryOutRouter = () => createRouter({ routeTree: createRootRoute({ component: TryOut }) });
 
@@ -24,7 +27,7 @@ function Conversation() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const workspace = useRef<WorkspaceStub>(null);
   const getOverseer = useCallback(() => {
-    workspace.current ??= api.newBrimlo() as unknown as WorkspaceStub;
+    workspace.current ??= newWorkspace(api);
     return workspace.current;
   }, [api]);
   const [chat, setChat] = useState<number | null>(null);
@@ -33,12 +36,14 @@ function Conversation() {
   const [works, setWorks] = useState(false);
   const [mode, setMode] = useState<AgentMode>("build");
 
-  const send: ComposerProps["onSend"] = async (...message) => {
+  const [destination] = useState(() => workspaceFiles(getOverseer, () => null));
+  const send: ComposerProps["onSend"] = async ({ message, modelId, capsules, formats, attachments }) => {
+    const files = attachments.length ? referencesOf(attachments) : null;
     try {
       if (refuses) throw new Error("It was asked to fail.");
-      if (chat === null) setChat(await getOverseer().newChat(...message, mode));
-      else await getOverseer().sendChatMessage(chat, ...message);
-      setSent((before) => [...before, message]);
+      if (chat === null) setChat(await getOverseer().newChat(message, modelId, capsules, files, formats, mode));
+      else await getOverseer().sendChatMessage(chat, message, modelId, capsules, files, formats);
+      setSent((before) => [...before, [message, modelId, capsules, files, formats]]);
     } catch (error) {
       addToast({ title: "Could not send the message", variant: "error" });
       throw error;
@@ -54,22 +59,20 @@ function Conversation() {
         {sent.map((message) => JSON.stringify(message)).join("\n")}
       </pre>
       <ChatComposer
-        rootClassName="mx-auto w-full max-w-[760px]"
-        createCapsuleGatekeeper={(account, url) => getOverseer().newGatekeeper(account, url)}
-        getOverseer={getOverseer}
+        className="mx-auto w-full max-w-[760px]"
+        workspace={{ get: getOverseer, connect: (account, url) => getOverseer().newGatekeeper(account, url) }}
+        destination={destination}
         onSend={send}
         newChat={chat === null}
-        isAgentActive={works}
-        onStop={() => setWorks(false)}
-        offerFormats
-        agentMode={mode}
-        onAgentModeChange={setMode}
+        agent={works ? { stop: () => setWorks(false) } : null}
+        onFormatChosen={() => {}}
+        mode={{ value: mode, change: setMode }}
         suggestPrompts={async (query, signal) => {
           const prompts = await api.suggestPrompts(query);
           return signal.aborted ? [] : prompts;
         }}
         autoFocus
-        placeholderText={chat === null ? "Describe what you want to build or create" : undefined}
+        placeholder={chat === null ? "Describe what you want to build or create" : undefined}
       />
     </main>
   );

@@ -1,6 +1,6 @@
-import type { UploadedFile } from "./attachment-tray.ts";
+import { containsPrivateKey } from "../foundation/private-keys.ts";
+import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-attachments.ts";
-import { containsPrivateKey } from "./private-keys.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 
 /** A file's text when it reads as one, whatever its name or type says. */
@@ -25,5 +25,5 @@ export async function uploadToWorkspace(
   const workspace = await getWorkspace();
   const { id } = await workspace.uploadChatAttachment(file, modelId);
   // Taken back from the workspace that has it, whichever the box works with by then.
-  return { ref: { id }, discard: () => workspace.deleteChatAttachment(id) };
+  return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
 }

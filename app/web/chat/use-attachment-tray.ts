@@ -1,36 +1,21 @@
-import { type RefObject, useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { addToast } from "../ui/index.ts";
-import { createAttachmentTray, type UploadedFile } from "./attachment-tray.ts";
-import { COMPOSER_ATTACHMENTS, type ComposerProps } from "./composer-props.ts";
+import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
+import { cloudDestination } from "./cloud-attachments.ts";
+import type { GetWorkspace } from "./slash-commands.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
-/** The box's files, which live and end with it. */
-export function useAttachmentTray(host: RefObject<ComposerProps>, stages: boolean) {
-  const [tray] = useState(() =>
-    createAttachmentTray({
-      maxAttachments: () => host.current.maxAttachments ?? COMPOSER_ATTACHMENTS,
-      notify: addToast,
-      async upload(file): Promise<UploadedFile> {
-        const { stageAttachment, discardAttachment } = host.current;
-        if (stageAttachment) {
-          const ref = await stageAttachment(file);
-          const discard = () => discardAttachment?.(ref);
-          if (host.current.stageAttachment) return { ref, staged: true, discard };
-          // The message has changed its place meanwhile.
-          discard();
-        }
-        const { getOverseer, selectedModel = null } = host.current;
-        const { ref, discard } = await uploadToWorkspace(getOverseer, file, selectedModel);
-        return { ref, discard: () => host.current.discardAttachment?.(ref) || discard() };
-      },
-    }),
-  );
+/** A message box's files, which live and end with it and go where its message goes. */
+export function useAttachmentTray(destination: Destination) {
+  const [tray] = useState(() => createAttachmentTray(destination));
   useEffect(() => {
     tray.open();
     return tray.close;
   }, [tray]);
-  useEffect(() => {
-    if (!stages) tray.uploadStaged();
-  }, [tray, stages]);
-  return tray;
+  useEffect(() => tray.sendTo(destination), [tray, destination]);
+  return { tray, attachments: useSyncExternalStore(tray.subscribe, tray.get) };
 }
+
+/** Files for messages of a workspace in the cloud. Both are asked at each upload, so that this stays the same destination. */
+export const workspaceFiles = (getWorkspace: GetWorkspace, modelId: () => string | null) =>
+  cloudDestination({ notify: addToast, upload: (file) => uploadToWorkspace(getWorkspace, file, modelId()) });

@@ -95,7 +95,7 @@ export function useConnectionPicker(
       box.mark((current) => ({ ...current, tokens: [...current.tokens, place] }));
       setBusy(account.id);
       try {
-        const gatekeeper = await host.current.createCapsuleGatekeeper(account.id, normalizeResourceUrl(span.url));
+        const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(span.url));
         if (!gatekeeper) return console.error("Failed to create capsule gatekeeper");
         try {
           const [gatekeeperId, description] = await Promise.all([gatekeeper.getId(), gatekeeper.describe()]);

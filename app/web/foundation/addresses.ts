@@ -10,18 +10,6 @@ export const isGuestHome = (path: string) => path === "/" || path === "/agent";
 export const isWorkspaceEditor = (path: string) => under(path, "/workspace/", "/brimlo/");
 export const isAgentsEmbed = (path: string) => path.startsWith("/agents");
 
-/** The template that an address stands for; on the home the one that is chosen there, if any. */
-export function blueprintIdFromPath(path: string, chosen?: string | null): string | null {
-  if (path === "/") return chosen || null;
-  const id = /^\/blueprint\/([^/]+)$/.exec(path)?.[1];
-  if (!id) return null;
-  try {
-    return decodeURIComponent(id);
-  } catch {
-    return id;
-  }
-}
-
 export type EmailLink = { kind: "verify"; token: string } | { kind: "reset"; token: string; username: string };
 
 /** What the address of an e-mailed link asks for; null for any other. */

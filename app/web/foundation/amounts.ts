@@ -30,24 +30,9 @@ export function formatTimeAgo(date: Date): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
-/** The same, but after a week its date. */
-export const formatRecentTime = (date: Date): string =>
-  Date.now() - date.getTime() < 7 * 86_400_000 ? formatTimeAgo(date) : date.toLocaleDateString();
-
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 export const formatRupees = (paise: number) => rupees.format(paise / 100);
 
 /** When the daily and monthly usage windows begin anew, unless the server says otherwise. */
 export const startOfNextUtcDay = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + 1));
 export const startOfNextUtcMonth = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
-
-export const USAGE_PLAN_LABELS = { free: "Free", starter: "Starter", pro: "Pro", studio: "Studio" } as const;
-
-/** How much of a usage window is gone, 0 to 100. */
-export function usagePercent({ used, limit }: { used: number; limit: number }): number {
-  return limit > 0 ? Math.min(100, Math.max(0, Math.round((used / limit) * 100))) : 0;
-}
-export function usageTone(percent: number): "danger" | "warning" | "info" {
-  if (percent >= 100) return "danger";
-  return percent >= 80 ? "warning" : "info";
-}

@@ -19,8 +19,6 @@ export const isMacDesktop = () => getDesktopBridge()?.platform === "darwin";
 export const isAgentSurface = () => getDesktopBridge()?.surface === "agent";
 export const isAgentSurfacePath = (path: string) => path === "/agent" || path.startsWith("/agents") || isAgentSurface();
 
-/** Opens the agents page, on one agent when an id is given. */
-export const openCoworkers = (agentId?: string) => getDesktopBridge()?.openCoworkers?.(agentId);
 export const bringDesktopWindowForward = () => getDesktopBridge()?.bringForward?.();
 
 /** Whether room is needed for a Mac's window buttons: not in full screen, where they are away. */

@@ -1,4 +1,5 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
+import { createContext, type ReactNode, useMemo } from "react";
+import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./rpc-session.ts";
 import { useAuthenticatedApi } from "./session-context.tsx";
 
@@ -7,25 +8,11 @@ const DEFAULTS = { "placeholder-flag": false };
 type Flags = typeof DEFAULTS;
 const FlagsContext = createContext<{ flags: Flags; loading: boolean }>({ flags: DEFAULTS, loading: true });
 
-/** Parts of the studio that the server switches on for a person. */
-export const useUiFeatureFlags = () => useContext(FlagsContext);
+const uiFlags = defineAnswer((api: AccountStub) => api.getUiFeatureFlags(), { what: "feature flags" });
 
 export function UiFeatureFlagsProvider({ children }: { children: ReactNode }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const [answer, setAnswer] = useState<{ from: AccountStub; flags: Flags } | null>(null);
-  useEffect(() => {
-    let current = true;
-    const use = (flags: Record<string, boolean>) => {
-      if (current) setAnswer({ from: authenticatedApi, flags: { ...DEFAULTS, ...flags } });
-    };
-    authenticatedApi.getUiFeatureFlags().then(use, () => use({}));
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi]);
-  const value = useMemo(
-    () => (answer?.from === authenticatedApi ? { flags: answer.flags, loading: false } : { flags: DEFAULTS, loading: true }),
-    [answer, authenticatedApi],
-  );
+  const { value: flags, loading } = useAnswer(uiFlags, authenticatedApi);
+  const value = useMemo(() => ({ flags: { ...DEFAULTS, ...flags }, loading }), [flags, loading]);
   return <FlagsContext value={value}>{children}</FlagsContext>;
 }

@@ -16,27 +16,11 @@ export const MAX_ATTACHMENT_BYTES = 50 * MIB;
 export const MAX_ATTACHMENTS_TOTAL_BYTES = 50 * MIB;
 /** Before an image is made smaller for sending. */
 export const MAX_IMAGE_SOURCE_BYTES = 50 * MIB;
-export const MAX_RECORDING_BYTES = 2 * MIB;
-export const MAX_NEXT_SUGGESTIONS = 4;
 
 export const AGENT_MODES = ["chat", "build", "agent"] as const;
 export type AgentMode = (typeof AGENT_MODES)[number];
 export const DEFAULT_AGENT_MODE: AgentMode = "build";
 export const isAgentMode = (value: unknown): value is AgentMode => AGENT_MODES.includes(value as AgentMode);
-
-/** An error text that begins so is a merge conflict; its detail follows. */
-export const MERGE_CONFLICT_PREFIX = "Merge conflict: ";
-
-export const WORKSPACE_ERROR_CODES = {
-  workspaceNotFound: "WORKSPACE_NOT_FOUND",
-  workspaceAccessDenied: "WORKSPACE_ACCESS_DENIED",
-} as const;
-type WorkspaceErrorCode = (typeof WORKSPACE_ERROR_CODES)[keyof typeof WORKSPACE_ERROR_CODES];
-/** Why a workspace did not open, when the error says so. */
-export function workspaceErrorCode(error: unknown): WorkspaceErrorCode | undefined {
-  const code = typeof error === "object" && error !== null && "code" in error ? error.code : undefined;
-  return Object.values(WORKSPACE_ERROR_CODES).find((known) => known === code);
-}
 
 export const DOCX_MIME = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 export const XLSX_MIME = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
@@ -49,23 +33,9 @@ export function mimeTypeForFile(name: string, type: string): string {
 export const isTextLikeMime = (type: string) =>
   !type.startsWith("image/") && (type.startsWith("text/") || /\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/.test(type));
 
-/** A connection is bound under a name that code can use. */
-export const BINDING_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]*$/;
-export const RESERVED_BINDING_NAMES: ReadonlySet<string> = new Set(
-  (
-    "break case catch class const continue debugger default delete do else enum export extends false finally for function " +
-    "if import in instanceof new null return super switch this throw true try typeof var void while with await implements " +
-    "interface let package private protected public static yield"
-  ).split(" "),
-);
-
 export const DEFAULT_SITE_NAME = "Velmo";
 export const siteNameOrDefault = (name: string | null | undefined) => name?.trim() || DEFAULT_SITE_NAME;
-export const SITE_NAME_MAX_LENGTH = 40;
-export const ANNOUNCEMENT_MAX_LENGTH = 2_000;
-export const AGENT_INSTRUCTIONS_MAX_LENGTH = 8_000;
 
-export const BANNER_TONES = ["neutral", "info", "success", "warning", "danger", "brand"] as const;
 export const DEFAULT_BANNER_TONE = "info";
 
 export const OUTPUT_FORMAT_ICON_NAMES = [

@@ -14,16 +14,6 @@ export const STARTER_OUTPUT_FORMATS: readonly OutputKind[] = [
   kind("building", "Building", "buildings"),
 ];
 
-/** How the home's address names a kind of output; one that isn't here is "format." and its id. */
-export const FORMAT_SEARCH_VALUES: Record<string, string> = {
-  document: "format.document",
-  spreadsheet: "format.spreadsheet",
-  presentation: "format.slides",
-  design: "format.design",
-  site: "format.site",
-};
-export const formatSearchValue = (id: string) => FORMAT_SEARCH_VALUES[id] ?? `format.${id}`;
-
 export type FormatMention = { position: number; length: number; noun: string; icon: OutputKind["icon"] };
 
 const WORD = /[\p{L}\p{N}_]/u;

@@ -1,5 +1,7 @@
 /** What each page accepts in its address's query. A value that isn't accepted is dropped, never an error. */
-import { AUTH_MODES, type AuthMode } from "../account/auth-modal.tsx";
+/** The forms of the sign-in dialog. */
+export const AUTH_MODES = ["login", "signup", "verify", "forgot", "reset"] as const;
+export type AuthMode = (typeof AUTH_MODES)[number];
 
 type Query = Record<string, unknown>;
 

@@ -12,10 +12,6 @@ export const ServerConfigContext = createContext<{ config: ServerConfig | null; 
 export const useServerConfig = () => useContext(ServerConfigContext).config;
 export const useServerConfigFailed = () => useContext(ServerConfigContext).failed;
 export const useSiteName = () => siteNameOrDefault(useServerConfig()?.siteName);
-export const useCloudflareLimitsEnabled = () => useServerConfig()?.cloudflareLimitsEnabled ?? false;
-export const useHostedAiLimitsEnabled = () => useServerConfig()?.hostedAiLimitsEnabled ?? false;
-export const isBillingEnabled = (config: ServerConfig | null) => config?.billingEnabled ?? config?.stripeBillingEnabled ?? false;
-export const useBillingEnabled = () => isBillingEnabled(useServerConfig());
 
 /** What the sign-in forms offer here, with the values of a server that doesn't say. */
 export function useSignInSettings() {

@@ -1,14 +1,6 @@
-import {
-  createContext,
-  type ReactNode,
-  useCallback,
-  useContext,
-  useEffect,
-  useMemo,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type { CurrentUser } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "./answers.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { createSession, type SessionState } from "./session.ts";
@@ -41,6 +33,9 @@ export function SessionAuthProvider({ children }: { children: ReactNode }) {
   return <SessionContext value={value}>{children}</SessionContext>;
 }
 
+const whoIsSignedIn = defineAnswer((api: AccountStub) => api.whoami(), { what: "who is signed in" });
+const administration = defineAnswer((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
+
 export type SignedIn = {
   authenticatedApi: AccountStub;
   logout: () => Promise<void>;
@@ -69,24 +64,8 @@ export function AuthProvider({
   onLogout: () => Promise<void>;
   children: ReactNode;
 }) {
-  const [currentUser, setCurrentUser] = useState<CurrentUser | null>(null);
-  const [isAdmin, setIsAdmin] = useState(false);
-  const [asked, setAsked] = useState(0);
-  const reloadUser = useCallback(() => setAsked((times) => times + 1), []);
-  useEffect(() => {
-    let current = true;
-    const ask = <T,>(answer: PromiseLike<T>, use: (value: T) => void) =>
-      answer.then(
-        (value) => current && use(value),
-        // Without an answer the screens keep what they know.
-        () => {},
-      );
-    ask(authenticatedApi.whoami(), setCurrentUser);
-    ask(authenticatedApi.amIAdmin(), setIsAdmin);
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi, asked]);
+  const { value: currentUser = null, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
+  const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
   const value = useMemo(
     () => ({ authenticatedApi, logout: onLogout, currentUser, reloadUser, isAdmin }),
     [authenticatedApi, onLogout, currentUser, reloadUser, isAdmin],

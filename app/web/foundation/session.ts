@@ -1,3 +1,4 @@
+import { forgetAnswers } from "./answers.ts";
 import { isInvalidSessionError } from "./errors.ts";
 import type { AccountStub, RootStub } from "./rpc-session.ts";
 
@@ -37,6 +38,7 @@ export function createSession({ getToken, clearToken }: Collaborators) {
   let generation = 0;
 
   function change(next: SessionState) {
+    if (next === SIGNED_OUT) forgetAnswers();
     state = next;
     for (const listener of listeners) listener();
   }
@@ -45,6 +47,7 @@ export function createSession({ getToken, clearToken }: Collaborators) {
     const mine = ++generation;
     const refresh = held?.token === token;
     if (!refresh) {
+      forgetAnswers();
       release(held?.api ?? null);
       held = null;
       change({ ...state, authenticatedApi: null, isLoading: true, error: null });

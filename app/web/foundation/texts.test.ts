@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { containsPrivateKey } from "../chat/private-keys.ts";
 import { agentGradient, nameHue } from "../ui/agent-colors.ts";
 import {
   formatCountdown,
@@ -13,6 +12,7 @@ import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";
 import { formatMentionPositions, STARTER_OUTPUT_FORMATS } from "./output-formats.ts";
+import { containsPrivateKey } from "./private-keys.ts";
 
 test.each([
   [formatTokenCount, -5, "0"],

@@ -1,9 +1,9 @@
 import type { OutputFormat } from "../../../server-api/index.ts";
-import { askedOnce } from "./asked-once.ts";
+import { defineAnswer, useAnswer } from "./answers.ts";
+import type { AccountStub } from "./rpc-session.ts";
+
+const outputFormats = defineAnswer((api: AccountStub) => api.listOutputFormats(), { what: "output formats" });
+const NONE: readonly OutputFormat[] = [];
 
 /** The kinds of output that this deployment offers, in its order. */
-export const useOutputFormats = askedOnce<readonly OutputFormat[]>(
-  (api) => api.listOutputFormats(),
-  [],
-  "Failed to load output formats:",
-);
+export const useOutputFormats = (api: AccountStub | null | undefined) => useAnswer(outputFormats, api).value ?? NONE;

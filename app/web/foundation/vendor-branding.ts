@@ -1,10 +1,10 @@
-import { askedOnce } from "./asked-once.ts";
+import { defineAnswer, useAnswer } from "./answers.ts";
+import type { AccountStub } from "./rpc-session.ts";
 
 export type VendorBranding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
 
-/** How each outside service looks, by its id; only services with a logo or a colour are there. */
-export const useVendorBranding = askedOnce<VendorBranding>(
-  async (api) => {
+const vendorBranding = defineAnswer(
+  async (api: AccountStub): Promise<VendorBranding> => {
     const vendors = await api.listGatekeeperVendors();
     return new Map(
       vendors
@@ -12,6 +12,9 @@ export const useVendorBranding = askedOnce<VendorBranding>(
         .map(({ id, description: { logo, color } }) => [id, { logoUrl: logo?.url, color }]),
     );
   },
-  new Map(),
-  "Failed to load vendor branding:",
+  { what: "vendor branding" },
 );
+const NONE: VendorBranding = new Map();
+
+/** How each outside service looks, by its id; only services with a logo or a colour are there. */
+export const useVendorBranding = (api: AccountStub | null | undefined) => useAnswer(vendorBranding, api).value ?? NONE;

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
+import { openWorkspace } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 
 const WORKSPACE_SEARCH_LIMIT = 30;
@@ -7,7 +8,7 @@ const WORKSPACE_SEARCH_DEBOUNCE_MS = 300;
 const NO_HITS: ReadonlyMap<string, ChatSearchHit> = new Map();
 
 async function firstHit(api: AccountStub, workspaceId: string, query: string): Promise<[string, ChatSearchHit] | null> {
-  const workspace = api.openBrimlo(workspaceId);
+  const workspace = openWorkspace(api, workspaceId);
   try {
     const [hit] = await workspace.searchChats(query);
     return hit ? [workspaceId, hit] : null;

@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { Kbd, Search } from "../ui/index.ts";
@@ -9,36 +10,23 @@ import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 import { applyAnnouncedTitles, isWorkspaceDeleted } from "./workspace-news.ts";
 
-const PALETTE_CACHE_MS = 30_000;
-let kept: { api: AccountStub; lists: PaletteLists; time: number } | null = null;
+const paletteLists = defineAnswer(
+  async (api: AccountStub): Promise<PaletteLists> => {
+    const [workspaces, own, library, formats] = await Promise.all([
+      api.listBrimlos(),
+      api.listOwnBlueprints(),
+      api.listLibraryBlueprints(),
+      api.listOutputFormats(),
+    ]);
+    return { workspaces, templates: mergeTemplateItems(own, library), formats };
+  },
+  { what: "what the palette lists", freshFor: 30_000 },
+);
+const NOTHING: PaletteLists = { workspaces: [], templates: [], formats: [] };
 
-async function loadLists(api: AccountStub): Promise<PaletteLists> {
-  const [workspaces, own, library, formats] = await Promise.all([
-    api.listBrimlos(),
-    api.listOwnBlueprints(),
-    api.listLibraryBlueprints(),
-    api.listOutputFormats(),
-  ]);
-  const lists = { workspaces, templates: mergeTemplateItems(own, library), formats };
-  kept = { api, lists, time: Date.now() };
-  return lists;
-}
-
-/** What the server listed last, at once; then what it lists now, when that is half a minute old. */
 function useLists(): PaletteLists {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  const [lists, setLists] = useState(() => (kept?.api === api ? kept.lists : { workspaces: [], templates: [], formats: [] }));
-  useEffect(() => {
-    if (kept?.api === api && Date.now() - kept.time < PALETTE_CACHE_MS) return;
-    let current = true;
-    loadLists(api).then(
-      (loaded) => current && setLists(loaded),
-      (error) => console.error("Command palette: failed to load items", error),
-    );
-    return () => {
-      current = false;
-    };
-  }, [api]);
+  const { value: lists = NOTHING } = useAnswer(paletteLists, api);
   return useMemo(
     () => ({ ...lists, workspaces: applyAnnouncedTitles(lists.workspaces.filter(({ id }) => !isWorkspaceDeleted(id))) }),
     [lists],

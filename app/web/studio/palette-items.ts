@@ -1,9 +1,9 @@
 /** What the command palette offers for what was typed. */
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../server-api/index.ts";
+import { resetStoredLayout } from "../foundation/layout-sizes.ts";
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
 import { AppWindow, type Icon, LayoutGrid, LayoutTemplate, MessageCircle, Plus, RotateCcw, Settings } from "../ui/index.ts";
-import { resetStoredLayout } from "./layout-sizes.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
 
 export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };

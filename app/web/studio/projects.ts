@@ -1,7 +1,7 @@
 /** Groups of cloud tasks. They live on this computer only, and every window of the studio shows the same ones. */
 import { useSyncExternalStore } from "react";
+import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
 import { localStore } from "../foundation/storage.ts";
-import { askForName, askToConfirm } from "./dialogs.tsx";
 
 export type StudioProject = {
   id: string;

@@ -1,7 +1,7 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
-import { errorMessageOr } from "../foundation/errors.ts";
-import { getLocalBridge, localTaskTitle } from "../task/engine-client.ts";
+import { getLocalBridge, localTaskTitle } from "../engine/engine-client.ts";
+import { baseName } from "../engine/paths.ts";
 import {
   deleteLocalTask,
   type ListedTask,
@@ -9,13 +9,12 @@ import {
   setLocalTaskPin,
   taskTime,
   useLocalTaskList,
-} from "../task/task-list.ts";
-import { requestTaskPanel } from "../task/task-panel-request.ts";
-import { baseName } from "../task/tool-calls.ts";
+} from "../engine/task-list.ts";
+import { requestTaskPanel } from "../engine/task-panel-request.ts";
+import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
+import { errorMessageOr } from "../foundation/errors.ts";
 import { FolderOpen, Laptop, MenuItem, MenuSeparator, Pencil, Pin, SquarePen, Star, Trash2 } from "../ui/index.ts";
-import { askForName, askToConfirm } from "./dialogs.tsx";
-import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
-import type { TaskRow } from "./sidebar-tasks.tsx";
+import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 
 /** The tasks on this computer, ready for the sidebar's list. */
 export function useLocalTaskRows(): TaskRow[] {

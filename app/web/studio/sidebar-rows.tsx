@@ -1,6 +1,7 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
 import { ContextMenu, Ellipsis, Menu, Row } from "../ui/index.ts";
+import type { PlacedTask } from "./task-order.ts";
 
 /** A row of the sidebar that leads somewhere. */
 export function SidebarLink({
@@ -50,3 +51,6 @@ export function SidebarRowMenu({ label, items, children }: { label: string; item
     </ContextMenu>
   );
 }
+
+/** A task as the list places it, drawn by whoever keeps it. */
+export type TaskRow = PlacedTask & { id: string; row: ReactNode };

@@ -1,6 +1,9 @@
 import { useRouterState } from "@tanstack/react-router";
-import { Fragment, memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { Fragment, memo, useEffect, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { askForName } from "../foundation/dialogs.tsx";
+import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import {
   AppWindow,
@@ -23,11 +26,10 @@ import {
   Workflow,
 } from "../ui/index.ts";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
-import { askForName } from "./dialogs.tsx";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "./projects.ts";
 import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
-import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
-import { orderTasks, type PlacedTask } from "./task-order.ts";
+import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
+import { orderTasks } from "./task-order.ts";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 
 const KIND_ICONS: Record<string, Icon> = {
@@ -42,30 +44,15 @@ const KIND_ICONS: Record<string, Icon> = {
 };
 
 /** What each workspace made last, by the id of its kind. Asked for again when the number of workspaces changes. */
-function useWorkspaceOutputKinds(count: number): ReadonlyMap<string, string> {
-  const { authenticatedApi } = useAuthenticatedApi();
-  const [kinds, setKinds] = useState<ReadonlyMap<string, string>>(new Map());
-  useEffect(() => {
-    let current = true;
-    authenticatedApi.listOutputs().then(
-      ({ outputs }) => {
-        if (!current) return;
-        // The newest comes last and stays.
-        const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
-        setKinds(new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"])));
-      },
-      // Plain icons do.
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi, count]);
-  return kinds;
-}
-
-/** A task as the list places it, drawn by whoever keeps it. */
-export type TaskRow = PlacedTask & { id: string; row: ReactNode };
+const outputKinds = defineAnswer(
+  async (api: AccountStub, _workspaces: number): Promise<ReadonlyMap<string, string>> => {
+    const { outputs } = await api.listOutputs();
+    // The newest comes last and stays.
+    const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
+    return new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"]));
+  },
+  { what: "what workspaces made" },
+);
 
 /** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
 export const SidebarTaskList = memo(function SidebarTaskList() {
@@ -73,7 +60,8 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const kinds = useWorkspaceOutputKinds(favorites.length + recent.length);
+  const { authenticatedApi } = useAuthenticatedApi();
+  const kinds = useAnswer(outputKinds, authenticatedApi, favorites.length + recent.length).value;
   const cloud = [...favorites, ...recent].map((workspace) => ({
     id: workspace.id,
     pinned: workspace.pinned,
@@ -81,7 +69,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
     row: (
       <SidebarCloudTaskRow
         workspace={workspace}
-        kind={kinds.get(workspace.id)}
+        kind={kinds?.get(workspace.id)}
         active={path === `/workspace/${workspace.id}`}
         projects={projects}
       />

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import {
   ArrowLeft,
@@ -32,7 +33,6 @@ import { openCommandPalette } from "./command-palette-event.ts";
 import { ProfileMenu } from "./profile-menu.tsx";
 import { ProjectMenuItems } from "./project-menu-items.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
-import { getRemoteBridge } from "./remote-bridge.ts";
 import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { useStudio } from "./studio-context.tsx";

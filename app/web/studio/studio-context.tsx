@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
 import type { BillingStatus, Model } from "../../../server-api/index.ts";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
-import { localStore } from "../foundation/storage.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import {
   clampSidebarWidth,
   LAYOUT_RESET_EVENT,
@@ -10,8 +9,11 @@ import {
   SIDEBAR_DEFAULT_WIDTH,
   SIDEBAR_WIDTH_KEY,
   writeStoredValue,
-} from "./layout-sizes.ts";
-import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "./selected-model.ts";
+} from "../foundation/layout-sizes.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { localStore } from "../foundation/storage.ts";
 
 export type Studio = {
   /** Nobody is signed in: what needs an account offers to sign in instead. */
@@ -33,6 +35,10 @@ export type Studio = {
   /** Called by such a header when it appears; call the answer when it goes. */
   registerTopBar: () => () => void;
 };
+const modelList = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(await api.listModels()), { what: "models" });
+const billingStatus = defineAnswer((api: AccountStub) => api.getBillingStatus(), { what: "the plan" });
+const NO_MODELS: Model[] = [];
+
 const StudioContext = createContext<Studio | null>(null);
 
 /** What the studio's frame and its pages know together; null outside the frame. */
@@ -45,33 +51,16 @@ export function useStudio(): Studio {
 
 export function StudioProvider({ children }: { children: ReactNode }) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
-  const [models, setModels] = useState<Model[]>([]);
+  const { value: models = NO_MODELS } = useAnswer(modelList, api);
   const [selectedModel, select] = useState<string | null>(null);
-  const [billing, setBilling] = useState<BillingStatus | null>(null);
+  const { value: billing = null } = useAnswer(billingStatus, api);
   const [sidebarCollapsed, setCollapsed] = useState(() => localStore.get(SIDEBAR_COLLAPSED_KEY) === "1");
   const [sidebarWidth, setWidth] = useState(() => clampSidebarWidth(readStoredNumber(SIDEBAR_WIDTH_KEY) ?? Number.NaN));
   const [topBars, setTopBars] = useState(0);
 
   useEffect(() => {
-    if (!api) return;
-    let current = true;
-    api.listModels().then(
-      (list) => {
-        if (!current) return;
-        setModels(withAgentDisplayNames(list));
-        select(loadSelectedAgentId(list));
-      },
-      (error) => current && console.error("Failed to load models:", error),
-    );
-    api.getBillingStatus().then(
-      (status) => current && setBilling(status),
-      // Nobody misses what they were never shown.
-      () => {},
-    );
-    return () => {
-      current = false;
-    };
-  }, [api]);
+    if (models !== NO_MODELS) select(loadSelectedAgentId(models));
+  }, [models]);
 
   useEffect(() => {
     const reset = () => {

@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
-import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "./layout-sizes.ts";
+import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "../foundation/layout-sizes.ts";
+import { isSendKeyEvent, readPreferences, setPreferences } from "../foundation/preferences.ts";
+import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { fuzzyScore, splitHighlightMatches } from "./matching.ts";
 import { mergeTemplateItems, paletteGroups } from "./palette-items.ts";
 import { formatCredits } from "./plan.ts";
-import { isSendKeyEvent, readPreferences, setPreferences } from "./preferences.ts";
 import { moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
-import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "./selected-model.ts";
 import { orderTasks } from "./task-order.ts";
 
 const stored = new Map<string, string>();

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import { observeElementBounds, usePopupOverlap } from "../foundation/laid-over.ts";
 import { ArrowLeft, ArrowRight, Globe, IconButton, Lock, Notice, RefreshCw, Spinner, TriangleAlert, X } from "../ui/index.ts";
-import { observeElementBounds, usePopupOverlap } from "./laid-over.ts";
 import { getBrowserBridge, type PanelTab, useWorkbench } from "./workbench.ts";
 
 const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");

@@ -1,5 +1,6 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
+import { LocalFilesTab } from "../files/local-files-tab.tsx";
 import {
   Button,
   Files,
@@ -22,7 +23,6 @@ import {
   Tabs,
   X,
 } from "../ui/index.ts";
-import { LocalFilesTab } from "../workspace/files/local-files-tab.tsx";
 import {
   PANEL_DEFAULT_WIDTH,
   PANEL_MAX_SHARE,

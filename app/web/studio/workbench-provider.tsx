@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import type { TabState } from "../../bridge/records.ts";
+import { LAYOUT_RESET_EVENT } from "../foundation/layout-sizes.ts";
 import { localStore } from "../foundation/storage.ts";
-import { LAYOUT_RESET_EVENT } from "./layout-sizes.ts";
 import {
   canvasStorageKey,
   getBrowserBridge,

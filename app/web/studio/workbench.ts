@@ -70,7 +70,8 @@ export function readWorkbenchState(): WorkbenchState {
   } catch {}
   const { open, expanded, width, tabs, activeId } = stored ?? {};
   const kept = (Array.isArray(tabs) ? tabs : []).filter(isTab).map(({ id, kind, url, title }) => ({
-    ...{ id, kind },
+    id,
+    kind,
     ...(typeof url === "string" && { url }),
     ...(typeof title === "string" && { title }),
   }));

@@ -1,6 +1,8 @@
 import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
-import type { BrimloSummary, Workspace } from "../../../server-api/index.ts";
+import type { BrimloSummary } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
@@ -37,18 +39,20 @@ export function useSidebarWorkspaces(): SidebarWorkspaces {
 }
 
 /** Does one thing on a workspace, and lets go of it. */
-async function onWorkspace<Result>(
-  api: AccountStub,
-  id: string,
-  work: (workspace: Workspace) => Result,
-): Promise<Awaited<Result>> {
-  const workspace = api.openBrimlo(id);
+async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspace: WorkspaceStub) => Result) {
+  const workspace = openWorkspace(api, id);
   try {
-    return await work(workspace as unknown as Workspace);
+    return await work(workspace);
   } finally {
     workspace[Symbol.dispose]();
   }
 }
+
+const workspaceList = defineAnswer(
+  async (api: AccountStub) => applyAnnouncedTitles((await api.listBrimlos()).filter(({ id }) => !isWorkspaceDeleted(id))),
+  { what: "workspaces" },
+);
+const NO_WORKSPACES: BrimloSummary[] = [];
 
 /**
  * The person's cloud workspaces. Asked for again on each session, when another page of this window announces a new
@@ -56,49 +60,25 @@ async function onWorkspace<Result>(
  */
 export function useWorkspaceList(api: AccountStub) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const [brimlos, setBrimlos] = useState<BrimloSummary[]>([]);
-  const [loading, setLoading] = useState(true);
-  const [failed, setFailed] = useState(false);
-  const [asked, setAsked] = useState(0);
-  const reload = useCallback(() => {
-    setLoading(true);
-    setFailed(false);
-    setAsked((times) => times + 1);
-  }, []);
-  const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
-  const unknown = open !== undefined && !brimlos.some(({ id }) => id === open);
-
+  const { value: brimlos = NO_WORKSPACES, loading, failed, reload } = useAnswer(workspaceList, api);
   useEffect(() => {
-    let current = true;
-    const load = () =>
-      api.listBrimlos().then(
-        (list) => {
-          if (!current) return;
-          setBrimlos(applyAnnouncedTitles(list.filter(({ id }) => !isWorkspaceDeleted(id))));
-          setLoading(false);
-          setFailed(false);
-        },
-        (error) => {
-          if (!current) return;
-          console.error("Failed to load workspaces:", error);
-          setLoading(false);
-          setFailed(true);
-        },
-      );
-    void load();
-    window.addEventListener("focus", load);
+    window.addEventListener("focus", reload);
     const ends = [
-      onWorkspaceDeleted((id) => setBrimlos((list) => list.filter((workspace) => workspace.id !== id))),
-      onWorkspaceTitle(() => setBrimlos(applyAnnouncedTitles)),
+      onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
+      onWorkspaceTitle(() => workspaceList.update([], applyAnnouncedTitles)),
     ];
     return () => {
-      current = false;
-      window.removeEventListener("focus", load);
+      window.removeEventListener("focus", reload);
       for (const end of ends) end();
     };
-    // A workspace that was just started is opened before the list knows it.
-  }, [api, unknown, asked]);
-  return { brimlos, setBrimlos, loading, failed, reload };
+  }, [reload]);
+  // A workspace that was just started is opened before the list knows it.
+  const open = /^\/workspace\/([^/]+)/.exec(path)?.[1];
+  const unknown = open !== undefined && !loading && !brimlos.some(({ id }) => id === open) ? open : null;
+  useEffect(() => {
+    if (unknown) reload();
+  }, [unknown, reload]);
+  return { brimlos, loading: loading && brimlos === NO_WORKSPACES, failed, reload };
 }
 
 const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) - Number(a.lastActive);
@@ -106,7 +86,7 @@ const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) 
 /** Holds the list of workspaces for every row that shows one, and does what the rows ask. */
 export function SidebarWorkspacesProvider({ children }: { children: ReactNode }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { brimlos, setBrimlos, loading, failed, reload } = useWorkspaceList(authenticatedApi);
+  const { brimlos, loading, failed, reload } = useWorkspaceList(authenticatedApi);
   const [deleting, setDeleting] = useState<BrimloSummary | null>(null);
   const navigate = useNavigate();
   const router = useRouter();
@@ -117,22 +97,24 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       workspace: BrimloSummary,
       field: Field,
       value: BrimloSummary[Field],
-      send: (workspace: Workspace) => unknown,
+      send: (workspace: WorkspaceStub) => unknown,
       failure: { log: string; toast: string },
     ) => {
       const { id, [field]: before } = workspace;
-      const put = (next: BrimloSummary[Field]) =>
-        setBrimlos((list) => list.map((workspace) => (workspace.id === id ? { ...workspace, [field]: next } : workspace)));
-      put(value);
+      const put = (next: BrimloSummary[Field]) => (list: BrimloSummary[]) =>
+        list.map((item) => (item.id === id ? { ...item, [field]: next } : item));
       try {
-        await onWorkspace(authenticatedApi, id, send);
+        await workspaceList.change([], {
+          now: put(value),
+          undo: put(before),
+          send: () => onWorkspace(authenticatedApi, id, send),
+        });
       } catch (error) {
         console.error(failure.log, error);
-        put(before);
         addToast({ title: failure.toast, variant: "error" });
       }
     },
-    [authenticatedApi, setBrimlos],
+    [authenticatedApi],
   );
 
   const value = useMemo<SidebarWorkspaces>(() => {

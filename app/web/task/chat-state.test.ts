@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
 import type { StudioEvent } from "../../bridge/records.ts";
+import { engineErrorText, quietTaskNotice } from "../engine/engine-errors.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
-import { engineErrorText, quietTaskNotice } from "./engine-errors.ts";
 
 const { task, record } = turn;
 const events = turn.events as unknown as StudioEvent[];

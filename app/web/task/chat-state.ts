@@ -1,7 +1,7 @@
 /** The chat of one task on this computer, and how each event of the engine changes it. */
 
 import type { EngineStatus, PlanItem, StudioEvent } from "../../bridge/records.ts";
-import { engineErrorText } from "./engine-errors.ts";
+import { engineErrorText } from "../engine/engine-errors.ts";
 import {
   type EngineMessage,
   type EnginePart,
@@ -9,7 +9,7 @@ import {
   type MessageInfo,
   type PermissionRequest,
   type QuestionRequest,
-} from "./engine-records.ts";
+} from "../engine/engine-records.ts";
 
 export type LocalChatState = {
   messages: readonly EngineMessage[];

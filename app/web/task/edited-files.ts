@@ -1,5 +1,5 @@
 /** The files that a task edited, told apart from those that it put back as they were. */
-import { type EngineMessage, isToolPart } from "./engine-records.ts";
+import { type EngineMessage, isToolPart } from "../engine/engine-records.ts";
 import { createsFile, editStats, relativeToFolder, toolCategory, toolFilePath } from "./tool-calls.ts";
 
 export type EditedFile = {

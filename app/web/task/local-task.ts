@@ -2,9 +2,6 @@
 
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { type LocalMessagePart, messageLengthError } from "../chat/local-attachments.ts";
-import { oncePerFrame } from "../foundation/next-frame.ts";
-import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,
@@ -12,9 +9,19 @@ import {
   LocalEngineError,
   localEngineErrorText,
   promptParts,
-} from "./engine-client.ts";
-import type { EngineMessage, EngineSession, PermissionReply, PermissionRequest, QuestionRequest } from "./engine-records.ts";
-import { rememberLocalTask } from "./task-list.ts";
+} from "../engine/engine-client.ts";
+import type {
+  EngineMessage,
+  EngineSession,
+  LocalMessagePart,
+  PermissionReply,
+  PermissionRequest,
+  QuestionRequest,
+} from "../engine/engine-records.ts";
+import { messageLengthError } from "../engine/message-length.ts";
+import { rememberLocalTask } from "../engine/task-list.ts";
+import { oncePerFrame } from "../foundation/next-frame.ts";
+import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 import { deriveTaskStatus } from "./task-status.ts";
 
 export type TaskPhase = { kind: "loading" } | { kind: "ready" } | { kind: "unavailable"; message: string };

@@ -1,5 +1,5 @@
 import { bringDesktopWindowForward } from "../foundation/desktop.ts";
-import { readPreferences } from "../studio/preferences.ts";
+import { readPreferences } from "../foundation/preferences.ts";
 
 export type FinishedOutcome = "completed" | "failed" | "stopped";
 const TITLES: Record<FinishedOutcome, string> = {

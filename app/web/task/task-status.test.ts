@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { EngineMessage } from "./engine-records.ts";
+import type { EngineMessage } from "../engine/engine-records.ts";
 import { deriveTaskStatus, planHeadline, planItemState, type TaskStatus } from "./task-status.ts";
 
 type Info = Partial<EngineMessage["info"]>;

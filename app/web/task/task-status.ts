@@ -1,7 +1,7 @@
 /** A task's status, its plan's and its steps', as the person sees them. */
 import type { PlanItem } from "../../bridge/records.ts";
+import type { ToolState } from "../engine/engine-records.ts";
 import type { LocalChatState } from "./chat-state.ts";
-import type { ToolState } from "./engine-records.ts";
 import { isReminder } from "./timeline.ts";
 
 export const TASK_STATUS_LABELS = {

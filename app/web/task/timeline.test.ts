@@ -1,19 +1,25 @@
 import { expect, test } from "vitest";
+import type { EngineMessage, EnginePart, ToolPart } from "../engine/engine-records.ts";
 import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
 import { changedFileKey, collectEditedFiles, dropNoOpChanges, parseHunks } from "./edited-files.ts";
-import type { EngineMessage, EnginePart, ToolPart } from "./engine-records.ts";
 import { buildTaskTimeline, buildTaskTurns, type TimelineBlock } from "./timeline.ts";
 import { findActiveTool, relativeToFolder, summarizeToolGroup, toolProgressLabel, toolTargetLabel } from "./tool-calls.ts";
 
 const record = turn.record as unknown as EngineMessage[];
 let count = 0;
 const tool = (name: string, input: object, state: object = {}): ToolPart => ({
-  ...{ id: `p${++count}`, messageID: "m", type: "tool", tool: name },
+  id: `p${++count}`,
+  messageID: "m",
+  type: "tool",
+  tool: name,
   state: { status: "completed", input: input as Record<string, unknown>, ...state },
 });
 const text = (value: string, more: object = {}): EnginePart => ({
-  ...{ id: `p${++count}`, messageID: "m", type: "text", text: value },
+  id: `p${++count}`,
+  messageID: "m",
+  type: "text",
+  text: value,
   ...more,
 });
 const message = (role: "user" | "assistant", parts: EnginePart[], info: object = {}): EngineMessage => ({

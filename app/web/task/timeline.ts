@@ -1,8 +1,8 @@
 /** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
 import type { PlanItem } from "../../bridge/records.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
-import { engineErrorText } from "./engine-errors.ts";
-import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+import { engineErrorText } from "../engine/engine-errors.ts";
+import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
 import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-calls.ts";
 
 /** `at` is in milliseconds since 1970, and missing when unknown. */
@@ -94,7 +94,9 @@ function userBlock(message: EngineMessage): UserBlock | null {
   const block: UserBlock | null =
     text || pictures.length || files.length
       ? {
-          ...{ kind: "user", id: info.id, text },
+          kind: "user",
+          id: info.id,
+          text,
           ...(pictures.length && { pictures }),
           ...(files.length && { files }),
           ...timed(info.time?.created),

@@ -2,7 +2,8 @@
 
 import type { PlanItem } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "./engine-records.ts";
+import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
+import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
 export type ToolOutcome = "completed" | "failed" | "running" | "interrupted";
@@ -39,7 +40,6 @@ export function toolFilePath({ state }: ToolPart): string | null {
   const path = input.filePath ?? input.path ?? input.file;
   return typeof path === "string" && path ? path : null;
 }
-export const baseName = (path: string) => path.split(/[\\/]/).at(-1)!;
 const fileName = (part: ToolPart) => {
   const path = toolFilePath(part);
   return path === null ? null : baseName(path);

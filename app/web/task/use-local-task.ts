@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
-import { getLocalBridge } from "./engine-client.ts";
+import { getLocalBridge } from "../engine/engine-client.ts";
 import { createLocalTask, type LocalTask, type LocalTaskView } from "./local-task.ts";
 
 export type LocalTaskHandle = LocalTaskView & LocalTask["deeds"];

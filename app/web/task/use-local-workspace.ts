@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { ActionAnswer, ActionName, WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
+import { getLocalBridge } from "../engine/engine-client.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
-import { getLocalBridge } from "./engine-client.ts";
 
 export type RunnerLogEntry = { stream: string; line: string; dir: string };
 export type LocalWorkspace = {

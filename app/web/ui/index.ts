@@ -1,9 +1,9 @@
 /** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
-export { agentGradient, nameHue } from "./agent-colors.ts";
+export {} from "./agent-colors.ts";
 export { Avatar } from "./avatar.tsx";
 export { VelmoMark, Wordmark } from "./brand.tsx";
 export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./button.tsx";
-export { Checkbox, type Option, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
+export { Checkbox, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
@@ -18,11 +18,11 @@ export {
   MenuSeparator,
   MenuSub,
 } from "./menu.tsx";
-export { keyboardResizeStep, PanelResizeHandle } from "./panel-resize-handle.tsx";
+export { PanelResizeHandle } from "./panel-resize-handle.tsx";
 export { Popover } from "./popover.tsx";
 export { UiProvider } from "./provider.tsx";
 export { Select } from "./select.tsx";
 export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
 export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";
-export { addToast, type Toast, Toaster } from "./toasts.tsx";
+export { addToast, type Toast } from "./toasts.tsx";
 export { Tooltip } from "./tooltip.tsx";

@@ -1,6 +1,6 @@
 import { RpcTarget } from "capnweb";
 import type { ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../../server-api/index.ts";
-import type { WorkspaceStub } from "../chat/slash-commands.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 
 /** One chat as it is now: what was said, and the answer that is being written. */
 export type FollowedChat = { title: string; messages: readonly ChatMessage[]; working: boolean; writing: string };

@@ -2,9 +2,9 @@ import { useParams, useSearch } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
-import type { WorkspaceStub } from "../chat/slash-commands.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
+import { openWorkspace } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { EmptyState, FileText, Notice, Spinner, TriangleAlert } from "../ui/index.ts";
 import { type FollowedChat, followChat } from "./follow-chat.ts";
@@ -22,7 +22,7 @@ function PlainChat({ workspaceId, chatId }: { workspaceId: string; chatId: numbe
   const [failure, setFailure] = useState<string | null>(null);
   useDocumentTitle(chat?.title || "Workspace");
   useEffect(() => {
-    const workspace = authenticatedApi.openBrimlo(workspaceId) as unknown as WorkspaceStub;
+    const workspace = openWorkspace(authenticatedApi, workspaceId);
     const unfollow = followChat(
       workspace,
       chatId,

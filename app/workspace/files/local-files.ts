@@ -3,7 +3,7 @@
  * one record and never throws. No path leads out of the folder, and nothing inside `.git` is changed.
  */
 export { badFileName, deletePath, locatePath, renamePath } from "./manage.ts";
-export { MAX_PREVIEW_BYTES, readPreviewFile } from "./preview.ts";
+export { readPreviewFile } from "./preview.ts";
 export { searchFiles } from "./search.ts";
 export { MAX_FILE_BYTES, readTextFile, removeFile, writeTextFile } from "./text-file.ts";
-export { SKIP_DIRS } from "./walk.ts";
+export {} from "./walk.ts";

@@ -1,27 +1,7 @@
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
-
-const MIME: Readonly<Record<string, string>> = {
-  ".html": "text/html; charset=utf-8",
-  ".htm": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json",
-  ".map": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".txt": "text/plain",
-  ".wasm": "application/wasm",
-};
+import { mediaTypeOf } from "../../common/media-type.ts";
 
 type Answer =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
@@ -60,9 +40,10 @@ async function answer(root: string, target: string, response: ServerResponse) {
     response.writeHead(301, { location, "cache-control": "no-store" }).end();
   } else {
     const body = found.file && (await readFile(found.file).catch(() => null));
-    const type = (body && MIME[extname(found.file).toLowerCase()]) || "application/octet-stream";
+    const type = body ? mediaTypeOf(found.file) : "application/octet-stream";
     if (body) response.writeHead(found.status, { "content-type": type, "cache-control": "no-store" }).end(body);
-    else response.writeHead(404, { "content-type": MIME[".html"], "cache-control": "no-store" }).end(builtInNotFound(path));
+    else
+      response.writeHead(404, { "content-type": mediaTypeOf(".html"), "cache-control": "no-store" }).end(builtInNotFound(path));
   }
 }
 

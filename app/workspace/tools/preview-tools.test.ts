@@ -12,7 +12,10 @@ import { createPreviewTools, describe } from "./preview-tools.ts";
 import { createToolFolder } from "./tool-folder.ts";
 
 const snapshot = (state: Partial<RunnerSnapshot>): RunnerSnapshot => ({
-  ...{ status: "running", dir: "/work/shop", updatedAt: 1, logTail: [] },
+  status: "running",
+  dir: "/work/shop",
+  updatedAt: 1,
+  logTail: [],
   ...state,
 });
 

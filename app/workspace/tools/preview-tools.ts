@@ -15,7 +15,10 @@ const MAX_LINES = 400;
 
 type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
 const tool = (name: string, title: string, description: string, inputs: object, annotations: Described["annotations"]) => ({
-  ...{ name, title, description, annotations },
+  name,
+  title,
+  description,
+  annotations,
   inputSchema: { type: "object", properties: { ...DIRECTORY_INPUT, ...inputs }, additionalProperties: true },
 });
 

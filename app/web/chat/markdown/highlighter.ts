@@ -43,8 +43,18 @@ const LANGUAGES: Record<string, readonly string[]> = {
   toml: ["ini"],
 };
 const ALIASES: Record<string, string> = {
-  ...{ js: "javascript", cjs: "javascript", mjs: "javascript", ts: "typescript", cts: "typescript", mts: "typescript" },
-  ...{ sh: "bash", zsh: "bash", yml: "yaml", py: "python", md: "markdown", gql: "graphql" },
+  js: "javascript",
+  cjs: "javascript",
+  mjs: "javascript",
+  ts: "typescript",
+  cts: "typescript",
+  mts: "typescript",
+  sh: "bash",
+  zsh: "bash",
+  yml: "yaml",
+  py: "python",
+  md: "markdown",
+  gql: "graphql",
 };
 /** Longer code stays plain: colouring it would hold up the page. */
 const MAX_LENGTH = 200_000;

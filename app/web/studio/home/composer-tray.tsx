@@ -1,32 +1,11 @@
-import type { ReactNode } from "react";
-import { hasLocalBridge } from "../../task/engine-client.ts";
-import {
-  Button,
-  type ButtonProps,
-  Folder,
-  Laptop,
-  Menu,
-  MenuItem,
-  MenuLabel,
-  MenuRadioGroup,
-  MenuSeparator,
-  Plus,
-  Tooltip,
-} from "../../ui/index.ts";
+import { hasLocalBridge } from "../../engine/engine-client.ts";
+import { Folder, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Plus } from "../../ui/index.ts";
 import { createProjectWithPrompt, useStudioProjects } from "../projects.ts";
-import { TaskPlaceMenu } from "./place-menu.tsx";
-import { type TaskPlace, thisComputer, thisComputerInside } from "./task-place.ts";
+import { type PlaceProps, TaskPlaceMenu } from "./place-menu.tsx";
+import { thisComputer, thisComputerInside } from "./task-place.ts";
+import { TrayChip } from "./tray-chip.tsx";
 
-export type TrayProps = {
-  place: TaskPlace;
-  onPlaceChange: (place: TaskPlace) => void;
-  projectId: string | null;
-  onProjectChange: (id: string | null) => void;
-  onUploadFiles: () => void;
-  onUploadFolder: () => void;
-  /** The task can't run on this computer. */
-  cloudOnly: boolean;
-};
+type TrayProps = PlaceProps & { projectId: string | null; onProjectChange: (id: string | null) => void };
 
 /** Above the message box: where the task runs, and the project that will hold it. */
 export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayProps) {
@@ -36,23 +15,6 @@ export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayP
       <ProjectChip projectId={projectId} onChange={onProjectChange} />
     </div>
   );
-}
-
-type ChipProps = Omit<ButtonProps, "variant" | "size" | "children"> & {
-  icon: ReactNode;
-  label: string;
-  /** Something was chosen here. */
-  active?: boolean;
-  tooltip?: string;
-};
-export function TrayChip({ icon, label, active, tooltip, className = "", ...props }: ChipProps) {
-  const chip = (
-    <Button {...props} variant="quiet" size="small" className={`gap-1.5 px-2.5 ${active ? "bg-tint text-ink" : ""} ${className}`}>
-      {icon}
-      <span className="max-w-40 truncate">{label}</span>
-    </Button>
-  );
-  return tooltip ? <Tooltip label={tooltip}>{chip}</Tooltip> : chip;
 }
 
 /** In a browser, tasks run in the cloud and this computer only gives files. */

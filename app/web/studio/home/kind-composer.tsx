@@ -2,18 +2,20 @@ import { useNavigate } from "@tanstack/react-router";
 import { useEffect, useRef, useState } from "react";
 import { loadAgentMode, saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
+import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
-import { createAttachmentStagingStore, MAX_LOCAL_ATTACHMENTS } from "../../chat/local-attachments.ts";
+import { taskDestination } from "../../chat/task-attachments.ts";
+import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
+import { hasLocalBridge } from "../../engine/engine-client.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
-import { hasLocalBridge } from "../../task/engine-client.ts";
 import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
 import { useNewWorkspace } from "./new-workspace.ts";
-import { type Request, startInCloud, startOnThisComputer } from "./start-task.ts";
+import { startInCloud, startOnThisComputer } from "./start-task.ts";
 import {
   CLOUD,
   initialTaskPlace,
@@ -51,7 +53,6 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
   const { selectedModel } = useStudio();
   const navigate = useNavigate();
   const workspace = useNewWorkspace(api);
-  const [staging] = useState(createAttachmentStagingStore);
   const isHere = useIsMounted();
 
   const [mode, setMode] = useState(loadAgentMode);
@@ -79,25 +80,18 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
 
   const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);
 
-  // Files bring a task to the cloud, once: somebody who then chooses this computer again means it.
-  const filesMovedIt = useRef(false);
-  const filesStayHere = useRef(false);
   function choosePlace(next: TaskPlace) {
     if (next.kind === "local" && cloudOnly) return;
-    if (next.kind === "local" && filesMovedIt.current) filesStayHere.current = true;
     setPlace(next);
     rememberTaskPlace(next);
   }
-  function moveToCloudForFiles() {
-    if (!here || filesStayHere.current) return;
-    filesMovedIt.current = true;
-    setPlace(CLOUD);
-    addToast({
-      title: "Files go with a cloud task",
-      description: `Tasks on ${thisComputer()} take text only, so this one runs in the cloud.`,
-      variant: "info",
-    });
-  }
+  // Files go where the task goes, also when that changes.
+  const model = useRef(selectedModel);
+  model.current = selectedModel;
+  const [toCloud] = useState(() => workspaceFiles(workspace.get, () => model.current));
+  const [toThisComputer] = useState(() =>
+    taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) }),
+  );
 
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
   const attach = (files: readonly File[]) => setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
@@ -113,19 +107,18 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
   }
 
   const [starting, setStarting] = useState(false);
-  async function send(request: Request) {
+  async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
       const id = await startOnThisComputer(request, {
         kind,
         dir: place.dir,
-        staging,
         onFolder: setPlace,
         onStarting: setStarting,
       });
       // It can take a minute, and the person may have gone on to something else; the sidebar lists the task.
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {
-      const { id, chat } = await startInCloud(request, { kind, workspace, staging, mode, projectId });
+      const { id, chat } = await startInCloud(request, { kind, workspace, mode, projectId });
       void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
     }
   }
@@ -146,25 +139,19 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
       </div>
       <ChatComposer
         newChat
-        offerFormats
         autoFocus
         minRows={2}
         attachLabel=""
-        placeholderText={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}
-        selectedModel={selectedModel}
-        getOverseer={workspace.get}
-        createCapsuleGatekeeper={(account, url) => workspace.get().newGatekeeper(account, url)}
+        placeholder={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}
+        modelId={selectedModel}
+        workspace={{ get: workspace.get, connect: (account, url) => workspace.get().newGatekeeper(account, url) }}
+        destination={here ? toThisComputer : toCloud}
         suggestPrompts={async (text, signal) => {
           const prompts = await api.suggestPrompts(text);
           return signal.aborted ? [] : prompts;
         }}
-        seedText={seed?.text}
-        seedNonce={seed?.nonce ?? 0}
-        seedFormat={here ? undefined : format}
-        seedFiles={chosenFiles}
-        {...(here && { stageAttachment: staging.stage, maxAttachments: MAX_LOCAL_ATTACHMENTS })}
-        discardAttachment={staging.discard}
-        onFilesAdded={moveToCloudForFiles}
+        seed={{ nonce: seed?.nonce ?? 0, text: seed?.text, format: here ? undefined : format }}
+        files={chosenFiles}
         onFormatChosen={({ output }) => {
           if (!here) return;
           setPlace(CLOUD);
@@ -174,7 +161,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
             variant: "info",
           });
         }}
-        onSend={(message, modelId, capsules, attachments, formats) => send({ message, modelId, capsules, attachments, formats })}
+        onSend={send}
         footerStart={
           <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
             <Button

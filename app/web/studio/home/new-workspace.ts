@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { WorkspaceStub } from "../../chat/slash-commands.ts";
+import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/rpc-session.ts";
 
 /**
@@ -13,7 +13,7 @@ export function createNewWorkspace() {
       if (held?.api === api) return held.stub;
       // After a lost connection the same workspace is opened again: it may have files already.
       const id = held?.id ?? null;
-      const stub = (id === null ? api.newBrimlo() : api.openBrimlo(id)) as unknown as WorkspaceStub;
+      const stub = id === null ? newWorkspace(api) : openWorkspace(api, id);
       const opened = { api, stub, id };
       held = opened;
       if (id === null) {

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import type { RecentFolder } from "../../../bridge/records.ts";
-import { getLocalBridge } from "../../task/engine-client.ts";
-import { baseName } from "../../task/tool-calls.ts";
+import { getLocalBridge } from "../../engine/engine-client.ts";
+import { baseName } from "../../engine/paths.ts";
 import { Cloud, FolderOpen, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Upload } from "../../ui/index.ts";
-import { TrayChip, type TrayProps } from "./composer-tray.tsx";
-import { CLOUD, NEW_FOLDER, thisComputer } from "./task-place.ts";
+import { CLOUD, NEW_FOLDER, type TaskPlace, thisComputer } from "./task-place.ts";
+import { TrayChip } from "./tray-chip.tsx";
 
 const SHOWN_FOLDERS = 6;
 const NEW_FOLDER_HINT = "A new folder is made for this task when you send it";
@@ -14,14 +14,17 @@ const CLOUD_ONLY_NOTE =
 const IN_CLOUD = "cloud";
 const IN_NEW_FOLDER = "new";
 
+export type PlaceProps = {
+  place: TaskPlace;
+  onPlaceChange: (place: TaskPlace) => void;
+  onUploadFiles: () => void;
+  onUploadFolder: () => void;
+  /** The task can't run on this computer. */
+  cloudOnly: boolean;
+};
+
 /** Chooses between the cloud, a new folder on this computer, and a folder that is there. */
-export function TaskPlaceMenu({
-  place,
-  onPlaceChange,
-  onUploadFiles,
-  onUploadFolder,
-  cloudOnly,
-}: Omit<TrayProps, "projectId" | "onProjectChange">) {
+export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFolder, cloudOnly }: PlaceProps) {
   const bridge = getLocalBridge();
   const [folders, setFolders] = useState<RecentFolder[]>([]);
   const here = place.kind === "local";

@@ -1,25 +1,20 @@
 /** What Send does on the home: a finished message becomes a task, or everything stays and the person hears why. */
-import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../../server-api/index.ts";
+
 import { messageLimitDetail } from "../../chat/agent-modes.ts";
-import { type AttachmentStagingStore, messageLengthError } from "../../chat/local-attachments.ts";
-import type { WorkspaceStub } from "../../chat/slash-commands.ts";
+import { referencesOf } from "../../chat/cloud-attachments.ts";
+import type { Outgoing } from "../../chat/composer-props.ts";
+import { partsOf } from "../../chat/task-attachments.ts";
+import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
+import { messageLengthError } from "../../engine/message-length.ts";
+import { startLocalTask } from "../../engine/start-local-task.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
-import { LocalEngineError, requireLocalBridge } from "../../task/engine-client.ts";
-import { startLocalTask } from "../../task/start-local-task.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
 import type { TaskPlace } from "./task-place.ts";
-
-export type Request = {
-  message: string | SlashCommandRequest;
-  modelId: string | null;
-  capsules: MessageCapsule[] | null;
-  attachments: AttachmentReference[] | null;
-  formats: MessageFormat[] | null;
-};
 
 const NOT_STARTED = "Could not start the task";
 
@@ -31,20 +26,14 @@ function refuse(title: string, description?: string): never {
 type CloudStart = {
   kind: StudioKind | undefined;
   workspace: { get: () => WorkspaceStub; release: () => void };
-  staging: AttachmentStagingStore;
   mode: AgentMode;
   projectId: string | null;
 };
 
 /** Begins the first chat of the new workspace. Fails when the person has been told why not. */
-export async function startInCloud(request: Request, { kind, workspace, staging, mode, projectId }: CloudStart) {
-  const { message, modelId, capsules, attachments, formats } = request;
-  if (attachments?.some(staging.has)) {
-    refuse(
-      "Attach the files again",
-      "They were added for a task on this computer. Remove them and add them again for the cloud.",
-    );
-  }
+export async function startInCloud(request: Outgoing, { kind, workspace, mode, projectId }: CloudStart) {
+  const { message, modelId, capsules, formats } = request;
+  const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
   const sent =
     typeof message === "string" ? applyKindInstruction(kind, message, capsules, formats) : { text: message, capsules, formats };
   try {
@@ -68,29 +57,21 @@ type LocalStart = {
   kind: StudioKind | undefined;
   /** The folder; without one a new folder is made. */
   dir: string | undefined;
-  staging: AttachmentStagingStore;
   /** Told of the folder that was made, so that the next try works in it too. */
   onFolder: (place: TaskPlace) => void;
   onStarting: (starting: boolean) => void;
 };
 
 /** Starts the engine's task and gives its id. Fails when the person knows why: they were told, or said no themselves. */
-export async function startOnThisComputer(request: Request, { kind, dir, staging, onFolder, onStarting }: LocalStart) {
+export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStarting }: LocalStart) {
   const { message, capsules } = request;
-  const attachments = request.attachments ?? [];
   if (typeof message !== "string" || capsules?.length) {
     return refuse(
       "Tasks on this computer take text, pictures and files",
       "Leave out commands and connections, or switch to Cloud.",
     );
   }
-  const parts = staging.parts(attachments);
-  if (!parts) {
-    return refuse(
-      "Attach the files again",
-      "They were added for a cloud task. Remove them and add them again for this computer.",
-    );
-  }
+  const parts = partsOf(request.attachments);
   const text = withKindInstruction(kind, message);
   // Before a folder is made for it.
   const tooLong = messageLengthError(text, parts);
@@ -102,9 +83,7 @@ export async function startOnThisComputer(request: Request, { kind, dir, staging
 
   onStarting(true);
   try {
-    const id = await startLocalTask(folder, text, parts);
-    attachments.forEach(staging.discard);
-    return id;
+    return await startLocalTask(folder, text, parts);
   } catch (error) {
     console.error("Failed to start local task:", error);
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);

@@ -1,11 +1,12 @@
 import { useParams } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import type { LocalMessagePart } from "../../chat/local-attachments.ts";
+import { localTaskTitle } from "../../engine/engine-client.ts";
+import type { LocalMessagePart } from "../../engine/engine-records.ts";
+import { baseName } from "../../engine/paths.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
-import { localTaskTitle } from "../engine-client.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
@@ -13,7 +14,7 @@ import { useRemotePreviewState } from "../remote-preview.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
 import { tellFailure } from "../tell-failure.ts";
-import { baseName, countEdits } from "../tool-calls.ts";
+import { countEdits } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
 import { TaskComposer } from "./task-composer.tsx";
@@ -95,7 +96,16 @@ export function LocalTaskPage({ id }: { id: string }) {
             }
           />
         </div>
-        <Transcript {...{ id, task, workspace, status, send, sentAt, follow }} onOpenChange={session ? panel.showChange : null} />
+        <Transcript
+          id={id}
+          task={task}
+          workspace={workspace}
+          status={status}
+          send={send}
+          sentAt={sentAt}
+          follow={follow}
+          onOpenChange={session ? panel.showChange : null}
+        />
         {/* As wide as the transcript, which keeps room for a scroll bar. */}
         <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
           <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">

@@ -1,12 +1,11 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
-import type { EngineMessage, PermissionRequest, QuestionRequest } from "../engine-records.ts";
+import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
 import { speakableText } from "./speakable-text.ts";
-import { createTaskAttachments, readyParts } from "./task-attachments.ts";
 import { draftAfterSending, withInserted } from "./task-composer.tsx";
 
 test("permissions are asked first, then the shell's questions, then the agent's", () => {
@@ -142,61 +141,4 @@ test("only what was sent leaves the box", () => {
     draftAfterSending("Hullo", "Hello"),
   ]).toEqual(["", "and more", "Hullo"]);
   expect(["", "a", "a\n"].map((draft) => withInserted(draft, "b"))).toEqual(["b", "a\n\nb", "a\nb"]);
-});
-
-const file = (name: string, content: BlobPart, type = "") => new File([content], name, { type });
-const settled = () => new Promise((resolve) => setTimeout(resolve, 20));
-
-test("each file is taken or refused by itself", async () => {
-  const prepared: (() => void)[] = [];
-  const box = createTaskAttachments(async (source) => {
-    await new Promise<void>((resolve) => prepared.push(resolve));
-    return { blob: source, mimeType: source.type };
-  });
-  const shown = () => box.get().attachments.map(({ name, status, error = "" }) => [name, status, error.slice(0, 40)]);
-  box.add(Array.from({ length: 11 }, (_, index) => file(`${index}.png`, "x", "image/png")));
-  // The eleventh is refused although the others are not ready yet.
-  expect(shown().at(-1)).toEqual(["10.png", "error", "A message can carry up to 10 pictures."]);
-  const [first, second] = box.get().attachments;
-  box.remove([first!.id]);
-  for (const ready of prepared) ready();
-  await settled();
-  expect(shown().map(([name]) => name)).not.toContain("0.png");
-  expect(second).toMatchObject({ status: "preparing" });
-  box.retry([box.get().attachments.at(-1)!.id]);
-  prepared.at(-1)!();
-  await settled();
-  expect(readyParts(box.get().attachments)).toHaveLength(10);
-
-  box.remove(box.get().attachments.map(({ id }) => id));
-  box.add([
-    file("logo.svg", "<svg/>", "image/svg+xml"),
-    file("a.pdf", "x", "application/pdf"),
-    file("big.txt", "x".repeat(129 * 1024), "text/plain"),
-    file("key.txt", "-----BEGIN PRIVATE KEY-----", "text/plain"),
-    file("notes.md", "hello"),
-  ]);
-  await settled();
-  expect(shown()).toEqual([
-    ["logo.svg", "ready", ""],
-    ["a.pdf", "error", "Tasks on this computer take pictures (PN"],
-    ["big.txt", "error", "Text files must be 128 KB or smaller. Fo"],
-    ["key.txt", "error", "key.txt holds a private key, so it was n"],
-    ["notes.md", "ready", ""],
-  ]);
-  expect(readyParts(box.get().attachments).map(({ type }) => type)).toEqual(["text", "text"]);
-});
-
-test("a folder in which nothing can be attached says why", () => {
-  const box = createTaskAttachments();
-  const inside = (path: string, content: string) =>
-    Object.defineProperty(file(path.split("/").at(-1)!, content), "webkitRelativePath", { value: path });
-  box.addFolder([inside("shop/.env", "A=1")]);
-  expect(box.get()).toMatchObject({
-    attachments: [],
-    notice: expect.stringMatching(/^Nothing to attach from "shop". Skipped 1 file/),
-  });
-  box.addFolder([inside("shop/a.ts", "let a"), inside("shop/.env", "A=1")]);
-  expect(box.get().notice).toMatch(/^Attached 1 file from "shop". Skipped 1 file/);
-  expect(box.get().attachments).toMatchObject([{ name: "shop/a.ts", folder: { name: "shop" } }]);
 });

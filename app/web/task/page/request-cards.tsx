@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useId, useState } from "react";
 import type { QuestionCard } from "../../../bridge/records.ts";
+import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Button, Checkbox, Pill, TextInput } from "../../ui/index.ts";
-import type { PermissionReply, PermissionRequest, QuestionRequest } from "../engine-records.ts";
 import { askedFor, PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
 
 /** A card often takes the place of another: the second half of a double click must not answer it. */

@@ -2,7 +2,7 @@
 
 import { namedFolder } from "../../../bridge/named-folder.ts";
 import type { QuestionCard, WorkspaceProject } from "../../../bridge/records.ts";
-import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../engine-records.ts";
+import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../../engine/engine-records.ts";
 
 /** What the engine asks before the agent may run the project in the Preview. */
 export const PREVIEW_RUN_PERMISSION = "velmo_preview_run";

@@ -1,7 +1,7 @@
+import { quietTaskNotice } from "../../engine/engine-errors.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { formatElapsed, useNow } from "../clock.ts";
-import { quietTaskNotice } from "../engine-errors.ts";
 import { NoticeRow } from "./notice-row.tsx";
 
 export type Step = { text: string; since?: number };

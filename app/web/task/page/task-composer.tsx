@@ -1,23 +1,17 @@
-import {
-  type ClipboardEvent,
-  type CSSProperties,
-  type FormEvent,
-  useEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type ClipboardEvent, type CSSProperties, type FormEvent, useEffect, useRef, useState } from "react";
+import { AttachmentList } from "../../chat/attachment-list.tsx";
+import { summarizeAttachments } from "../../chat/attachment-tray.ts";
 import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
-import type { LocalMessagePart } from "../../chat/local-attachments.ts";
 import { filesFromClipboard, type prepareAttachment } from "../../chat/prepare-attachment.ts";
-import { guardPrivateKey } from "../../chat/private-keys.ts";
+import { partsOf, taskDestination } from "../../chat/task-attachments.ts";
+import { useAttachmentTray } from "../../chat/use-attachment-tray.ts";
+import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
-import { isSendKeyEvent } from "../../studio/preferences.ts";
+import { isSendKeyEvent } from "../../foundation/preferences.ts";
+import { guardPrivateKey } from "../../foundation/private-keys.ts";
 import { ArrowUp, Button, FileUp, FolderPlus, IconButton, Info, Menu, MenuItem, Paperclip, Square } from "../../ui/index.ts";
 import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
-import { StagedFiles } from "./attachment-chips.tsx";
-import { createTaskAttachments, readyParts } from "./task-attachments.ts";
 
 type Props = {
   disabled: boolean;
@@ -42,15 +36,15 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
   const [draft, setDraft] = useState("");
   const [sending, setSending] = useState(false);
   const isSending = useRef(false);
-  const [files] = useState(() => createTaskAttachments(prepare));
-  const { attachments, notice } = useSyncExternalStore(files.subscribe, files.get);
+  const [notice, setNotice] = useState<string | null>(null);
+  const [destination] = useState(() => taskDestination({ say: setNotice, prepare }));
+  const { tray, attachments } = useAttachmentTray(destination);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
 
-  const preparing = attachments.some(({ status }) => status === "preparing");
-  const ready = attachments.some(({ status }) => status === "ready");
-  const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready);
+  const { preparing, ready } = summarizeAttachments(attachments);
+  const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready > 0);
 
   useEffect(() => {
     const insert = (event: Event) => {
@@ -65,20 +59,23 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
 
   async function send() {
     if (!canSend || isSending.current) return;
+    let sent = false;
     isSending.current = true;
     setSending(true);
-    const going = files.get().attachments;
+    const going = tray.beginSending();
     try {
       const guarded = await guardPrivateKey(draft.trim());
       if (!guarded.ok) return window.alert(guarded.error);
       if (!confirmPasswordInMessage(guarded.text)) return;
-      await onSend(guarded.text, readyParts(going));
+      await onSend(guarded.text, partsOf(going.carried));
+      sent = true;
       setDraft((now) => draftAfterSending(now, draft));
-      files.remove(going.map(({ id }) => id));
-      files.forgetNotice();
+      setNotice(null);
     } catch {
       // The page has told why; everything stays for another try.
     } finally {
+      if (sent) going.sent();
+      else going.notSent();
       isSending.current = false;
       setSending(false);
       // The button that was pressed has lost the focus by then.
@@ -90,12 +87,12 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
     const pasted = filesFromClipboard(event.clipboardData);
     if (!pasted.length) return;
     event.preventDefault();
-    files.add(pasted);
+    void tray.addFiles(pasted);
   }
   const drop = useDropZone(!disabled, async (transfer) => {
     const dropped = await readDropped(transfer);
-    if (dropped.files.length) files.add(dropped.files);
-    for (const folder of dropped.folders) files.addFolder(folder);
+    if (dropped.files.length) void tray.addFiles(dropped.files);
+    for (const folder of dropped.folders) tray.addFolder(folder);
   });
 
   const addHint = "Add files, photos or a folder";
@@ -110,7 +107,14 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
       }}
       {...drop.handlers}
     >
-      <StagedFiles attachments={attachments} files={files} />
+      <div className="pt-3 empty:hidden">
+        <AttachmentList
+          attachments={attachments}
+          tray={tray}
+          words={destination.words}
+          onRemoved={() => textBox.current?.focus()}
+        />
+      </div>
       {notice && (
         <p role="status" className="flex gap-2 px-4 pt-3 text-small text-ink-soft [overflow-wrap:anywhere]">
           <Info className="mt-px size-3.5" />
@@ -177,8 +181,8 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
         </span>
       </footer>
       {drop.over && !disabled && <div className="composer-drop">Drop files to attach</div>}
-      <FileInput inputRef={fileChooser} onFiles={files.add} />
-      <FileInput inputRef={folderChooser} folder onFiles={files.addFolder} />
+      <FileInput inputRef={fileChooser} onFiles={tray.addFiles} />
+      <FileInput inputRef={folderChooser} folder onFiles={tray.addFolder} />
     </form>
   );
 }

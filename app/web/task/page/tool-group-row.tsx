@@ -1,6 +1,6 @@
 import { useState } from "react";
+import type { ToolPart } from "../../engine/engine-records.ts";
 import { ChevronRight, Spinner } from "../../ui/index.ts";
-import type { ToolPart } from "../engine-records.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
 import { TaskStatusIcon } from "../task-status-mark.tsx";
 import type { ToolsBlock } from "../timeline.ts";

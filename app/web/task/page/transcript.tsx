@@ -1,9 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type RefObject, useCallback, useEffect, useMemo } from "react";
+import type { PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
-import type { PermissionReply, PermissionRequest } from "../engine-records.ts";
 import type { TaskStatus } from "../task-status.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.ts";

@@ -79,7 +79,9 @@ function ReplyRow({ block: { id, text, at, forkAt } }: { block: ReplyBlock }) {
   return (
     <div id={replyAnchorId(id)} className="-mt-2 scroll-mb-4">
       <ReplyBar
-        {...{ text, at, now }}
+        text={text}
+        at={at}
+        now={now}
         latest={forkAt === null}
         pinned={pins.includes(id)}
         onTogglePin={() => togglePin(id)}

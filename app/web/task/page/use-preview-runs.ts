@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
-import type { EngineMessage, PermissionRequest } from "../engine-records.ts";
-import { samePath } from "../same-path.ts";
+import type { EngineMessage, PermissionRequest } from "../../engine/engine-records.ts";
+import { samePath } from "../../engine/paths.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { PREVIEW_RUN_PERMISSION, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
 

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
 import { useMaybeWorkbench } from "../../studio/workbench.ts";
 import type { Sign } from "../panel/follow.ts";
 import { createPanelOpener } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
-import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../task-panel-request.ts";
 
 /** So much the chat and its panel need side by side. */
 const ROOM_FOR_BOTH = 600;
@@ -88,12 +88,21 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     return () => sizes.disconnect();
   }, [measure]);
   return {
-    ...{ open, toggle, showChange, row, width },
+    open,
+    toggle,
+    showChange,
+    row,
+    width,
     /** What the page asks of the panel. */
     asked: { initialTab, openedBy, tabRequest, focusChange },
     handle: {
-      ...{ value: width, min: MIN_TASK_PANEL_WIDTH, max: mostPanelWidth(rowWidth()) },
-      ...{ onDrag: drag, onDragEnd: endDrag, onStep: step, onReset: reset },
+      value: width,
+      min: MIN_TASK_PANEL_WIDTH,
+      max: mostPanelWidth(rowWidth()),
+      onDrag: drag,
+      onDragEnd: endDrag,
+      onStep: step,
+      onReset: reset,
     },
   };
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { MIN_CHAT_WIDTH, readStoredNumber } from "../../foundation/layout-sizes.ts";
 import { localStore } from "../../foundation/storage.ts";
-import { MIN_CHAT_WIDTH, readStoredNumber } from "../../studio/layout-sizes.ts";
 
 export const TASK_PANEL_WIDTH_KEY = "velmo:task-panel-width";
 export const MIN_TASK_PANEL_WIDTH = 360;

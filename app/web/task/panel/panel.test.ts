@@ -9,7 +9,13 @@ import { signOf } from "./signs.ts";
 
 const NOW = 1_000_000;
 const standing: Standing = {
-  ...{ following: true, active: "files", pinned: false, chosenAt: null, now: NOW, dirty: false, hasActivity: true },
+  following: true,
+  active: "files",
+  pinned: false,
+  chosenAt: null,
+  now: NOW,
+  dirty: false,
+  hasActivity: true,
 };
 
 describe("following the agent", () => {

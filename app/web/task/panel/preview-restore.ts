@@ -3,8 +3,8 @@
 import { useEffect, useRef } from "react";
 import type { LiveSite } from "../../../bridge/records.ts";
 import { isRecord } from "../../../common/is-record.ts";
+import { getRemoteBridge } from "../../foundation/remote-bridge.ts";
 import { localStore } from "../../foundation/storage.ts";
-import { getRemoteBridge } from "../../studio/remote-bridge.ts";
 
 export const MAX_TASK_PREVIEWS = 50;
 const PAGES_KEY = "velmo:preview-by-task";

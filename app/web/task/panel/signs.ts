@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { samePath } from "../../engine/paths.ts";
 import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
-import { samePath } from "../same-path.ts";
 import type { Sign } from "./follow.ts";
 
 /** What an entry of the activity feed is a sign of. A file on a server is no change in the task's folder. */

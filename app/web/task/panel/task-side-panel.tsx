@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { PlanItem } from "../../../bridge/records.ts";
+import { samePath } from "../../engine/paths.ts";
+import { getLocalFilesBridge } from "../../files/files-bridge.ts";
+import { LocalFileBrowser } from "../../files/local-file-browser.tsx";
 import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
-import { getLocalFilesBridge } from "../../workspace/files/files-bridge.ts";
-import { LocalFileBrowser } from "../../workspace/files/local-file-browser.tsx";
 import { getActivityBridge } from "../activity-entries.ts";
 import type { EditedFile } from "../edited-files.ts";
-import { samePath } from "../same-path.ts";
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
@@ -137,21 +137,31 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           ))}
         </TabList>
         {shown === "preview" && <PinButton pinned={pinned} onChange={setPinned} />}
-        {GitMenu && <GitMenu {...{ sessionId, folder, workspace }} onFilesChanged={noteFilesChanged} />}
-        {PublishSiteButton && <PublishSiteButton {...{ folder, workspace }} />}
+        {GitMenu && <GitMenu sessionId={sessionId} folder={folder} workspace={workspace} onFilesChanged={noteFilesChanged} />}
+        {PublishSiteButton && <PublishSiteButton folder={folder} workspace={workspace} />}
       </header>
       <TabPanel value="preview" className="flex-1">
         <PreviewTab folder={folder} workspace={workspace} />
       </TabPanel>
       {offered.files && (
         <TabPanel value="files" forceMount className={HIDDEN}>
-          <LocalFileBrowser key={folder} {...{ folder, refreshKey, openRequest }} onDirtyChange={setDirty} />
+          <LocalFileBrowser
+            key={folder}
+            folder={folder}
+            refreshKey={refreshKey}
+            openRequest={openRequest}
+            onDirtyChange={setDirty}
+          />
         </TabPanel>
       )}
       <TabPanel value="changes" forceMount className={HIDDEN}>
         <ChangesPane
           key={sessionId}
-          {...{ sessionId, folder, refreshKey, working, focusChange }}
+          sessionId={sessionId}
+          folder={folder}
+          refreshKey={refreshKey}
+          working={working}
+          focusChange={focusChange}
           revision={state?.changesRevision ?? 0}
           fromTools={props.toolChanges}
           gitRepo={git?.ok ? git.repo : undefined}
@@ -162,7 +172,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
       {offered.terminal && terminals.made && (
         <TabPanel value="terminal" forceMount className={HIDDEN}>
           <TerminalArea
-            {...{ sessionId, folder }}
+            sessionId={sessionId}
+            folder={folder}
             visible={shown === "terminal"}
             view={terminals.view}
             onView={(view) => setTerminals((area) => ({ ...area, view }))}
@@ -185,7 +196,8 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           </div>
           <div className="min-h-0 flex-1">
             <ActivityFeed
-              {...{ sessionId, folder }}
+              sessionId={sessionId}
+              folder={folder}
               onOpenFile={(path, changed) => {
                 if (!changed) setOpenRequest({ path, nonce: nonce() });
                 choose(changed ? "changes" : "files");

@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
+import { getLocalBridge } from "../../engine/engine-client.ts";
+import { baseName } from "../../engine/paths.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
+import { TerminalPane } from "../../terminal/terminal-pane.tsx";
+import { localTerminalSource, type TerminalSource } from "../../terminal/terminal-source.ts";
 import { IconButton, Notice, Plus, Tab, TabList, TabPanel, Tabs, X } from "../../ui/index.ts";
-import { TerminalPane } from "../../workspace/terminal-pane.tsx";
-import { localTerminalSource, type TerminalSource } from "../../workspace/terminal-source.ts";
-import { getLocalBridge } from "../engine-client.ts";
-import { baseName } from "../tool-calls.ts";
 
 type Terminals = VelmoDesktop["local"]["terminal"];
 type Shown = { id: string; title: string; source: TerminalSource };
@@ -97,7 +97,8 @@ function useShells(bridge: Terminals, folder: string) {
   const isOpening = useRef(false);
 
   const shown = ({ id, title }: { id: string; title: string }): Shown => ({
-    ...{ id, title },
+    id,
+    title,
     source: localTerminalSource(bridge, folder, id),
   });
   const noteExit = (id: string, code: number | null) => setExits((known) => new Map(known).set(id, code));

@@ -25,7 +25,14 @@ export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps)
   return (
     <ScrollArea {...scrolling} className="h-full py-2" label="Agent activity" role="log">
       {entries.map((entry) => (
-        <ActivityEntryCard key={entry.id} {...{ entry, folder, onOpenFile, onOpenOutput }} output={output[entry.id]} />
+        <ActivityEntryCard
+          key={entry.id}
+          entry={entry}
+          folder={folder}
+          onOpenFile={onOpenFile}
+          onOpenOutput={onOpenOutput}
+          output={output[entry.id]}
+        />
       ))}
     </ScrollArea>
   );

@@ -7,7 +7,11 @@ const command = (id: string, more: object = {}) =>
   ({ id, kind: "command", at: 1, sessionId: "ses_1", status: "running", ...more }) as ActivityEntry;
 const entry = (item: ActivityEntry): ActivityMessage => ({ type: "entry", entry: item });
 const chunk = (id: string, seq: number, text: string, more: object = {}): ActivityMessage => ({
-  ...{ type: "chunk", id, seq, stream: "combined", text },
+  type: "chunk",
+  id,
+  seq,
+  stream: "combined",
+  text,
   ...more,
 });
 

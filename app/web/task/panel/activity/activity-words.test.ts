@@ -40,7 +40,8 @@ test("a long output is cut between its lines and stays whole", () => {
   const text = Array.from({ length: 3_000 }, (_, at) => `line ${at}\n`).join("");
   // Told in pieces that end anywhere, from both streams.
   const pieces = text.match(/[\s\S]{1,777}/g)!.map((part, at) => ({
-    ...{ seq: at + 1, text: part },
+    seq: at + 1,
+    text: part,
     stream: at % 2 ? ("stderr" as const) : ("stdout" as const),
   }));
   const blocks = outputBlocks([...pieces, { seq: 999, stream: "stdout", text: "unfinished" }]);

@@ -28,11 +28,11 @@ export const ActivityEntryCard = memo(function ActivityEntryCard({
   const time = entryTime(entry.at);
   switch (entry.kind) {
     case "command":
-      return <CommandActivityCard {...{ entry, output, onOpenOutput }} />;
+      return <CommandActivityCard entry={entry} output={output} onOpenOutput={onOpenOutput} />;
     case "file":
-      return <FileActivityCard {...{ entry, folder, onOpenFile }} />;
+      return <FileActivityCard entry={entry} folder={folder} onOpenFile={onOpenFile} />;
     case "connection":
-      return <ConnectionCard {...{ entry, time }} />;
+      return <ConnectionCard entry={entry} time={time} />;
     case "search":
       return (
         <ActivityCard
@@ -66,7 +66,7 @@ export const ActivityEntryCard = memo(function ActivityEntryCard({
     case "permission":
       return <ActivityCard Icon={ShieldCheck} meta={time} title={<PermissionTitle entry={entry} />} />;
     case "milestone":
-      return <MilestoneCard {...{ entry, time }} />;
+      return <MilestoneCard entry={entry} time={time} />;
     default:
       // A newer shell may tell more.
       return null;

@@ -1,6 +1,6 @@
 import type { FileEntry } from "../../../../bridge/records.ts";
+import { getLocalFilesBridge } from "../../../files/files-bridge.ts";
 import { FilePlus, FileText, Pencil, Trash2 } from "../../../ui/index.ts";
-import { getLocalFilesBridge } from "../../../workspace/files/files-bridge.ts";
 import { relativeToFolder } from "../../tool-calls.ts";
 import { LineCounts } from "../line-counts.tsx";
 import { ActivityCard } from "./activity-card.tsx";
@@ -49,7 +49,7 @@ export function FileActivityCard({
           {(additions !== 0 || deletions !== 0) && (
             <>
               {" "}
-              <LineCounts {...{ additions, deletions }} />
+              <LineCounts additions={additions} deletions={deletions} />
             </>
           )}
           {host && ` on ${host}`}

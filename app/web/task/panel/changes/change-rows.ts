@@ -1,6 +1,6 @@
 import type { FileChange } from "../../../../bridge/records.ts";
+import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { changedFileKey, dropNoOpChanges, type EditedFile } from "../../edited-files.ts";
-import type { SessionDiff } from "../../engine-records.ts";
 import { relativeToFolder } from "../../tool-calls.ts";
 
 /** One file of the Changes tab. */

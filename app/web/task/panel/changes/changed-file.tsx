@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
+import { baseName } from "../../../engine/paths.ts";
 import { ChevronRight } from "../../../ui/index.ts";
-import { baseName } from "../../tool-calls.ts";
 import { LineCounts } from "../line-counts.tsx";
 import type { ChangeRow } from "./change-rows.ts";
 import { PatchView } from "./patch-view.tsx";
@@ -47,7 +47,7 @@ export function ChangedFile({
             <span className="truncate font-medium">{name}</span>
           </span>
           <span className="text-small text-ink-faint">{CHANGE_STATUS_LABELS[status]}</span>
-          <LineCounts {...{ additions, deletions }} />
+          <LineCounts additions={additions} deletions={deletions} />
         </button>
         {children}
       </div>

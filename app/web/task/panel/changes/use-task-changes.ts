@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { FileChange, RejectedChange } from "../../../../bridge/records.ts";
+import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../../engine/engine-client.ts";
+import type { SessionDiff } from "../../../engine/engine-records.ts";
 import { errorMessageOr } from "../../../foundation/errors.ts";
-import { fetchSessionDiff, getLocalBridge, type LocalBridge } from "../../engine-client.ts";
-import type { SessionDiff } from "../../engine-records.ts";
 
 /** The shell's record of what each task changed, when this shell keeps one. */
 export function getLocalChangesBridge(): LocalBridge["changes"] | null {

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
-import { observeElementBounds, usePopupOverlap } from "../../../studio/laid-over.ts";
-import { getRemoteBridge } from "../../../studio/remote-bridge.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../foundation/laid-over.ts";
+import { getRemoteBridge } from "../../../foundation/remote-bridge.ts";
 import {
   ArrowLeft,
   ArrowRight,

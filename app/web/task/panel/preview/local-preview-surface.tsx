@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
-import { observeElementBounds, usePopupOverlap } from "../../../studio/laid-over.ts";
-import { getLocalBridge } from "../../engine-client.ts";
+import { getLocalBridge } from "../../../engine/engine-client.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../foundation/laid-over.ts";
 
 /** How wide the page is shown; null for all the room there is. */
 export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };

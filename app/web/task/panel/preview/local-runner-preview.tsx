@@ -1,6 +1,8 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
+import { getLocalBridge } from "../../../engine/engine-client.ts";
+import { samePath } from "../../../engine/paths.ts";
 import { useMaybeWorkbench } from "../../../studio/workbench.ts";
 import {
   AppWindow,
@@ -19,8 +21,6 @@ import {
   Square,
   Tablet,
 } from "../../../ui/index.ts";
-import { getLocalBridge } from "../../engine-client.ts";
-import { samePath } from "../../same-path.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
 import { LocalPreviewSurface, PREVIEW_DEVICE_WIDTHS } from "./local-preview-surface.tsx";
 import { RunFailureView } from "./run-failure.tsx";

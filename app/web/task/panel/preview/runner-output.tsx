@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { samePath } from "../../../engine/paths.ts";
 import { Button, ChevronDown, ChevronUp, ScrollArea } from "../../../ui/index.ts";
-import { samePath } from "../../same-path.ts";
 import type { RunnerLogEntry } from "../../use-local-workspace.ts";
 
 /** What the app prints, on demand. It stays at the last line for as long as the person does. */

@@ -1,0 +1,110 @@
+/** Files for a chat in the cloud: each is uploaded to the chat's workspace while the person writes. */
+import type { AttachmentReference } from "../../../server-api/index.ts";
+import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
+import type { Toast } from "../ui/index.ts";
+import { type Attachment, type Destination, sentenceOf } from "./attachment-tray.ts";
+import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
+import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
+
+/** A message box holds fewer files than a message could: a person must keep sight of them. */
+const MOST_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
+
+/** An uploaded file, and how to take it back from where it went. */
+export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
+type Collaborators = {
+  upload: (file: { mimeType: string; content: Uint8Array; name: string }) => Promise<UploadedFile>;
+  notify: (toast: Toast) => void;
+  most?: number;
+  prepare?: typeof prepareAttachment;
+};
+
+const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
+const isPicture = (mimeType: string) => mimeType.startsWith("image/");
+
+export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = prepareAttachment }: Collaborators): Destination {
+  const refuse = (title: string, description?: string) =>
+    notify({ title, variant: "error", ...(description && { description }) });
+  const full = () => refuse(`You can attach up to ${most} attachments`);
+
+  return {
+    most,
+    words: {
+      working: "Uploading",
+      done: "uploaded",
+      failure: (name, reason) =>
+        `${name || "A file"} couldn’t upload: ${reason.replace(/\.$/, "")}. It won’t be sent; remove it or send without it.`,
+    },
+
+    async take(files, tray) {
+      const room = most - tray.files().length;
+      if (room <= 0) return full();
+      if (files.length > room) {
+        refuse(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
+      }
+      const taken = files.slice(0, room);
+      const prepared = await tray.wait(Promise.allSettled(taken.map((file) => prepare(file))));
+      if (tray.isClosed()) return;
+      for (const [index, result] of prepared.entries()) {
+        if (result.status === "rejected") {
+          console.error("Failed to process chat attachment:", result.reason);
+          refuse(sentenceOf(result.reason, "Failed to process attachment"));
+          continue;
+        }
+        const { blob, mimeType } = result.value;
+        const { name } = taken[index] as File;
+        // Others may have come in while these were prepared.
+        if (tray.files().length >= most) full();
+        else if (sizeOf(tray.files()) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
+          refuse(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
+        } else {
+          const previewUrl = isPicture(mimeType) ? URL.createObjectURL(blob) : undefined;
+          const source = blob instanceof File ? blob : new File([blob], name, { type: mimeType });
+          tray.add([{ name, mimeType, source, ...(previewUrl && { previewUrl }) }]);
+        }
+      }
+    },
+
+    takeFolder(files, tray) {
+      const { folderName, accepted, skipped } = selectFolderFiles(files, {
+        remainingFiles: most - tray.files().length,
+        remainingBytes: MAX_ATTACHMENTS_TOTAL_BYTES - sizeOf(tray.files()),
+        maxFileBytes: MAX_ATTACHMENT_BYTES,
+        existingKeys: new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? [])),
+      });
+      const sentence = describeSkippedFiles(skipped, {
+        maxFiles: most,
+        maxBytesLabel: formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES),
+        maxFileBytesLabel: formatByteSize(MAX_ATTACHMENT_BYTES),
+      });
+      if (!accepted.length) return refuse(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");
+      if (sentence) {
+        const count = accepted.length === 1 ? "1 file" : `${accepted.length} files`;
+        notify({ title: `Attaching ${count} from "${folderName}"`, description: sentence, variant: "info" });
+      }
+      const id = crypto.randomUUID();
+      tray.add(
+        accepted.map(({ file, path, mimeType, sourceKey }) => {
+          return { name: path, mimeType, source: file, folder: { id, name: folderName, sourceKey } };
+        }),
+      );
+    },
+
+    async carry({ name, mimeType, source, folder }) {
+      try {
+        // Single pictures were made smaller before they came in.
+        const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
+        const content = new Uint8Array(await blob.arrayBuffer());
+        const { reference, discard } = await upload({ mimeType: type, content, name });
+        return { carried: { reference }, size: blob.size, discard };
+      } catch (error) {
+        console.error("Failed to upload chat attachment:", error);
+        if (!folder) refuse(sentenceOf(error, "Failed to upload attachment"));
+        throw error;
+      }
+    },
+  };
+}
+
+/** The files of a message for the cloud, as its server takes them. */
+export const referencesOf = (carried: readonly Attachment["carried"][]): AttachmentReference[] =>
+  carried.flatMap((item) => (item && "reference" in item ? [item.reference] : []));

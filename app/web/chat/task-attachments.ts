@@ -1,0 +1,93 @@
+/** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself. */
+import type { LocalMessagePart } from "../engine/engine-records.ts";
+import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
+import { detectMimeType, isTextMime } from "./attachment-types.ts";
+import {
+  attachmentLimitError,
+  attachmentSizeError,
+  intakeFolder,
+  MAX_PICTURES_PER_MESSAGE,
+  pictureFilePart,
+  safeAttachmentName,
+  textFilePart,
+  UNSUPPORTED_FILE_MESSAGE,
+} from "./local-attachments.ts";
+import { prepareAttachment } from "./prepare-attachment.ts";
+
+type Collaborators = {
+  /** Told what a folder brings and leaves, and nothing when that is over. */
+  say: (notice: string | null) => void;
+  prepare?: typeof prepareAttachment;
+};
+
+const isPicture = (mimeType: string) => mimeType.startsWith("image/") && mimeType !== "image/svg+xml";
+/** A file as the limits see it. A picture's real size is known only once it is ready. */
+const counted = ({ mimeType, size, state }: Attachment) => {
+  const text = !isPicture(mimeType);
+  return { text, size: text || state === "ready" ? size : 0 };
+};
+
+export function taskDestination({ say, prepare = prepareAttachment }: Collaborators): Destination {
+  async function picturePart({ source, name }: Attachment, others: readonly Attachment[]) {
+    const { blob, mimeType } = await prepare(source).catch((error) => {
+      throw error instanceof Error && error.message ? error : new Error("This picture could not be read.");
+    });
+    const bytes = new Uint8Array(await blob.arrayBuffer());
+    const error = attachmentLimitError(others.map(counted), bytes.length, false);
+    if (error) throw new Error(error);
+    return { size: bytes.length, part: pictureFilePart(mimeType, bytes, name || undefined) };
+  }
+  async function textPart({ source, name }: Attachment) {
+    const bytes = await source.arrayBuffer().catch(() => {
+      throw new Error(`${safeAttachmentName(name)} could not be read.`);
+    });
+    return { size: bytes.byteLength, part: textFilePart(name, new Uint8Array(bytes)) };
+  }
+
+  return {
+    words: { working: "Getting ready", done: "ready", failure: (name, reason) => `${name}: ${reason}` },
+
+    take(files, tray) {
+      say(null);
+      tray.add(
+        files.map((source): NewAttachment => {
+          return { name: source.name || "Pasted picture", mimeType: detectMimeType(source.name, source.type), source };
+        }),
+      );
+    },
+
+    takeFolder(files, tray) {
+      const held = tray.files().filter(({ state }) => state !== "error");
+      const keys = new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? []));
+      const { folderName: name, accepted, note } = intakeFolder(files, held.map(counted), keys);
+      if (!accepted.length) return say(`Nothing to attach from "${name}". ${note ?? "The folder is empty."}`);
+      const count = accepted.length === 1 ? "1 file" : `${accepted.length} files`;
+      say(note && `Attached ${count} from "${name}". ${note}`);
+      const id = crypto.randomUUID();
+      tray.add(
+        accepted.map(({ file, path, mimeType, sourceKey }) => {
+          return { name: path, mimeType, source: file, folder: { id, name, sourceKey } };
+        }),
+      );
+    },
+
+    refuses({ mimeType, source }, others) {
+      const items = others.map(counted);
+      if (isPicture(mimeType)) {
+        const count = items.filter(({ text }) => !text).length;
+        return count >= MAX_PICTURES_PER_MESSAGE ? `A message can carry up to ${MAX_PICTURES_PER_MESSAGE} pictures.` : null;
+      }
+      if (!isTextMime(mimeType)) return UNSUPPORTED_FILE_MESSAGE;
+      return attachmentSizeError(mimeType, source.size) ?? attachmentLimitError(items, source.size, true);
+    },
+
+    async carry(file, others) {
+      const { size, part } = await (isPicture(file.mimeType) ? picturePart(file, others) : textPart(file));
+      return { carried: { part }, size, ...(part.type === "file" && { previewUrl: part.url }) };
+    },
+  };
+}
+
+/** The files of a message to a task, as parts of it. */
+export const partsOf = (carried: readonly Attachment["carried"][]): LocalMessagePart[] =>
+  carried.flatMap((item) => (item && "part" in item ? [item.part] : []));

@@ -1,0 +1,91 @@
+/** What the studio reads of the coding engine's records; every other field passes through unread. */
+
+/** An error of the engine or of the model behind it. */
+export type EngineError = { name?: string; data?: { statusCode?: unknown; message?: unknown; responseBody?: unknown } };
+
+export type EngineSession = {
+  id: string;
+  /** The task's folder. */
+  directory: string;
+  title?: string;
+  parentID?: string;
+  time?: TaskTimes;
+};
+/** Milliseconds since 1970. */
+export type TaskTimes = { created?: number; updated?: number; archived?: number };
+
+export type ToolState = {
+  status: "pending" | "running" | "completed" | "error";
+  /** What the model asked for: any of it may be missing or of another type. */
+  input?: Record<string, unknown>;
+  metadata?: Record<string, unknown>;
+  title?: string;
+  output?: string;
+  error?: string;
+  time?: { start?: number; end?: number };
+};
+
+export type EnginePart = {
+  id: string;
+  messageID: string;
+  sessionID?: string;
+  /** `text`, `tool`, `file` and others. */
+  type: string;
+  text?: string;
+  /** Written by the application and not by the person or the agent. */
+  synthetic?: boolean;
+  ignored?: boolean;
+  tool?: string;
+  callID?: string;
+  state?: ToolState;
+  mime?: string;
+  url?: string;
+  filename?: string;
+};
+export type ToolPart = EnginePart & { type: "tool" };
+export const isToolPart = (part: EnginePart): part is ToolPart => part.type === "tool";
+/** Words that somebody wrote in the chat. */
+export const isVisibleText = (part: EnginePart): part is EnginePart & { text: string } =>
+  part.type === "text" && !part.synthetic && !part.ignored && typeof part.text === "string";
+
+export type MessageInfo = {
+  id: string;
+  role: "user" | "assistant";
+  sessionID?: string;
+  /** Milliseconds since 1970. */
+  time?: { created?: number; completed?: number };
+  error?: EngineError;
+};
+export type EngineMessage = { info: MessageInfo; parts: EnginePart[] };
+
+/** What the engine may not do without the person's word. */
+export type PermissionRequest = {
+  id: string;
+  sessionID: string;
+  permission: string;
+  patterns?: string[];
+  metadata?: Record<string, unknown>;
+  /** What an answer for good lets pass. */
+  always?: string[];
+  /** The tool call that waits for it. */
+  tool?: { messageID?: string; callID?: string };
+};
+export type PermissionReply = "once" | "always" | "reject";
+
+export type QuestionOption = { label: string; description?: string; recommended?: boolean };
+/** What the agent wants to know from the person before it goes on. */
+export type QuestionRequest = {
+  id: string;
+  sessionID: string;
+  questions: { question: string; header?: string; options?: QuestionOption[]; multiple?: boolean; custom?: boolean }[];
+  /** The tool call that waits for it. */
+  tool?: { messageID?: string; callID?: string };
+};
+
+export type EngineFile = { name: string; path: string; type: string; ignored?: boolean };
+export type SessionDiff = { file: string; status?: string; additions: number; deletions: number; patch?: string };
+
+/** What goes with a message to the engine beside its words. */
+export type PicturePart = { type: "file"; mime: string; filename?: string; url: string };
+export type TextFilePart = { type: "text"; synthetic: true; text: string };
+export type LocalMessagePart = PicturePart | TextFilePart;

@@ -1,0 +1,131 @@
+/** One file as people look at it, when it is no text to edit. */
+import { type ReactNode, useEffect, useState } from "react";
+import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
+import { type FileKind, fileKindWording } from "./file-kinds.ts";
+import { type FilesBridge, failureText } from "./files-bridge.ts";
+import { baseName } from "./open-files.ts";
+
+type Place = { files: FilesBridge; folder: string; path: string };
+
+/** `text` is given for what was read as text. */
+export function LocalFilePreview({ kind, text, ...place }: Place & { kind: FileKind; text?: string }) {
+  const name = baseName(place.path);
+  if (kind === "markdown") {
+    return (
+      <div className="mx-auto max-w-[760px] p-6">
+        <MarkdownMessage text={text ?? ""} />
+      </div>
+    );
+  }
+  if (kind === "html") {
+    // Without any permission: no script of the page runs, and it leads nowhere.
+    return (
+      <iframe sandbox="" srcDoc={text} title={`Preview of ${name}`} className="block size-full" style={{ background: "#fff" }} />
+    );
+  }
+  if (kind === "svg" && text !== undefined)
+    return <ImagePreview source={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`} path={place.path} />;
+  if (kind === "external") return <ExternalFileNotice {...place} />;
+  return <PreviewOfBytes key={place.path} {...place} isPdf={kind === "pdf"} />;
+}
+
+function PreviewOfBytes({ isPdf, ...place }: Place & { isPdf: boolean }) {
+  const { files, folder, path } = place;
+  const [shown, setShown] = useState<{ source: string } | { error: string } | null>(null);
+  useEffect(() => {
+    if (!files.preview) return;
+    let current = true;
+    let release = () => {};
+    files.preview(folder, path).then(
+      (answer) => {
+        if (!current) return;
+        if (!answer.ok) return setShown({ error: answer.error });
+        if (!isPdf) return setShown({ source: `data:${answer.mime};base64,${answer.base64}` });
+        const bytes = Uint8Array.from(atob(answer.base64), (character) => character.charCodeAt(0));
+        const source = URL.createObjectURL(new Blob([bytes], { type: "application/pdf" }));
+        release = () => URL.revokeObjectURL(source);
+        setShown({ source });
+      },
+      (error) => current && setShown({ error: failureText(error, "This file could not be read.") }),
+    );
+    return () => {
+      current = false;
+      release();
+    };
+  }, [files, folder, path, isPdf]);
+  if (!files.preview) return <ExternalFileNotice {...place} reason="This version of the desktop app cannot show it here." />;
+  if (!shown) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
+  if ("error" in shown) return <ExternalFileNotice {...place} reason={shown.error} />;
+  if (!isPdf) return <ImagePreview source={shown.source} path={path} />;
+  return (
+    <object type="application/pdf" data={shown.source} aria-label={`Preview of ${baseName(path)}`} className="block size-full">
+      <ExternalFileNotice {...place} reason="The PDF viewer is not available here." />
+    </object>
+  );
+}
+
+export function ImagePreview({ source, path }: { source: string; path: string }) {
+  const [broken, setBroken] = useState<string | null>(null);
+  const name = baseName(path);
+  if (broken === source) return <p className="p-4 text-ink-soft">{name} could not be drawn: the file may be damaged.</p>;
+  return (
+    <div
+      className="grid size-full place-items-center p-4"
+      style={{ background: "repeating-conic-gradient(var(--sunken) 0 25%, var(--ground) 0 50%) 0 0 / 20px 20px" }}
+    >
+      <img src={source} alt={name} className="max-h-full min-h-0 max-w-full object-contain" onError={() => setBroken(source)} />
+    </div>
+  );
+}
+
+export function ExternalFileNotice({ reason, ...place }: Place & { reason?: ReactNode }) {
+  return (
+    <div className="grid h-full place-content-center justify-items-center gap-2 p-6 text-center">
+      <FileIcon className="size-6 text-ink-faint" />
+      <h3 className="font-medium [overflow-wrap:anywhere]">{baseName(place.path)}</h3>
+      <p className="max-w-80 text-balance text-ink-soft">
+        {reason ?? `${fileKindWording(place.path)}: it opens in the app your computer has for it.`}
+      </p>
+      <OpenExternallyButtons {...place} />
+    </div>
+  );
+}
+
+function OpenExternallyButtons({ files, folder, path }: Place) {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  if (!files.open && !files.reveal) return null;
+  async function run(work: NonNullable<FilesBridge["open"]>) {
+    setBusy(true);
+    setError(null);
+    try {
+      const answer = await work(folder, path);
+      if (!answer.ok) setError(answer.error);
+    } catch (error) {
+      setError(failureText(error, "That did not work."));
+    }
+    setBusy(false);
+  }
+  return (
+    <>
+      <div className="mt-2 flex flex-wrap justify-center gap-2">
+        {files.open && (
+          <Button size="small" disabled={busy} onClick={() => void run(files.open!)}>
+            <ExternalLink /> Open with default app
+          </Button>
+        )}
+        {files.reveal && (
+          <Button size="small" disabled={busy} onClick={() => void run(files.reveal!)}>
+            <FolderOpen /> Show in folder
+          </Button>
+        )}
+      </div>
+      {error && (
+        <p role="alert" className="text-bad">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,126 @@
+/** The open files: their tabs, what keeps one from being saved, and the one in front. */
+import { useRef, useState } from "react";
+import { Button, IconButton, Notice, X } from "../ui/index.ts";
+import { CodeEditorPane } from "./code-editor.tsx";
+import type { EditorMemory } from "./code-mirror.ts";
+import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
+import { ExternalFileNotice, LocalFilePreview } from "./file-preview.tsx";
+import { UnsavedMark } from "./file-tree.tsx";
+import type { FilesBridge } from "./files-bridge.ts";
+import { baseName, isDirty, type OpenFile } from "./open-files.ts";
+import type { OpenFilesView } from "./use-open-files.ts";
+
+type Props = { view: OpenFilesView; files: FilesBridge | null; folder: string };
+
+export function OpenFileArea({ view, files, folder }: Props) {
+  const memory = useRef<EditorMemory>(new Map());
+  const active = view.files.find(({ path }) => path === view.active);
+  const isRendered = active !== undefined && isRenderedFileKind(fileKindOf(active.path));
+  const needsBar =
+    view.files.length > 1 || (active && (isDirty(active) || active.status !== "ok" || active.saving || isRendered));
+
+  function content() {
+    const { outside } = view;
+    if (!files) return <p className="p-4 text-ink-soft">Files open in the desktop app.</p>;
+    if (view.error) return <p className="p-4 text-bad">{view.error}</p>;
+    if (outside?.reason) return <ExternalFileNotice files={files} folder={folder} {...outside} />;
+    if (outside) return <LocalFilePreview files={files} folder={folder} {...outside} />;
+    if (!active) return <p className="grid h-full place-content-center p-4 text-ink-soft">Choose a file to see it here.</p>;
+    const { path, draft } = active;
+    if (isRendered && !view.asSource.has(path))
+      return <LocalFilePreview files={files} folder={folder} path={path} kind={fileKindOf(path)} text={draft} />;
+    return (
+      <CodeEditorPane
+        key={path}
+        path={path}
+        value={draft}
+        memory={memory.current}
+        onChange={(text) => view.edit(path, text)}
+        onSave={() => void view.save(path)}
+        reveal={view.reveal}
+        onRevealed={view.revealed}
+      />
+    );
+  }
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      {needsBar && (
+        <div className="flex flex-none items-center gap-1 border-b border-line px-1.5 py-1">
+          <div role="tablist" aria-label="Open files" className="ui-tabs min-w-0 flex-1">
+            {view.files.map((file) => (
+              <FileTab key={file.path} file={file} view={view} selected={file === active && !view.outside} />
+            ))}
+          </div>
+          {active && isRendered && (
+            <Button size="small" variant="quiet" onClick={() => view.showSource(active.path, !view.asSource.has(active.path))}>
+              {view.asSource.has(active.path) ? "Preview" : "Edit source"}
+            </Button>
+          )}
+          {active && active.status !== "outdated" && (isDirty(active) || active.status === "gone") && (
+            <Button size="small" disabled={active.saving} onClick={() => void view.save(active.path)}>
+              {active.saving ? "Saving…" : "Save"}
+            </Button>
+          )}
+        </div>
+      )}
+      {active?.message && active.status !== "ok" && (
+        <Notice tone={active.status === "failed" ? "bad" : "warn"} className="m-2 flex-none">
+          {active.message}
+          {active.status === "outdated" && (
+            <span className="mt-2 flex flex-wrap gap-2">
+              <Button size="small" onClick={() => void view.resolve(active.path, false)}>
+                Load the version on disk
+              </Button>
+              <Button size="small" onClick={() => void view.resolve(active.path, true)}>
+                Keep my edits
+              </Button>
+            </span>
+          )}
+        </Notice>
+      )}
+      <div className="min-h-0 flex-1 overflow-auto">{content()}</div>
+    </div>
+  );
+}
+
+function FileTab({ file, view, selected }: { file: OpenFile; view: OpenFilesView; selected: boolean }) {
+  const [asking, setAsking] = useState(false);
+  const { path } = file;
+  const name = baseName(path);
+  if (asking && isDirty(file)) {
+    return (
+      <span className="flex flex-none items-center gap-1">
+        <Button size="small" variant="danger" onClick={() => view.close(path)}>
+          Discard changes?
+        </Button>
+        <Button size="small" variant="quiet" onClick={() => setAsking(false)}>
+          Keep
+        </Button>
+      </span>
+    );
+  }
+  return (
+    <span className="flex flex-none items-center">
+      <button
+        type="button"
+        role="tab"
+        aria-selected={selected}
+        data-state={selected ? "active" : "inactive"}
+        className="ui-tab px-2!"
+        title={path}
+        onClick={() => view.select(path)}
+      >
+        <span className="max-w-40 truncate">{name}</span>
+        {isDirty(file) && <UnsavedMark />}
+      </button>
+      <IconButton
+        label="Close"
+        aria-label={`Close ${name}`}
+        size="small"
+        onClick={() => (isDirty(file) ? setAsking(true) : view.close(path))}
+      >
+        <X className="size-3.5" />
+      </IconButton>
+    </span>
+  );
+}

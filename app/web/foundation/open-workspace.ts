@@ -1,0 +1,13 @@
+import type { RpcStub } from "capnweb";
+import type { Workspace } from "../../../server-api/index.ts";
+import type { AccountStub } from "./rpc-session.ts";
+
+export type WorkspaceStub = RpcStub<Workspace>;
+
+// The server's object can be used before it has answered; the library's own type says so in a form that nobody can name.
+
+/** Opens a workspace. Whoever opens it disposes of it. A failure reaches its first call. */
+export const openWorkspace = (api: AccountStub, id: string) => api.openBrimlo(id) as unknown as WorkspaceStub;
+
+/** Makes a workspace, and opens it like the above. */
+export const newWorkspace = (api: AccountStub) => api.newBrimlo() as unknown as WorkspaceStub;

@@ -1,0 +1,37 @@
+/** The models that answer, by the names that the studio gives them, and the one this computer remembers as chosen. */
+import type { Model } from "../../../server-api/index.ts";
+import { localStore } from "./storage.ts";
+
+export const SELECTED_AGENT_KEY = "lastSelectedModel";
+/** Stored when the person chose that no model answers. */
+export const NO_AGENT_SENTINEL = "__brimlos_no_agent__";
+
+const DISPLAY_NAMES: readonly (readonly [id: string, upstream: string, shown: string])[] = [
+  ["google/gemini-2.5-flash-lite", "Gemini 2.5 Flash Lite", "Velmo Lite"],
+  ["qwen/qwen-2.5-7b-instruct", "Qwen 2.5 7B", "Velmo Standard"],
+  ["meta-llama/llama-3.2-3b-instruct", "Llama 3.2 3B", "Velmo Mini"],
+  ["openai/gpt-5.6-terra", "GPT-5.6 Terra", "Velmo Pro"],
+  ["openai/gpt-5.6-sol", "GPT-5.6 Sol", "Velmo Studio"],
+  ["openai/gpt-5.6-luna", "GPT-5.6 Luna", "Velmo Pro+"],
+  ["openai/gpt-4o-mini", "GPT-4o mini", "Velmo Fast"],
+  ["poolside/laguna-s-2.1:free", "Laguna S (Free)", "Velmo Lite"],
+  ["poolside/laguna-xs-2.1:free", "Laguna XS (Free)", "Velmo Mini"],
+  ["cohere/north-mini-code:free", "North Mini Code (Free)", "Velmo Standard"],
+];
+
+/** How the studio calls a model. Only entries of the type "agent" are renamed. */
+export function agentDisplayName({ id, name, type }: Model): string {
+  if (type !== "agent" || name.startsWith("Velmo")) return name;
+  const known = DISPLAY_NAMES.find(([known]) => known === id) ?? DISPLAY_NAMES.find(([, upstream]) => upstream === name);
+  return known?.[2] ?? "Velmo";
+}
+export const withAgentDisplayNames = (models: readonly Model[]): Model[] =>
+  models.map((model) => ({ ...model, name: agentDisplayName(model) }));
+
+/** The remembered model while the server still lists it, else the server's first; null when the person chose none. */
+export function loadSelectedAgentId(models: readonly Pick<Model, "id">[]): string | null {
+  const stored = localStore.get(SELECTED_AGENT_KEY);
+  if (stored === NO_AGENT_SENTINEL) return null;
+  return (models.find(({ id }) => id === stored) ?? models[0])?.id ?? null;
+}
+export const saveSelectedAgentId = (id: string | null) => localStore.set(SELECTED_AGENT_KEY, id ?? NO_AGENT_SENTINEL);

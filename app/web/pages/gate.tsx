@@ -1,0 +1,200 @@
+/** The one decision before any page: who sees it, and in which frame. */
+import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
+import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { AuthModalProvider } from "../account/auth-modal.tsx";
+import {
+  isAgentsEmbed,
+  isAlwaysPublic,
+  isGuestHome,
+  isPublicWhenSignedOut,
+  isWorkspaceEditor,
+  parseEmailLink,
+  saveReturnTo,
+  takeReturnTo,
+} from "../foundation/addresses.ts";
+import { connection } from "../foundation/connection.ts";
+import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
+import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
+import { nextPaint } from "../foundation/next-frame.ts";
+import { ConnectionLostPill, useConnectionLost } from "../foundation/rpc-context.tsx";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { useSignInSettings } from "../foundation/server-config.tsx";
+import { AuthProvider, useSessionAuth } from "../foundation/session-context.tsx";
+import { WaitingScreen } from "../foundation/waiting-screen.tsx";
+import { StudioLayout } from "../studio/studio-shell.tsx";
+import { Button } from "../ui/index.ts";
+
+const AuthDialog = lazy(async () => {
+  // The screen that it opens on is there first.
+  await nextPaint();
+  return { default: (await import("../account/auth-dialog.tsx")).AuthDialog };
+});
+const EmailVerificationGate = lazy(() =>
+  import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
+);
+const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
+const SignedInFrame = lazy(() => import("../foundation/frames.tsx").then((module) => ({ default: module.SignedInFrame })));
+const EmailLinkPage = lazy(() =>
+  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.EmailLinkPage })),
+);
+const DownloadAppPage = lazy(() =>
+  import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.DownloadAppPage })),
+);
+
+const usePath = () => useRouterState({ select: ({ location }) => location.pathname });
+
+/** On a public web host only a few pages exist; everywhere else the gate decides. */
+export function RootRoute() {
+  const path = usePath();
+  // The page takes the link out of the address, so it is read once.
+  const [emailLink] = useState(() => parseEmailLink(path, window.location.search));
+  return (
+    <Suspense fallback={<WaitingScreen />}>
+      {!showsDownloadPage(path) ? (
+        <AuthGate path={path} />
+      ) : emailLink && path === "/" ? (
+        <EmailLinkPage link={emailLink} />
+      ) : (
+        <DownloadAppPage />
+      )}
+    </Suspense>
+  );
+}
+
+// After a sign-out nobody is led back to the page that was open.
+let signedInEarlier = false;
+
+function AuthGate({ path }: { path: string }) {
+  const { authenticatedApi, isLoading, error, logout } = useSessionAuth();
+  const connectionLost = useConnectionLost();
+  const { emailVerificationRequired } = useSignInSettings();
+  useEffect(() => {
+    // Whoever is known on the new session has a working one.
+    if (authenticatedApi) connection.markConnectionRestored();
+  }, [authenticatedApi]);
+  if (authenticatedApi) signedInEarlier = true;
+
+  const signedOut = authenticatedApi === null;
+  const isPublic = isAlwaysPublic(path) || (signedOut && isPublicWhenSignedOut(path));
+  const guestHome = isGuestHome(path) && signedOut && !isLoading;
+
+  if (isAgentsEmbed(path) && isDesktop() && !isLoading) {
+    return (
+      <main className="h-full">
+        <Outlet />
+      </main>
+    );
+  }
+  if (isLoading && !isPublic) {
+    return (
+      <>
+        {connectionLost && <ConnectionLostPill />}
+        <WaitingScreen>{connectionLost ? "Waiting for server…" : "Loading..."}</WaitingScreen>
+      </>
+    );
+  }
+  if (error && !isPublic && !guestHome) return <SessionError error={error} />;
+  if (isPublic || guestHome) {
+    const offersSignIn = guestHome || path.startsWith("/invite/");
+    return (
+      <AuthModalProvider>
+        {guestHome && path === "/" && isDesktop() ? (
+          <StudioLayout>
+            <Outlet />
+          </StudioLayout>
+        ) : (
+          <main className="h-full">
+            <Outlet />
+          </main>
+        )}
+        {offersSignIn && (
+          <Suspense>
+            <AuthDialog />
+          </Suspense>
+        )}
+      </AuthModalProvider>
+    );
+  }
+  if (signedOut) return <ToSignIn />;
+
+  const application = <OnboardingGate authenticatedApi={authenticatedApi} connectionLost={connectionLost} path={path} />;
+  return (
+    <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
+      <UiFeatureFlagsProvider>
+        {emailVerificationRequired ? <EmailVerificationGate>{application}</EmailVerificationGate> : application}
+      </UiFeatureFlagsProvider>
+    </AuthProvider>
+  );
+}
+
+function SessionError({ error }: { error: string }) {
+  return (
+    <main className="grid h-full place-content-center justify-items-center gap-4 p-6 text-center">
+      <p role="alert" className="max-w-md [overflow-wrap:anywhere]">
+        Authentication error: {error}
+      </p>
+      <Button onClick={() => window.location.reload()}>Retry</Button>
+    </main>
+  );
+}
+
+/** Sends somebody to the sign-in, and remembers where they wanted to go. */
+function ToSignIn() {
+  const navigate = useNavigate();
+  const { state } = useRouter();
+  // Only the address that led here counts.
+  useEffect(() => {
+    if (!signedInEarlier && state.location.pathname !== "/") saveReturnTo(state.location.href);
+    void navigate({ to: "/", search: { auth: "login" }, replace: true });
+  }, []);
+  return <WaitingScreen />;
+}
+
+/** A new person is set up first; then the page appears in its frame, or the one they came for. */
+function OnboardingGate({
+  authenticatedApi,
+  connectionLost,
+  path,
+}: {
+  authenticatedApi: AccountStub;
+  connectionLost: boolean;
+  path: string;
+}) {
+  const [needed, setNeeded] = useState<boolean | null>(null);
+  const { history } = useRouter();
+  useEffect(() => {
+    let current = true;
+    authenticatedApi.isOnboardingCompleted().then(
+      (completed) => current && setNeeded(!completed),
+      (error) => {
+        if (!current) return;
+        console.error("Failed to check onboarding status:", error);
+        setNeeded((before) => before ?? false);
+      },
+    );
+    return () => {
+      current = false;
+    };
+  }, [authenticatedApi]);
+  useEffect(() => {
+    const wanted = needed === false && takeReturnTo();
+    if (wanted) history.replace(wanted);
+  }, [needed, history]);
+
+  const embed = isAgentsEmbed(path);
+  if (needed === null && !embed) return <WaitingScreen />;
+  if (needed) return <OnboardingSetup onComplete={() => setNeeded(false)} />;
+  const alone = embed || (path === "/agent" && isDesktop() && !hasInsetChrome());
+  const page: ReactNode = <Outlet />;
+  const inFrame = isDesktop() ? (
+    <StudioLayout>{page}</StudioLayout>
+  ) : (
+    <SignedInFrame editor={isWorkspaceEditor(path)}>{page}</SignedInFrame>
+  );
+  return (
+    <>
+      {connectionLost && <ConnectionLostPill />}
+      {alone ? <main className="h-full">{page}</main> : inFrame}
+    </>
+  );
+}

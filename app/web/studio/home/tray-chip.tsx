@@ -1,0 +1,20 @@
+import type { ReactNode } from "react";
+import { Button, type ButtonProps, Tooltip } from "../../ui/index.ts";
+
+type ChipProps = Omit<ButtonProps, "variant" | "size" | "children"> & {
+  icon: ReactNode;
+  label: string;
+  /** Something was chosen here. */
+  active?: boolean;
+  tooltip?: string;
+};
+/** One of the choices that stand above the message box. */
+export function TrayChip({ icon, label, active, tooltip, className = "", ...props }: ChipProps) {
+  const chip = (
+    <Button {...props} variant="quiet" size="small" className={`gap-1.5 px-2.5 ${active ? "bg-tint text-ink" : ""} ${className}`}>
+      {icon}
+      <span className="max-w-40 truncate">{label}</span>
+    </Button>
+  );
+  return tooltip ? <Tooltip label={tooltip}>{chip}</Tooltip> : chip;
+}

@@ -1,0 +1,106 @@
+// @ts-check
+/**
+ * Which folder may import from which. Each list is a house, its highest floor first: a folder may use those below it, and none
+ * above it or beside it. Whoever needs the same thing as a neighbour moves it to a floor that both stand on.
+ */
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join, normalize, relative, sep } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** Folders on one floor stand in one entry. A house's own files, such as its entry, stand above all of its folders. */
+const HOUSES = {
+  app: [
+    ["handlers"],
+    ["workspace"],
+    ["terminals", "remote", "browser"],
+    ["engine"],
+    ["questions"],
+    ["tools"],
+    ["exports", "session-token", "test-flavor"],
+    ["window"],
+    ["bridge"],
+    ["common"],
+  ],
+  "app/web": [
+    ["pages"],
+    ["task", "workspace"],
+    ["studio"],
+    ["public-pages"],
+    ["account", "files"],
+    ["chat", "terminal"],
+    ["engine"],
+    ["foundation"],
+    ["ui"],
+  ],
+};
+
+/** What each house may use outside of its own walls. */
+const OUTSIDE = {
+  app: ["server-api"],
+  "app/web": ["app/bridge", "app/common", "server-api"],
+  "server-api": [],
+  "local-server": ["server-api", "app/common", "app/window"],
+  host: [],
+};
+
+/** What stands in the root of the shell and may be used from everywhere in it. */
+const GROUND = ["app/flavor.ts"];
+
+function filesIn(/** @type {string} */ folder) {
+  return readdirSync(join(root, folder), { recursive: true, encoding: "utf8" })
+    .map((name) => `${folder}/${name.split(sep).join("/")}`)
+    .filter((name) => /\.(ts|tsx|mjs|js)$/.test(name) && !/\.test\.tsx?$/.test(name));
+}
+
+/** The files of this project that a file uses. */
+function importsOf(/** @type {string} */ file) {
+  const text = readFileSync(join(root, file), "utf8");
+  return [...text.matchAll(/(?:\bfrom|\bimport)\s*\(?\s*"(\.[^"?]+)/g)].map(([, path = ""]) =>
+    normalize(join(dirname(file), path))
+      .split(sep)
+      .join("/"),
+  );
+}
+
+/** @returns {string[]} */
+function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
+  const floors = HOUSES[house];
+  const roomOf = (/** @type {string} */ file) => relative(house, file).split("/").slice(0, -1)[0] ?? "";
+  const floorOf = (/** @type {string} */ room) => floors.findIndex((rooms) => rooms.includes(room));
+  const others = Object.keys(HOUSES).filter((other) => other !== house && other.startsWith(`${house}/`));
+  const wrong = [];
+  for (const file of filesIn(house)) {
+    if (others.some((other) => file.startsWith(`${other}/`))) continue;
+    const room = roomOf(file);
+    if (!room) continue;
+    if (floorOf(room) < 0) wrong.push(`${house}/${room} has no floor yet: give it one in scripts/doors.mjs.`);
+    for (const target of importsOf(file)) {
+      const inside = target.startsWith(`${house}/`) && !others.some((other) => target.startsWith(`${other}/`));
+      if (!inside || GROUND.includes(target) || roomOf(target) === room) continue;
+      if (floorOf(roomOf(target)) <= floorOf(room)) wrong.push(`${file} may not use ${target}`);
+    }
+  }
+  return [...new Set(wrong)];
+}
+
+/** @returns {string[]} */
+function wrongWalls(/** @type {keyof typeof OUTSIDE} */ house) {
+  const inner = Object.keys(OUTSIDE).filter((other) => other.startsWith(`${house}/`));
+  const isIn = (/** @type {string[]} */ folders, /** @type {string} */ file) =>
+    folders.some((folder) => file.startsWith(`${folder}/`));
+  return filesIn(house)
+    .filter((file) => !isIn(inner, file) && !file.includes("/build/"))
+    .flatMap((file) => importsOf(file).map((target) => ({ file, target })))
+    .filter(({ target }) => isIn(inner, target) || !isIn([house, ...OUTSIDE[house]], target))
+    .map(({ file, target }) => `${file} may not use ${target}`);
+}
+
+const wrong = [
+  .../** @type {(keyof typeof HOUSES)[]} */ (Object.keys(HOUSES)).flatMap(wrongDoors),
+  .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(OUTSIDE)).flatMap(wrongWalls),
+];
+for (const line of wrong) console.error(line);
+if (wrong.length) console.error("Which folder stands on which: scripts/doors.mjs.");
+process.exit(wrong.length ? 1 : 0);

@@ -2,7 +2,7 @@
 import type { IncomingMessage } from "node:http";
 import { Readable } from "node:stream";
 import { fromChromium, toChromium } from "./addresses.ts";
-import type { Cdp } from "./chromium.ts";
+import type { Protocol } from "./devtools.ts";
 
 const START_LIMIT = 512 * 1024;
 const START_TIME = 100;
@@ -63,13 +63,17 @@ export function toAnswer(response: Response, address: string): Response {
   return new Response(response.body, { status: response.status, statusText: response.statusText, headers });
 }
 
-export function readBody(request: Cdp): Buffer | undefined {
-  const parts = (request.postDataEntries ?? []).map((entry: Cdp) => Buffer.from(entry.bytes ?? "", "base64"));
+export function readBody(request: Protocol.Network.Request): Buffer | undefined {
+  const parts = (request.postDataEntries ?? []).map((entry) => Buffer.from(entry.bytes ?? "", "base64"));
   return parts.length ? Buffer.concat(parts) : undefined;
 }
 
 /** The request as a scheme handler sees it: the page's own, without the `Origin` that only Chromium's stand-in address has. */
-export function toRequest(url: string, { method, headers: given }: Cdp, body?: Buffer | IncomingMessage): Request {
+export function toRequest(
+  url: string,
+  { method, headers: given }: { method: string; headers: Record<string, string> },
+  body?: Buffer | IncomingMessage,
+): Request {
   const headers = new Headers();
   for (const [name, value] of Object.entries(given as Record<string, string>)) {
     const text = fromChromium(value);

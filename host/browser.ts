@@ -6,20 +6,22 @@ import { basename, join } from "node:path";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
 import { app } from "./app.ts";
-import { type Cdp, type CdpEvent, Chromium } from "./chromium.ts";
+import { Chromium } from "./chromium.ts";
+import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
-import { hookHeaders } from "./net.ts";
+import { matchesFilter } from "./filters.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
 import { permissionsFor } from "./permissions.ts";
 import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
-import { live, matchesFilter, type Session, setUsualUserAgent } from "./session.ts";
+import { hookHeaders } from "./send-request.ts";
+import { live, browsers as partitionBrowsers, type Session, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
 export interface PageOwner {
   readonly frames: Set<string>;
-  event(event: CdpEvent): void;
+  event(event: DevToolsEvent): void;
   /** Whether the main frame may go to an address that the page or a server's redirect asked for. */
   mayNavigate(url: string, kind: "navigate" | "redirect", mainFrame: boolean): boolean;
   keepsKey(input: object): boolean;
@@ -32,7 +34,7 @@ export interface PageOwner {
 export type Page = { targetId: string; sessionId: string };
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
-type Attached = { sessionId: string; info: Cdp };
+type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 
 const UNATTENDED: PageOwner = {
   frames: new Set(),
@@ -122,7 +124,7 @@ export class Browser {
     });
   }
 
-  send(method: string, params?: Cdp, sessionId?: string) {
+  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<Answer<Name>> {
     return this.chromium.send(method, params, sessionId);
   }
 
@@ -173,7 +175,7 @@ export class Browser {
   }
   #asking = 0;
 
-  async #newTarget(options: Cdp): Promise<Page> {
+  async #newTarget(options: Protocol.Target.CreateTargetRequest): Promise<Page> {
     const { targetId } = await this.send("Target.createTarget", options);
     const known = this.#attached.get(targetId);
     const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
@@ -183,7 +185,7 @@ export class Browser {
 
   /** Leaves a page to whoever else drives it. */
   #letRun(sessionId: string) {
-    return this.send("Runtime.runIfWaitingForDebugger", {}, sessionId)
+    return this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId)
       .then(() => this.send("Target.detachFromTarget", { sessionId }))
       .catch(() => {});
   }
@@ -226,7 +228,7 @@ export class Browser {
 
   async clearCache(session: Session) {
     if (await this.#leave(session)) return;
-    await this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", {}, sessionId));
+    await this.#inPage(session, (sessionId) => this.send("Network.clearBrowserCache", undefined, sessionId));
   }
 
   /** A partition in memory without a page is emptied by leaving it: its next page starts a new one. Answers whether it was. */
@@ -242,7 +244,7 @@ export class Browser {
   /** Stores are reached through a page of their partition: one of its own, since any other may close meanwhile. */
   async #inPage(session: Session, work: (sessionId: string) => Promise<unknown>) {
     const page = await this.createPage(session, { ...UNATTENDED, frames: new Set() }, { width: 200, height: 200 });
-    await this.send("Runtime.runIfWaitingForDebugger", {}, page.sessionId);
+    await this.send("Runtime.runIfWaitingForDebugger", undefined, page.sessionId);
     return work(page.sessionId).finally(() => this.send("Target.closeTarget", { targetId: page.targetId }).catch(() => {}));
   }
 
@@ -258,7 +260,7 @@ export class Browser {
     return made;
   }
 
-  #take(event: CdpEvent) {
+  #take(event: DevToolsEvent) {
     if (event.sessionId) {
       const owner = this.#owners.get(event.sessionId);
       if (event.method === "Page.windowOpen" && owner) {
@@ -287,7 +289,7 @@ export class Browser {
         void this.#attach(event.params);
         break;
       case "Target.targetCreated":
-        this.#contextOf.set(event.params.targetInfo.targetId, event.params.targetInfo.browserContextId);
+        this.#contextOf.set(event.params.targetInfo.targetId, event.params.targetInfo.browserContextId ?? "");
         break;
       case "Target.targetDestroyed": {
         this.#contextOf.delete(event.params.targetId);
@@ -312,7 +314,7 @@ export class Browser {
     }
   }
 
-  async #attach({ sessionId, targetInfo: info }: { sessionId: string; targetInfo: Cdp }) {
+  async #attach({ sessionId, targetInfo: info }: EventOf<"Target.attachedToTarget">) {
     const expected = this.#expected.get(info.targetId);
     if (expected) {
       this.#expected.delete(info.targetId);
@@ -326,7 +328,7 @@ export class Browser {
 
   /** Finds out who wanted a page that the shell did not make. */
   async #sort({ sessionId, info }: Attached) {
-    const opener = this.#targets.get(info.openerId);
+    const opener = this.#targets.get(info.openerId ?? "");
     // A window that Chromium announced and then refused never comes.
     this.#opened = this.#opened.filter(({ at }) => Date.now() - at < 5_000);
     const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
@@ -350,7 +352,7 @@ export class Browser {
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
   #refuse(targetId: string, sessionId: string) {
     this.#refused.add(targetId);
-    this.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+    this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
   #refused = new Set<string>();
@@ -376,9 +378,9 @@ export class Browser {
     return [...this.#targets.values()].find((item) => item.frames.has(frameId));
   }
 
-  async #request(paused: Cdp) {
+  async #request(paused: EventOf<"Fetch.requestPaused">) {
     const { requestId, request, frameId, resourceType } = paused;
-    const fail = (errorReason: string) => this.send("Fetch.failRequest", { requestId, errorReason });
+    const fail = (errorReason: Protocol.Network.ErrorReason) => this.send("Fetch.failRequest", { requestId, errorReason });
     if (this.#refused.has(frameId)) return fail("Aborted");
     const owner = this.#ownerOf(frameId);
     const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
@@ -426,7 +428,7 @@ export class Browser {
       if (!response) return fail("Failed");
       return this.#fulfil(paused, response);
     }
-    const headers = await hookHeaders(session, {
+    const headers = await hookHeaders(session.beforeSendHeaders, {
       url,
       method: request.method,
       requestHeaders: request.headers,
@@ -439,7 +441,7 @@ export class Browser {
   }
 
   /** Small answers go back through DevTools; one that is long or takes its time streams past it. */
-  async #fulfil({ requestId, request }: Cdp, response: Response) {
+  async #fulfil({ requestId, request }: EventOf<"Fetch.requestPaused">, response: Response) {
     const answer = toAnswer(response, request.url);
     const page = answer.headers.get("content-type")?.startsWith("text/html");
     const { start, rest } = await readStart(answer, page ? Number.POSITIVE_INFINITY : undefined);
@@ -473,6 +475,8 @@ export function browserOf(session: Session): Promise<Browser> {
   homes.set(session.partition, started);
   return started;
 }
+
+partitionBrowsers.of = browserOf;
 
 function startPersistent(session: Session): Promise<Browser> {
   const name = session.partition.replace(/^persist:/, "") || "default";

@@ -2,10 +2,9 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
 
-// biome-ignore lint/suspicious/noExplicitAny: DevTools messages are open records; each caller reads the fields it asked for.
-export type Cdp = any;
-export type CdpEvent = { method: string; params: Cdp; sessionId?: string };
+type Message = { id: number; result?: unknown; error?: { message: string } } | (DevToolsEvent & { id?: undefined });
 
 /** The Chromium on this computer: the setting VELMO_CHROMIUM, else the first known program on PATH. */
 export function findChromium(env = process.env): string | null {
@@ -23,8 +22,8 @@ export class Chromium {
   readonly process: ChildProcess;
   readonly ended: Promise<number | null>;
   #next = 0;
-  #pending = new Map<number, { resolve: (result: Cdp) => void; reject: (error: Error) => void; method: string }>();
-  #listeners = new Set<(event: CdpEvent) => void>();
+  #pending = new Map<number, { resolve: (result: unknown) => void; reject: (error: Error) => void; method: string }>();
+  #listeners = new Set<(event: DevToolsEvent) => void>();
   #partial: Buffer[] = [];
   #over = false;
 
@@ -80,17 +79,17 @@ export class Chromium {
     return !this.#over;
   }
 
-  send(method: string, params: Cdp = {}, sessionId?: string): Promise<Cdp> {
+  send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<Answer<Name>> {
     if (this.#over) return Promise.reject(new Error(`${method}: Chromium has ended.`));
     const id = ++this.#next;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { resolve, reject, method });
-      (this.process.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+      this.#pending.set(id, { resolve: resolve as (result: unknown) => void, reject, method });
+      (this.process.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params: params ?? {}, sessionId })}\0`);
     });
   }
 
   /** Hears every event of every session; the answer stops listening. */
-  listen(listener: (event: CdpEvent) => void): () => void {
+  listen(listener: (event: DevToolsEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   }
@@ -112,7 +111,7 @@ export class Chromium {
     let from = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
       this.#partial.push(chunk.subarray(from, end));
-      const message = JSON.parse(Buffer.concat(this.#partial).toString("utf8"));
+      const message: Message = JSON.parse(Buffer.concat(this.#partial).toString("utf8"));
       this.#partial = [];
       from = end + 1;
       this.#take(message);
@@ -120,7 +119,7 @@ export class Chromium {
     if (from < chunk.length) this.#partial.push(chunk.subarray(from));
   }
 
-  #take(message: Cdp) {
+  #take(message: Message) {
     if (message.id === undefined) {
       for (const listener of this.#listeners) listener(message);
       return;

@@ -1,5 +1,3 @@
-import { webContents } from "./web-contents.ts";
-
 let text = "";
 
 /** One clipboard for shell and pages: pages report what they copy, and what the shell writes is given to Chromium's. */
@@ -7,14 +5,17 @@ export const clipboard = {
   readText: async () => text,
   async writeText(value: string) {
     text = value;
-    const page = webContents.getAllWebContents()[0];
-    const write = `navigator.clipboard.writeText(${JSON.stringify(value)}).catch(() => {})`;
-    void page?.runIn("", "velmo-host", write, true).catch(() => {});
+    copying.toPages(value);
   },
   async clear() {
     await clipboard.writeText("");
   },
-  copied(value: string) {
+};
+
+export const copying = {
+  fromPage(value: string) {
     text = value;
   },
+  /** `web-contents.ts` fills it in. */
+  toPages: (_value: string): void => {},
 };

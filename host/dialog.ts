@@ -1,8 +1,8 @@
 import { existsSync, statSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { app } from "./app.ts";
-import { askOnPage, escapeHtml, pageHtml } from "./pages.ts";
-import { BaseWindow } from "./window.ts";
+import { askOnPage } from "./ask-on-page.ts";
+import { escapeHtml, pageHtml } from "./pages.ts";
 
 export type MessageBoxOptions = {
   message: string;
@@ -27,11 +27,11 @@ type FileBox = {
 };
 
 // Electron takes an optional parent window first; the page of a dialog stands alone either way.
-function optionsOf<T>(first: BaseWindow | null | undefined | T, second?: T): T {
-  return (first instanceof BaseWindow || !first ? second : first) as T;
-}
+type ParentWindow = { contentView: unknown };
+const optionsOf = <T extends object>(first: ParentWindow | null | undefined | T, second?: T) =>
+  (!first || "contentView" in first ? second : first) as T;
 
-async function showMessageBox(parent: BaseWindow | null | undefined | MessageBoxOptions, given?: MessageBoxOptions) {
+async function showMessageBox(parent: ParentWindow | null | undefined | MessageBoxOptions, given?: MessageBoxOptions) {
   const options = optionsOf(parent, given);
   const buttons = options.buttons?.length ? options.buttons : ["OK"];
   const cancelId =
@@ -79,7 +79,7 @@ async function askPath(options: FileBox, words: { title: string; button: string;
   }
 }
 
-async function showOpenDialog(parent: BaseWindow | null | undefined | FileBox, given?: FileBox) {
+async function showOpenDialog(parent: ParentWindow | null | undefined | FileBox, given?: FileBox) {
   const options = optionsOf(parent, given) ?? {};
   const folder = options.properties?.includes("openDirectory") ?? false;
   const path = await askPath(options, {
@@ -98,7 +98,7 @@ async function mayReplace(path: string) {
   return (await showMessageBox({ type: "warning", message, buttons: ["Replace", "Cancel"], defaultId: 1 })).response === 0;
 }
 
-async function showSaveDialog(parent: BaseWindow | null | undefined | FileBox, given?: FileBox) {
+async function showSaveDialog(parent: ParentWindow | null | undefined | FileBox, given?: FileBox) {
   const options = optionsOf(parent, given) ?? {};
   for (;;) {
     const path = await askPath(options, { title: "Save as", button: "Save", check: () => null });

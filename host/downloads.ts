@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join, parse } from "node:path";
 import { app, Preventable } from "./app.ts";
-import type { Cdp } from "./chromium.ts";
+import type { EventOf } from "./devtools.ts";
 import type { Session } from "./session.ts";
 
 type State = "progressing" | "completed" | "cancelled" | "interrupted";
@@ -35,7 +35,7 @@ export class DownloadItem extends EventEmitter {
     if (this.#state === "progressing") this.#stop();
   }
 
-  progress({ receivedBytes, totalBytes, state, filePath }: Cdp) {
+  progress({ receivedBytes, totalBytes, state, filePath }: EventOf<"Browser.downloadProgress">) {
     if (this.#state !== "progressing") return;
     this.#received = receivedBytes;
     this.#total = totalBytes;
@@ -44,7 +44,7 @@ export class DownloadItem extends EventEmitter {
       return;
     }
     this.#state = state === "canceled" ? "cancelled" : "completed";
-    if (this.#state === "completed") this.#keep(filePath);
+    if (this.#state === "completed" && filePath) this.#keep(filePath);
     this.emit("done", new Preventable(), this.#state);
   }
 
@@ -73,14 +73,14 @@ function freeName(path: string): string {
 export function followDownloads(stop: (guid: string) => void) {
   const items = new Map<string, DownloadItem>();
   return {
-    begin({ guid, ...begun }: Cdp, session: Session | undefined, contents: unknown) {
+    begin({ guid, ...begun }: EventOf<"Browser.downloadWillBegin">, session: Session | undefined, contents: unknown) {
       const item = new DownloadItem(begun, () => stop(guid));
       items.set(guid, item);
       const event = new Preventable();
       session?.emit("will-download", event, item, contents);
       if (event.defaultPrevented) item.cancel();
     },
-    progress(params: Cdp) {
+    progress(params: EventOf<"Browser.downloadProgress">) {
       items.get(params.guid)?.progress(params);
       if (params.state !== "inProgress") items.delete(params.guid);
     },

@@ -7,7 +7,7 @@ import { session } from "./session.ts";
 export { app } from "./app.ts";
 export { clipboard } from "./clipboard.ts";
 export { dialog, type MessageBoxOptions } from "./dialog.ts";
-export { ipcMain } from "./ipc.ts";
+export { WebFrameMain } from "./frame.ts";
 export { Menu, MenuItem, type MenuItemConstructorOptions } from "./menu.ts";
 export { NativeImage, nativeImage } from "./native-image.ts";
 export { net } from "./net.ts";
@@ -15,8 +15,9 @@ export { safeStorage } from "./safe-storage.ts";
 export { screen } from "./screen.ts";
 export { Session, session } from "./session.ts";
 export { shell } from "./shell.ts";
-export { WebContents, WebFrameMain, webContents } from "./web-contents.ts";
-export { BaseWindow, BrowserWindow, type Rectangle, WebContentsView } from "./window.ts";
+export { ipcMain, WebContents, webContents } from "./web-contents.ts";
+export { type Rectangle, WebContentsView } from "./web-contents-view.ts";
+export { BaseWindow, BrowserWindow } from "./window.ts";
 
 export const protocol = {
   registerSchemesAsPrivileged(schemes: { scheme: string; privileges?: object }[]) {

@@ -1,4 +1,5 @@
 import { app } from "./app.ts";
+import { menuKeys, normalKeys } from "./keys.ts";
 import { escapeHtml, offerPage, pageHtml } from "./pages.ts";
 import { type WebContents, webContents } from "./web-contents.ts";
 import { BaseWindow } from "./window.ts";
@@ -116,7 +117,7 @@ export class Menu {
   }
   static setApplicationMenu(menu: Menu | null) {
     applicationMenu = menu;
-    for (const contents of webContents.getAllWebContents()) contents.watchKeys(shortcuts());
+    for (const contents of webContents.getAllWebContents()) contents.watchKeys(menuKeys.all());
   }
   static getApplicationMenu() {
     return applicationMenu;
@@ -130,43 +131,19 @@ function everyItem(menu: Menu): MenuItem[] {
   return menu.items.flatMap((item) => [item, ...(item.submenu ? everyItem(item.submenu) : [])]);
 }
 
-/** The keys that the menu answers, as pages report them: modifiers in a fixed order, then the key. */
-export function shortcuts(): string[] {
+menuKeys.all = () => {
   const keys = applicationMenu
     ? everyItem(applicationMenu).flatMap((item) => (item.accelerator ? [normalKeys(item.accelerator)] : []))
     : [];
   return [...keys, "F10"];
-}
+};
 
-export function pressed(keys: string) {
+menuKeys.press = (keys) => {
   if (keys === "F10") return void openPage("menu");
   const item =
     applicationMenu && everyItem(applicationMenu).find((item) => item.accelerator && normalKeys(item.accelerator) === keys);
   if (item?.enabled && item.visible) item.click();
-}
-
-/** Gives a key to the menu when it answers to it. */
-export function menuTakes(event: { key: string; control: boolean; alt: boolean; shift: boolean }): boolean {
-  const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
-  const name = [event.control && "Ctrl", event.alt && "Alt", event.shift && "Shift", key].filter(Boolean).join("+");
-  if (!shortcuts().includes(name)) return false;
-  pressed(name);
-  return true;
-}
-
-function normalKeys(accelerator: string): string {
-  const parts = accelerator.split("+").map((part) => part.toLowerCase());
-  const key = accelerator.endsWith("+") ? "+" : parts.at(-1)!;
-  const ctrl = parts.some((part) => ["cmdorctrl", "commandorcontrol", "ctrl", "control"].includes(part));
-  return [
-    ctrl && "Ctrl",
-    parts.includes("alt") && "Alt",
-    parts.includes("shift") && "Shift",
-    key.length > 1 ? key.toUpperCase() : key,
-  ]
-    .filter(Boolean)
-    .join("+");
-}
+};
 
 async function openPage(path: string) {
   const contents = BaseWindow.getFocusedWindow()?.page;

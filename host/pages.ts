@@ -1,24 +1,19 @@
-import { randomUUID } from "node:crypto";
-import { browserOf, screenBrowser } from "./browser.ts";
-import { session } from "./session.ts";
-
 /** The host's own small pages, dialogs and the application menu, live at addresses that only their own window knows. */
 export const HOST_PAGES = "http://velmo-host.localhost/";
 
-type Served = { html: string; answer: (form: URLSearchParams) => void; alive: boolean };
-const served = new Map<string, Served>();
-/** Addresses anyone may open, such as the application menu's. */
-const fixed = new Map<string, () => { html: string; answer: (form: URLSearchParams) => void }>();
+type HostPage = { html: string; answer: (form: URLSearchParams) => void };
+const pages = new Map<string, () => HostPage>();
 
-export function offerPage(path: string, make: () => { html: string; answer: (form: URLSearchParams) => void }) {
-  fixed.set(path, make);
+/** Shows a page at a path, made anew for whoever opens it, until it is withdrawn. */
+export function offerPage(path: string, make: () => HostPage) {
+  pages.set(path, make);
 }
+/** Whether it was there. */
+export const withdrawPage = (path: string) => pages.delete(path);
 
 export async function servePage(address: string, method: string, body?: Buffer): Promise<Response> {
   const url = new URL(address);
-  const path = url.pathname.slice(1);
-  const made = fixed.get(path)?.();
-  const page = served.get(path) ?? made;
+  const page = pages.get(url.pathname.slice(1))?.();
   if (!page) return new Response("This question has been answered.", { status: 410 });
   if (method === "POST") {
     page.answer(new URLSearchParams(body?.toString("utf8") ?? ""));
@@ -30,44 +25,6 @@ export async function servePage(address: string, method: string, body?: Buffer):
       "content-security-policy": "default-src 'unsafe-inline'; connect-src 'self'",
     },
   });
-}
-
-/** Shows a page in a small window of its own and waits for what it sends. Closing the window sends nothing. */
-export async function askOnPage(
-  html: string,
-  size: { width: number; height: number },
-  signal?: AbortSignal,
-): Promise<URLSearchParams | null> {
-  const browser = screenBrowser() ?? (await startForDialog());
-  const path = randomUUID();
-  return new Promise((resolve) => {
-    let targetId = "";
-    const finish = (form: URLSearchParams | null) => {
-      if (!served.delete(path)) return;
-      stop();
-      void browser.send("Target.closeTarget", { targetId }).catch(() => {});
-      resolve(form);
-    };
-    const stop = browser.chromium.listen(({ method, params }) => {
-      if (method === "Target.targetDestroyed" && params.targetId === targetId) finish(null);
-    });
-    served.set(path, { html, answer: finish, alive: true });
-    void browser.chromium.ended.then(() => finish(null));
-    signal?.addEventListener("abort", () => finish(null), { once: true });
-    browser.openHostPage(path, size).then(
-      (made) => {
-        targetId = made;
-        void browser.closeOpening().catch(() => {});
-        if (!served.has(path)) void browser.send("Target.closeTarget", { targetId }).catch(() => {});
-      },
-      () => finish(null),
-    );
-  });
-}
-
-/** A question before the first window, such as a start that failed, opens the browser that the window would have used. */
-function startForDialog() {
-  return browserOf(session.fromPartition("persist:velmo"));
 }
 
 export function escapeHtml(text: string): string {

@@ -5,7 +5,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import { schemeOf } from "./addresses.ts";
-import { hookHeaders } from "./net.ts";
+import { hookHeaders } from "./send-request.ts";
 import type { Session } from "./session.ts";
 
 /**
@@ -99,7 +99,7 @@ async function withHook(session: Session, { host, port }: { host: string; port: 
       .trim() ?? "";
   if (origin !== `http://${host}:${port}` && !schemeOf(`${origin}/`)) return head;
   const url = `ws://${host}:${port}${start.split(" ")[1]}`;
-  const headers = await hookHeaders(session, { url, method: "GET", requestHeaders, resourceType: "webSocket" });
+  const headers = await hookHeaders(session.beforeSendHeaders, { url, method: "GET", requestHeaders, resourceType: "webSocket" });
   const changed = Object.entries(headers ?? requestHeaders).map(([name, value]) => `${name}: ${value}`);
   return Buffer.concat([Buffer.from([start, ...changed].join("\r\n"), "latin1"), head.subarray(end)]);
 }

@@ -1,6 +1,7 @@
 import { fromChromium } from "./addresses.ts";
-import type { Cdp } from "./chromium.ts";
-import { matchesFilter, type RequestEnd, type Session } from "./session.ts";
+import type { EventOf } from "./devtools.ts";
+import { matchesFilter } from "./filters.ts";
+import type { RequestEnd, Session } from "./session.ts";
 
 /** Chromium's kinds of request, by the names that the shell's hooks and observers know. */
 export function resourceName(type: string): string {
@@ -18,7 +19,7 @@ export function watchRequests(page: { id: number; session: Session }) {
   }
 
   return {
-    sent({ requestId, request, type, redirectResponse }: Cdp) {
+    sent({ requestId, request, type, redirectResponse }: EventOf<"Network.requestWillBeSent">) {
       const { completed, failed } = page.session.observers;
       if (!completed && !failed) return;
       const before = open.get(requestId);
@@ -38,17 +39,17 @@ export function watchRequests(page: { id: number; session: Session }) {
         error: "",
       });
     },
-    answered({ requestId, response }: Cdp) {
+    answered({ requestId, response }: EventOf<"Network.responseReceived">) {
       const request = open.get(requestId);
       if (!request) return;
       const { status, statusText, fromDiskCache = false } = response;
       Object.assign(request, { statusCode: status, statusLine: `HTTP/1.1 ${status} ${statusText}`, fromCache: fromDiskCache });
     },
-    finished({ requestId }: Cdp) {
+    finished({ requestId }: EventOf<"Network.loadingFinished">) {
       const request = open.get(requestId);
       if (open.delete(requestId) && request) report("completed", request);
     },
-    failed({ requestId, errorText }: Cdp) {
+    failed({ requestId, errorText }: EventOf<"Network.loadingFailed">) {
       const request = open.get(requestId);
       if (open.delete(requestId) && request) report("failed", { ...request, error: errorText });
     },

@@ -1,15 +1,20 @@
 import { EventEmitter } from "node:events";
 import { schemeOf } from "./addresses.ts";
 import { app } from "./app.ts";
-import type { Browser } from "./browser.ts";
-import { browserOf } from "./browser.ts";
-import { requestThrough } from "./net.ts";
+import { type BeforeSendHeaders, type HeaderHook, requestThrough } from "./send-request.ts";
+
+/** What a partition asks of the Chromium that holds its pages. */
+type PartitionBrowser = {
+  refreshPatterns: () => Promise<unknown>;
+  clearStorage: (session: Session, origin?: string) => Promise<unknown>;
+  clearCache: (session: Session) => Promise<unknown>;
+};
+/** The browser of a partition, started when it is first asked for; `browser.ts` fills it in, so that this file needs no browser. */
+export const browsers = {
+  of: (_session: Session): Promise<PartitionBrowser> => Promise.reject(new Error("There is no browser yet.")),
+};
 
 type Handler = (request: Request) => Response | Promise<Response>;
-type BeforeSendHeaders = (
-  details: { url: string; method: string; requestHeaders: Record<string, string>; resourceType: string },
-  callback: (answer: { requestHeaders?: Record<string, string>; cancel?: boolean }) => void,
-) => void;
 type BeforeRequest = (
   details: { url: string; method: string; resourceType: string },
   callback: (answer: { cancel?: boolean; redirectURL?: string }) => void,
@@ -35,7 +40,7 @@ type Observed = { urls: string[]; listener: RequestObserver } | null;
 export class Session extends EventEmitter {
   readonly partition: string;
   readonly handlers = new Map<string, Handler>();
-  beforeSendHeaders: { urls: string[]; listener: BeforeSendHeaders } | null = null;
+  beforeSendHeaders: HeaderHook = null;
   beforeRequest: { urls: string[]; listener: BeforeRequest } | null = null;
   /** Told when a request of this partition's pages got its whole answer, or failed. */
   observers: { completed: Observed; failed: Observed } = { completed: null, failed: null };
@@ -60,7 +65,7 @@ export class Session extends EventEmitter {
       this.handlers.set(scheme, handler);
       // Whoever serves pages will soon show one: Chromium starts while the shell goes on with its own start.
       // On a screen that would be an empty window, so there it waits for the page.
-      if (this.persistent && !app.hasScreen) void browserOf(this).catch(() => {});
+      if (this.persistent && !app.hasScreen) void browsers.of(this).catch(() => {});
     },
     unhandle: (scheme: string) => {
       this.handlers.delete(scheme);
@@ -91,7 +96,7 @@ export class Session extends EventEmitter {
 
   /** A request of the shell's own, sent as this partition: its header hook applies, cookies of its pages do not. */
   fetch(input: string | Request, init?: RequestInit): Promise<Response> {
-    return requestThrough(this, new Request(input, init));
+    return requestThrough(this.beforeSendHeaders, new Request(input, init));
   }
 
   setPermissionRequestHandler(handler: typeof this.permission) {
@@ -110,11 +115,11 @@ export class Session extends EventEmitter {
 
   /** Empties what this partition's pages stored; with an origin, that one's alone. */
   async clearStorageData(options?: { origin?: string; storages?: string[] }) {
-    await (await browserOf(this)).clearStorage(this, options?.origin);
+    await (await browsers.of(this)).clearStorage(this, options?.origin);
   }
 
   async clearCache() {
-    await (await browserOf(this)).clearCache(this);
+    await (await browsers.of(this)).clearCache(this);
   }
 
   /** Chromium keeps sign-ins to web servers with the partition's connections, which end with its pages. */
@@ -128,7 +133,7 @@ export class Session extends EventEmitter {
   }
 
   #refresh() {
-    if (live.has(this)) void browserOf(this).then((browser: Browser) => browser.refreshPatterns());
+    if (live.has(this)) void browsers.of(this).then((browser) => browser.refreshPatterns());
   }
 }
 
@@ -161,15 +166,3 @@ export const session = {
     return fromPartition("");
   },
 };
-
-/** Whether an address matches one of the hook filters that the shell uses: scheme, host and path with `*`. */
-export function matchesFilter(address: string, filters: string[]): boolean {
-  return filters.some((filter) => {
-    if (filter === "<all_urls>") return true;
-    const pattern = filter
-      .split("*")
-      .map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"))
-      .join(".*");
-    return new RegExp(`^${pattern}$`).test(address);
-  });
-}

@@ -1,15 +1,15 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
-import type { Cdp } from "./chromium.ts";
-import { menuTakes } from "./menu.ts";
+import type { EventOf } from "./devtools.ts";
+import { menuTakes } from "./keys.ts";
 import type { ViewInput, ViewPlace } from "./renderer/views-wire.ts";
 import type { WebContents } from "./web-contents.ts";
-import type { WebContentsView } from "./window.ts";
+import type { WebContentsView } from "./web-contents-view.ts";
 
 const WORLD = "velmo-host-views";
 const BINDING = "__velmoHostViews";
-const BUTTONS = ["left", "middle", "right", "back", "forward"];
+const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const here = dirname(fileURLToPath(import.meta.url));
 
 type Shown = { view: WebContentsView; stop: () => void; picture: string | null };
@@ -83,7 +83,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
       page.cdp("Page.stopScreencast").catch(() => {});
       page.cdp("Page.startScreencast", { format: "jpeg", quality: 92, everyNthFrame: 1 }).catch(() => {});
     };
-    const frame = async ({ data, sessionId }: Cdp) => {
+    const frame = async ({ data, sessionId }: EventOf<"Page.screencastFrame">) => {
       item.picture = data;
       await call("__velmoViewDraw", page.id, data);
       // The next frame is asked for when this one is on screen, so a slow window is never flooded.

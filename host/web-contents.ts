@@ -5,16 +5,19 @@ import { fileURLToPath } from "node:url";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
 import { type Browser, browserOf, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
-import type { Cdp, CdpEvent } from "./chromium.ts";
-import { clipboard } from "./clipboard.ts";
+import { copying } from "./clipboard.ts";
+import { Debugger } from "./debugger.ts";
+import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
 import { dialog } from "./dialog.ts";
-import { type IpcMainEvent, ipcMain } from "./ipc.ts";
-import { pressed, shortcuts } from "./menu.ts";
+import { WebFrameMain } from "./frame.ts";
+import { PageHistory } from "./history.ts";
+import { IpcMain } from "./ipc.ts";
+import { menuKeys } from "./keys.ts";
 import { NativeImage } from "./native-image.ts";
+import { PageSize } from "./page-size.ts";
 import type { Report } from "./renderer/page-world.ts";
 import { watchRequests } from "./requests.ts";
 import { type Session, session as sessions } from "./session.ts";
-import { openedWindow } from "./window.ts";
 import { decode, encode } from "./wire.ts";
 
 const WORLD = "velmo-host";
@@ -69,39 +72,17 @@ const whatLiesAt = `(x, y) => {
   return { linkURL: link?.href ?? "", linkText: link?.textContent ?? "", srcURL: element?.currentSrc ?? "", isEditable, selectionText, editFlags };
 }`;
 
-/** One frame of a page, by its address as the shell knows it. */
-export class WebFrameMain {
-  readonly contents: WebContents;
-  readonly frameId: string;
-  readonly parent: WebFrameMain | null;
-  url = "";
+// biome-ignore lint/suspicious/noExplicitAny: as in the shipping host, whoever sends the script knows what it answers
+type JsValue = any;
 
-  constructor(contents: WebContents, frameId: string, parent: WebFrameMain | null) {
-    this.contents = contents;
-    this.frameId = frameId;
-    this.parent = parent;
-  }
-
-  get top(): WebFrameMain {
-    return this.parent?.top ?? this;
-  }
-
-  get origin() {
-    return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]*/i.exec(this.url)?.[0] ?? "null";
-  }
-
-  get frames(): WebFrameMain[] {
-    return [...this.contents.frameTree.values()].filter((frame) => frame.parent === this);
-  }
-
-  get framesInSubtree(): WebFrameMain[] {
-    return [this, ...this.frames.flatMap((frame) => frame.framesInSubtree)];
-  }
-
-  executeJavaScript(code: string, userGesture = false) {
-    return this.contents.runIn(this.frameId, "", code, userGesture);
-  }
-}
+type InputEvent = {
+  type: "mouseDown" | "mouseUp" | "mouseMove" | "char" | "keyDown" | "keyUp" | "rawKeyDown";
+  keyCode?: string;
+  x?: number;
+  y?: number;
+  button?: "left" | "middle" | "right";
+  clickCount?: number;
+};
 
 export type WindowOpenDetails = {
   url: string;
@@ -112,30 +93,13 @@ export type WindowOpenDetails = {
 };
 type WindowOpenAnswer = { action: "allow" | "deny"; overrideBrowserWindowOptions?: Record<string, unknown> };
 
-/** A DevTools session of the page, for callers that speak the protocol themselves. */
-class Debugger extends EventEmitter {
-  #contents: WebContents;
-  #attached = false;
+export type IpcMainEvent = { sender: WebContents; senderFrame: WebFrameMain | null; returnValue: unknown };
+export const ipcMain = new IpcMain<IpcMainEvent>();
 
-  constructor(contents: WebContents) {
-    super();
-    this.#contents = contents;
-  }
-  attach(_version?: string) {
-    if (this.#attached) throw new Error("Another debugger is already attached to the target.");
-    this.#attached = true;
-  }
-  detach() {
-    if (!this.#attached) return;
-    this.#attached = false;
-    this.emit("detach", new Preventable(), "target closed");
-  }
-  isAttached = () => this.#attached;
-  sendCommand(method: string, params?: Cdp): Promise<Cdp> {
-    if (!this.#attached) return Promise.reject(new Error("No target available"));
-    return this.#contents.cdp(method, params);
-  }
-}
+/** A window that a page opened and the shell allowed; Chromium has made its page already. */
+export type Popup = { preferences: WebPreferences; browser: Browser; page: Page; options: Record<string, unknown> };
+/** `window.ts` fills it in, so that a page needs no window. */
+export const popups = { open: (_popup: Popup): unknown => null };
 
 const all = new Map<number, WebContents>();
 let lastId = 0;
@@ -145,10 +109,11 @@ export class WebContents extends EventEmitter implements PageOwner {
   readonly session: Session;
   readonly frames = new Set<string>();
   readonly frameTree = new Map<string, WebFrameMain>();
-  readonly debugger = new Debugger(this);
+  readonly debugger = new Debugger((method, params) => this.cdp(method, params));
   readonly preferences: WebPreferences;
   browser: Browser | null = null;
   mainFrame = new WebFrameMain(this, "", null);
+  readonly navigationHistory: PageHistory["forShell"];
   #page: Promise<Page>;
   #sessionId = "";
   #targetId = "";
@@ -162,9 +127,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   #status = 200;
   #failure = "";
   #requests = watchRequests(this);
-  #zoom = 1;
-  #size: { width: number; height: number } | null = null;
-  #history: { entries: { url: string; title: string }[]; index: number } = { entries: [], index: 0 };
+  #size = new PageSize(this);
+  #history: PageHistory;
   #openHandler: ((details: WindowOpenDetails) => WindowOpenAnswer) | null = null;
   /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
   windowTitle: string | null = null;
@@ -175,7 +139,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
     all.set(this.id, this);
     app.emit("web-contents-created", new Preventable(), this);
-    this.#isBlank = !opened;
+    this.#history = new PageHistory(this, !opened);
+    this.navigationHistory = this.#history.forShell;
     // On a screen the first page is there already: Chromium opened it.
     if (opened || app.hasScreen) this.#first = null;
     this.#page = opened
@@ -189,8 +154,6 @@ export class WebContents extends EventEmitter implements PageOwner {
     });
   }
 
-  /** Whether nothing was shown yet but the empty page that Chromium made. */
-  #isBlank: boolean;
   /** Where the page is to begin, while it is not made yet; null from then on, when it is led there instead. */
   #first: string | null = "about:blank";
   #beginAt(): string {
@@ -204,7 +167,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     return this.#page;
   }
 
-  async cdp(method: string, params?: Cdp): Promise<Cdp> {
+  async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<Answer<Name>> {
     const { sessionId } = await this.#page;
     return this.browser!.send(method, params, sessionId);
   }
@@ -255,66 +218,21 @@ export class WebContents extends EventEmitter implements PageOwner {
   getType = () => "window";
   getOSProcessId = () => 0;
 
-  readonly navigationHistory = {
-    canGoBack: () => this.#history.index > 0,
-    canGoForward: () => this.#history.index < this.#history.entries.length - 1,
-    goBack: () => this.#go(-1),
-    goForward: () => this.#go(1),
-    getActiveIndex: () => this.#history.index,
-    getAllEntries: () => this.#history.entries,
-    length: () => this.#history.entries.length,
-    clear: () => void this.cdp("Page.resetNavigationHistory").then(() => this.#readHistory()),
-  };
-
-  async #go(step: number) {
-    const { currentIndex, entries } = await this.cdp("Page.getNavigationHistory");
-    const entry = entries[currentIndex + step];
-    if (entry) await this.cdp("Page.navigateToHistoryEntry", { entryId: entry.id });
-  }
-
-  async #readHistory() {
-    // Chromium remembers that page too; nobody may be led back there.
-    if (this.#isBlank && !["", "about:blank", "data:text/html,"].includes(this.getURL())) {
-      this.#isBlank = false;
-      await this.#onceShown("Page.resetNavigationHistory").catch(() => {});
-    }
-    const { currentIndex, entries } = await this.#onceShown("Page.getNavigationHistory").catch(() => ({
-      currentIndex: 0,
-      entries: [],
-    }));
-    this.#history = {
-      index: currentIndex,
-      entries: entries.map((entry: Cdp) => ({ url: fromChromium(entry.url), title: entry.title })),
-    };
-  }
-
-  /** Chromium tells of a new page a moment before it takes the old one's place, and answers for neither until then. */
-  async #onceShown(method: string): Promise<Cdp> {
-    for (let tries = 1; ; tries++) {
-      try {
-        return await this.cdp(method);
-      } catch (error) {
-        if (tries === 50 || this.#destroyed) throw error;
-        await new Promise((resolve) => setTimeout(resolve, 10));
-      }
-    }
-  }
-
   // The page's content ----------------------------------------------------------------------------------------------
 
-  executeJavaScript(code: string, userGesture = false): Promise<Cdp> {
+  executeJavaScript(code: string, userGesture = false): Promise<JsValue> {
     return this.runIn(this.#targetId, "", code, userGesture);
   }
 
-  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[], userGesture = false): Promise<Cdp> {
+  async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[], userGesture = false): Promise<JsValue> {
     const name = `velmo-world-${world}`;
-    let answer: Cdp;
+    let answer: JsValue;
     for (const { code } of scripts) answer = await this.runIn(this.#targetId, name, code, userGesture);
     return answer;
   }
 
   /** Runs code in one frame, in the page's own world or in a named one that the page cannot reach. */
-  async runIn(frameId: string, world: string, expression: string, userGesture: boolean): Promise<Cdp> {
+  async runIn(frameId: string, world: string, expression: string, userGesture: boolean): Promise<JsValue> {
     await this.#page;
     const frame = frameId || this.#targetId;
     const known = [...this.#contexts].find(([, context]) => context.frameId === frame && context.name === world)?.[0];
@@ -347,63 +265,31 @@ export class WebContents extends EventEmitter implements PageOwner {
     return NativeImage.fromPng(Buffer.from(data, "base64"));
   }
 
-  sendInputEvent(input: { type: string; keyCode?: string; x?: number; y?: number; button?: string; clickCount?: number }) {
-    const types: Record<string, string> = { mouseDown: "mousePressed", mouseUp: "mouseReleased", mouseMove: "mouseMoved" };
-    if (types[input.type]) {
-      const { x, y, button = "left", clickCount = 1 } = input;
-      void this.cdp("Input.dispatchMouseEvent", { type: types[input.type], x, y, button, clickCount }).catch(() => {});
-      return;
-    }
-    const type = input.type === "char" ? "char" : input.type;
-    void this.cdp("Input.dispatchKeyEvent", {
-      type,
-      key: input.keyCode,
-      text: type === "char" ? input.keyCode : undefined,
-    }).catch(() => {});
+  sendInputEvent(input: InputEvent) {
+    const { type, keyCode, x = 0, y = 0, button = "left", clickCount = 1 } = input;
+    const mouse = ({ mouseDown: "mousePressed", mouseUp: "mouseReleased", mouseMove: "mouseMoved" } as const)[
+      type as "mouseDown"
+    ];
+    const sent = mouse
+      ? this.cdp("Input.dispatchMouseEvent", { type: mouse, x, y, button, clickCount })
+      : this.cdp("Input.dispatchKeyEvent", {
+          type: type as "char",
+          key: keyCode,
+          text: type === "char" ? keyCode : undefined,
+        });
+    void sent.catch(() => {});
   }
 
   /** The page's size on screen, for a page that no Chromium window sizes. */
-  resize({ width, height }: { width: number; height: number }) {
-    this.#size = { width, height };
-    this.#measure();
-  }
+  resize = (size: { width: number; height: number }) => this.#size.resize(size);
 
   setZoomFactor = (factor: number) => {
-    if (factor === this.#zoom) return;
-    this.#zoom = factor;
-    this.#measure();
-    this.emit("host-zoom", factor);
+    if (this.#size.setZoom(factor)) this.emit("host-zoom", factor);
   };
 
-  /** A zoomed page lays out in fewer, larger pixels on the same area. */
-  async #measure() {
-    const zoom = this.#zoom;
-    await this.#page.catch(() => {});
-    if (this.#destroyed || !this.browser) return;
-    if (this.browser.headless) {
-      const { width, height } = this.#size ?? { width: 800, height: 600 };
-      await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom });
-      return;
-    }
-    await this.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
-    if (zoom === 1) return;
-    const { cssLayoutViewport: area } = await this.cdp("Page.getLayoutMetrics");
-    await this.#override({
-      width: area.clientWidth / zoom,
-      height: area.clientHeight / zoom,
-      deviceScaleFactor: 0,
-      scale: zoom,
-    });
-  }
-
-  async #override({ width, height, ...more }: { width: number; height: number; deviceScaleFactor: number; scale?: number }) {
-    const size = { width: Math.round(width), height: Math.round(height) };
-    await this.cdp("Emulation.setDeviceMetricsOverride", { ...size, ...more, mobile: false }).catch(() => {});
-  }
-
-  getZoomFactor = () => this.#zoom;
+  getZoomFactor = () => this.#size.zoom;
   get zoomFactor() {
-    return this.#zoom;
+    return this.#size.zoom;
   }
   set zoomFactor(factor: number) {
     this.setZoomFactor(factor);
@@ -459,8 +345,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.#targetId = page.targetId;
     this.mainFrame = new WebFrameMain(this, page.targetId, null);
     this.frameTree.set(page.targetId, this.mainFrame);
-    const send = (method: string, params?: Cdp) => browser.send(method, params, page.sessionId);
-    const steps = [
+    const send = <Name extends Command>(method: Name, params?: Params<Name>) => browser.send(method, params, page.sessionId);
+    const steps: Promise<unknown>[] = [
       send("Page.enable"),
       send("Runtime.enable"),
       send("Log.enable"),
@@ -493,8 +379,9 @@ export class WebContents extends EventEmitter implements PageOwner {
     return page;
   }
 
-  event({ method, params }: CdpEvent) {
-    if (this.debugger.isAttached()) this.debugger.emit("message", new Preventable(), method, params, "");
+  event(event: DevToolsEvent) {
+    this.debugger.tell(event);
+    const { method, params } = event;
     switch (method) {
       case "Runtime.executionContextCreated": {
         const { id, name, auxData } = params.context;
@@ -543,7 +430,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         const url = fromChromium(params.url);
         const frame = this.frameTree.get(params.frameId);
         if (frame) frame.url = url;
-        void this.#readHistory().then(() => this.emit("did-navigate-in-page", new Preventable(), url, frame === this.mainFrame));
+        void this.#history.read().then(() => this.emit("did-navigate-in-page", new Preventable(), url, frame === this.mainFrame));
         return;
       }
       case "Page.frameStartedLoading":
@@ -558,7 +445,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       case "Page.domContentEventFired":
         void this.#nameWindow();
-        this.watchKeys(shortcuts());
+        this.watchKeys(menuKeys.all());
         this.emit("dom-ready", new Preventable());
         return;
       case "Page.loadEventFired":
@@ -586,9 +473,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         this.#said(
           ({ error: "error", assert: "error", warning: "warning", debug: "debug" } as Record<string, string>)[params.type] ??
             "info",
-          params.args
-            .map((item: Cdp) => item.value ?? item.description ?? item.unserializableValue ?? String(item.type))
-            .join(" "),
+          params.args.map((item) => item.value ?? item.description ?? item.unserializableValue ?? String(item.type)).join(" "),
           params.stackTrace?.callFrames[0],
         );
         return;
@@ -648,7 +533,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     return !event.defaultPrevented;
   }
 
-  #starting({ frameId, url: address, navigationType }: Cdp) {
+  #starting({ frameId, url: address, navigationType }: EventOf<"Page.frameStartedNavigating">) {
     const url = fromChromium(address);
     const isMainFrame = frameId === this.#targetId;
     const isSameDocument = navigationType === "sameDocument" || navigationType === "historySameDocument";
@@ -662,7 +547,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     );
   }
 
-  #navigated(frame: Cdp) {
+  #navigated(frame: Protocol.Page.Frame) {
     const known = this.frameTree.get(frame.id);
     const url = fromChromium(frame.unreachableUrl ?? frame.url) + (frame.urlFragment ?? "");
     if (known) known.url = url;
@@ -672,7 +557,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     }
     this.#crashed = false;
     for (const [id, item] of this.frameTree) if (item !== this.mainFrame) this.frameTree.delete(id);
-    void this.#readHistory();
+    void this.#history.read();
     if (frame.unreachableUrl) {
       this.#failed(this.#failure || "net::ERR_FAILED", url);
       return;
@@ -724,9 +609,9 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   #reported(report: Report) {
-    if (report.type === "copied") clipboard.copied(report.text);
+    if (report.type === "copied") copying.fromPage(report.text);
     if (report.type === "title") this.#retitle(report.title);
-    if (report.type === "key") pressed(report.keys);
+    if (report.type === "key") menuKeys.press(report.keys);
     if (report.type === "navigate") {
       this.#requested.add(report.url);
       this.mayNavigate(report.url, "navigate", true);
@@ -780,7 +665,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     const answer = this.#decideOpen(url, frameName, features);
     if (answer.action === "deny" || !this.browser) return false;
     const preferences = { session: this.session, preload: undefined };
-    const window = openedWindow({ preferences, browser: this.browser, page, options: answer.overrideBrowserWindowOptions ?? {} });
+    const window = popups.open({ preferences, browser: this.browser, page, options: answer.overrideBrowserWindowOptions ?? {} });
     this.emit("did-create-window", window, { url, frameName, options: {}, disposition: "new-window" });
     return true;
   }
@@ -809,6 +694,14 @@ export const webContents = {
   getAllWebContents: () => [...all.values()],
   fromId: (id: number) => all.get(id),
   getFocusedWebContents: () => [...all.values()][0] ?? null,
+};
+
+copying.toPages = (value) => {
+  const write = `navigator.clipboard.writeText(${JSON.stringify(value)}).catch(() => {})`;
+  void webContents
+    .getAllWebContents()[0]
+    ?.runIn("", WORLD, write, true)
+    .catch(() => {});
 };
 
 app.on("quit", () => {

@@ -1,44 +1,9 @@
 import { EventEmitter } from "node:events";
 import { app, Preventable, windows } from "./app.ts";
-import { type Browser, closeBrowsers, type Page } from "./browser.ts";
+import { closeBrowsers } from "./browser.ts";
 import { layViews } from "./views.ts";
-import { WebContents, type WebPreferences } from "./web-contents.ts";
-
-export type Rectangle = { x: number; y: number; width: number; height: number };
-
-/** A page laid over a window at a rectangle. The first one of a window is the window's own page; later ones are drawn over it. */
-export class WebContentsView {
-  readonly webContents: WebContents;
-  #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
-  #visible = true;
-  borderRadius = 0;
-  /** The window that shows this view hears of every change through it. */
-  changed: (() => void) | null = null;
-  /** Set on a window's own page, whose size is the window's. */
-  fillsWindow = false;
-
-  constructor(options: { webPreferences?: WebPreferences; webContents?: WebContents } = {}) {
-    this.webContents = options.webContents ?? new WebContents(options.webPreferences);
-  }
-
-  setBounds(bounds: Rectangle) {
-    this.#bounds = { ...bounds };
-    // Also while no window shows it: a page has a size before anybody looks.
-    if (!this.fillsWindow && bounds.width > 0 && bounds.height > 0) this.webContents.resize(bounds);
-    this.changed?.();
-  }
-  getBounds = () => ({ ...this.#bounds });
-  setVisible(visible: boolean) {
-    this.#visible = visible;
-    this.changed?.();
-  }
-  getVisible = () => this.#visible;
-  setBackgroundColor(_color: string) {}
-  setBorderRadius(radius: number) {
-    this.borderRadius = radius;
-    this.changed?.();
-  }
-}
+import { type Popup, popups, WebContents, type WebPreferences } from "./web-contents.ts";
+import { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 
 type WindowOptions = Partial<Rectangle> & {
   minWidth?: number;
@@ -148,15 +113,16 @@ export class BaseWindow extends EventEmitter {
     return this.#home?.webContents;
   }
 
-  async #chromium(method: string, params: object) {
+  /** How the window stands in Chromium; null while it has none. */
+  async #found() {
     const contents = this.#contents;
     if (!contents || contents.isDestroyed()) return null;
     const { targetId } = await contents.ready;
-    return contents.browser!.send(method, { targetId, ...params });
+    return contents.browser!.send("Browser.getWindowForTarget", { targetId });
   }
 
   async #apply(bounds: Rectangle) {
-    const found = await this.#chromium("Browser.getWindowForTarget", {});
+    const found = await this.#found();
     if (!found) return;
     const { x, y, width, height } = bounds;
     await this.#contents?.browser?.send("Browser.setWindowBounds", {
@@ -167,17 +133,17 @@ export class BaseWindow extends EventEmitter {
     if (this.#contents?.browser?.headless) this.#contents.resize({ width, height });
   }
 
-  async #setState(windowState: string) {
-    const found = await this.#chromium("Browser.getWindowForTarget", {});
+  async #setState(windowState: WindowMode) {
+    const found = await this.#found();
     if (found)
       await this.#contents?.browser?.send("Browser.setWindowBounds", { windowId: found.windowId, bounds: { windowState } });
   }
 
   /** Reads what a person or another client did to the window since. */
   async refresh() {
-    const found = await this.#chromium("Browser.getWindowForTarget", {}).catch(() => null);
+    const found = await this.#found().catch(() => null);
     if (!found || this.#destroyed) return;
-    const { left, top, width, height, windowState = "normal" } = found.bounds;
+    const { left, top = 0, width = 0, height = 0, windowState = "normal" } = found.bounds;
     const before = this.#state;
     this.#state = windowState;
     if (before !== windowState) {
@@ -333,18 +299,11 @@ export class BrowserWindow extends BaseWindow {
   }
 }
 
-/** The window of a popup that a page opened; Chromium has made it already. */
-export function openedWindow(given: {
-  preferences: WebPreferences;
-  browser: Browser;
-  page: Page;
-  options: Record<string, unknown>;
-}): BrowserWindow {
-  const { preferences, browser, page, options } = given;
+popups.open = ({ preferences, browser, page, options }: Popup) => {
   const contents = new WebContents(preferences, undefined, { browser, page });
   browser.own(page, contents, contents.session);
   return new BrowserWindow({ width: 900, height: 700, ...options }, contents);
-}
+};
 
 windows.closeAll = () => {
   for (const window of [...open]) window.close();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { Chromium } from "../host/chromium.ts";
+import type { Command, Params } from "../host/devtools.ts";
 import { compare } from "./compare.ts";
 import { launch } from "./launch.ts";
 
@@ -17,7 +18,7 @@ async function barePage() {
   const chromium = new Chromium({ profile, headless: true });
   const { targetId } = await chromium.send("Target.createTarget", { url: "about:blank" });
   const { sessionId } = await chromium.send("Target.attachToTarget", { targetId, flatten: true });
-  const send = (method: string, params: object = {}) => chromium.send(method, params, sessionId);
+  const send = <Name extends Command>(method: Name, params?: Params<Name>) => chromium.send(method, params, sessionId);
   await send("Runtime.enable");
   await send("Runtime.addBinding", { name: "call" });
   chromium.listen(({ method, params }) => {

@@ -143,27 +143,22 @@ test("a request for this computer makes a folder named after it and starts the e
   expect(readdirSync(join(dir, ".."))).toHaveLength(1);
 });
 
-test("files move a task to the cloud once; chosen again, this computer keeps them, through a failed start too", async () => {
+test("files go where the task goes, also when that changes, and stay through a failed start", async () => {
   await choosePlace("Cloud", "New folder");
   await attach(file("one.txt", "The first"));
-  await toast("Files go with a cloud task").waitFor();
+  await uploaded().waitFor();
+  await choosePlace(/New folder/, "Cloud");
   await uploaded().waitFor();
   await choosePlace("Cloud", "New folder");
-  await box().fill("Read it out");
-  await send();
-  await toast("Attach the files again").waitFor();
-  await button("Remove attachment").click();
-  await attach(file("two.txt", "The second"));
   await uploaded().waitFor();
-  await button(/New folder/).waitFor();
   await box().fill("word ".repeat(39_999));
   await send();
   await toast("Could not start the task").waitFor();
   await box().fill("Read it out");
-  model.say({ text: "The second" });
+  model.say({ text: "The first" });
   await send();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
-  await until(() => expect(JSON.stringify(model.work().map(({ body }) => body.messages))).toContain("The second"));
+  await until(() => expect(JSON.stringify(model.work().map(({ body }) => body.messages))).toContain("The first"));
 });
 
 test("a kind's request carries its instruction and checklist; what only the cloud makes can't be sent elsewhere", async () => {

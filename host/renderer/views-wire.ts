@@ -8,7 +8,7 @@ export type ViewInput =
   | {
       kind: "mouse";
       id: number;
-      type: string;
+      type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel";
       x: number;
       y: number;
       button: number;

@@ -19,7 +19,7 @@ function make(id: number): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
   canvas.tabIndex = -1;
   canvas.dataset.velmoView = String(id);
-  const mouse = (type: string) => (event: MouseEvent) => {
+  const mouse = (type: Extract<ViewInput, { kind: "mouse" }>["type"]) => (event: MouseEvent) => {
     if (!event.isTrusted) return;
     // The window's own page sees none of it, as if another window were on top.
     event.stopImmediatePropagation();

@@ -1,0 +1,54 @@
+import type { Answer, Command, Params } from "./devtools.ts";
+
+type SizedPage = {
+  cdp: <Name extends Command>(method: Name, params?: Params<Name>) => Promise<Answer<Name>>;
+  ready: Promise<unknown>;
+  isDestroyed: () => boolean;
+  browser: { headless: boolean } | null;
+};
+
+/** How large a page is laid out, and how far it is zoomed: a zoomed page has fewer, larger pixels on the same area. */
+export class PageSize {
+  readonly #page: SizedPage;
+  #size: { width: number; height: number } | null = null;
+  zoom = 1;
+
+  constructor(page: SizedPage) {
+    this.#page = page;
+  }
+
+  /** For a page that no Chromium window sizes. */
+  resize({ width, height }: { width: number; height: number }) {
+    this.#size = { width, height };
+    void this.#measure();
+  }
+
+  /** Whether that is another factor. */
+  setZoom(factor: number): boolean {
+    if (factor === this.zoom) return false;
+    this.zoom = factor;
+    void this.#measure();
+    return true;
+  }
+
+  async #measure() {
+    const page = this.#page;
+    const { zoom } = this;
+    await page.ready.catch(() => {});
+    if (page.isDestroyed() || !page.browser) return;
+    if (page.browser.headless) {
+      const { width, height } = this.#size ?? { width: 800, height: 600 };
+      await this.#override({ width: width / zoom, height: height / zoom, deviceScaleFactor: zoom });
+      return;
+    }
+    await page.cdp("Emulation.clearDeviceMetricsOverride").catch(() => {});
+    if (zoom === 1) return;
+    const { cssLayoutViewport: area } = await page.cdp("Page.getLayoutMetrics");
+    await this.#override({ width: area.clientWidth / zoom, height: area.clientHeight / zoom, deviceScaleFactor: 0, scale: zoom });
+  }
+
+  async #override({ width, height, ...more }: { width: number; height: number; deviceScaleFactor: number; scale?: number }) {
+    const size = { width: Math.round(width), height: Math.round(height) };
+    await this.#page.cdp("Emulation.setDeviceMetricsOverride", { ...size, ...more, mobile: false }).catch(() => {});
+  }
+}

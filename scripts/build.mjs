@@ -10,10 +10,10 @@ const out = join(root, "dist/app");
 const stamps = join(root, "dist/.stamps.json");
 
 /** Whatever decides an output's content: the sources it is made of and how it is made. */
-function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ settings) {
+function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ settings, /** @type {string[]} */ without = []) {
   const hash = createHash("sha256").update(JSON.stringify(settings));
   const add = (/** @type {string} */ path) => {
-    if (!existsSync(path)) return;
+    if (!existsSync(path) || without.some((folder) => path === join(root, folder))) return;
     if (statSync(path).isDirectory()) {
       for (const name of readdirSync(path).sort()) if (!/^(node_modules|build|\.git)$/.test(name)) add(join(path, name));
     } else if (!/\.test\.tsx?$/.test(path)) {
@@ -39,7 +39,6 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     process.env.VITE_PASSWORD_SALT ?? (flavor.name === "test" ? Buffer.from("velmo-test-salts").toString("hex") : "");
   // What the deployment says of itself.
   const site = ["VITE_SITE_ORIGIN", "VITE_CONTACT_EMAIL", "VITE_APPS_HOST"].map((name) => process.env[name] ?? "");
-  const shared = ["app", "server-api"];
   const parts = [
     {
       // The flavour and the server the studio talks to come from one step, so that they cannot disagree.
@@ -57,7 +56,8 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     },
     {
       name: `shell-${host}`,
-      sources: [...shared, "host"].filter((source) => source !== "app/web"),
+      sources: ["app", "server-api", "host"],
+      without: ["app/web"],
       settings: { host },
       output: join(out, host === "electron" ? "main.js" : "main.host.js"),
       make: async () => {
@@ -81,8 +81,8 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       make: () => run({ configFile: config, mode: "local-server" }),
     },
   ];
-  for (const { name, sources, settings, output, make } of parts) {
-    const now = fingerprint(sources, settings);
+  for (const { name, sources, without, settings, output, make } of parts) {
+    const now = fingerprint(sources, settings, without);
     if (known[name] === now && existsSync(output)) continue;
     log(`Building the ${name.replace(/-.*/, "")}${name === "local-server" ? " server" : ""}…`);
     await make();

@@ -39,7 +39,12 @@ const PROJECTS = {
 const steps = {
   check: async () => {
     const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
-    return (await Promise.all([...types, run("lint", bin("biome"), ["check", "--error-on-warnings"])])).every(Boolean);
+    const others = [
+      run("lint", bin("biome"), ["check", "--error-on-warnings"]),
+      run("nothing unused", bin("knip"), ["--no-config-hints"]),
+      run("doors between folders", process.execPath, [join(root, "scripts/doors.mjs")]),
+    ];
+    return (await Promise.all([...types, ...others])).every(Boolean);
   },
   unit: async (/** @type {string[]} */ ...names) => {
     if (process.platform === "linux") installPrograms(["git", "lsof"]);

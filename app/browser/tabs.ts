@@ -2,6 +2,7 @@
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
+import { inWindow, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import type { BrowserTabs } from "./side-browser.ts";
 
@@ -29,9 +30,6 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
   const alive = (id: string) => {
     const tab = tabs.get(id);
     return tab && !tab.view.webContents.isDestroyed() ? tab : null;
-  };
-  const takeOff = ({ view }: Tab) => {
-    if (window.contentView.children.includes(view)) window.contentView.removeChildView(view);
   };
 
   function state(id: string): TabState | null {
@@ -114,25 +112,23 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
     const tab = tabs.get(id);
     tabs.delete(id);
     if (!tab) return;
-    if (!window.isDestroyed()) takeOff(tab);
+    takeOff(window, tab.view);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
   const hide = () => {
-    if (!window.isDestroyed()) tabs.forEach(takeOff);
+    for (const { view } of tabs.values()) takeOff(window, view);
   };
 
   return {
     state,
     navigate,
     hide,
-    show(id, { x, y, width, height }) {
+    show(id, rect) {
       if (!isTabId(id) || window.isDestroyed()) return;
       const shown = ensure(id);
-      for (const tab of tabs.values()) if (tab !== shown) takeOff(tab);
-      if (!window.contentView.children.includes(shown.view)) window.contentView.addChildView(shown.view);
-      const scaled = (side: number) => Math.round(side * zoom());
-      lastBounds = { x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) };
-      shown.view.setBounds(lastBounds);
+      for (const tab of tabs.values()) if (tab !== shown) takeOff(window, tab.view);
+      lastBounds = inWindow(rect, zoom());
+      layView(window, shown.view, rect, { zoom: zoom() });
     },
     create(url, { background, person }) {
       const id = newId("agent");

@@ -1,6 +1,6 @@
-type Bounded = { text: string; truncated: boolean; bytes: number; lines: number };
+import { characterEnd, characterStart } from "./utf8.ts";
 
-const isContinuation = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
+type Bounded = { text: string; truncated: boolean; bytes: number; lines: number };
 
 /** Cuts a long text to a head and a tail of UTF-8 bytes, never inside a character, with a notice of what was kept between them. */
 export function boundOutput(value: unknown, { limit = 200_000, head = 80_000, noun = "output" } = {}): Bounded {
@@ -11,10 +11,8 @@ export function boundOutput(value: unknown, { limit = 200_000, head = 80_000, no
   if (bytes.length <= limit) return { text: whole, truncated: false, bytes: bytes.length, lines };
 
   const headLength = Math.min(head, Math.floor(limit / 2));
-  let headEnd = headLength;
-  while (headEnd > 0 && isContinuation(bytes[headEnd])) headEnd--;
-  let tailStart = Math.max(0, bytes.length - Math.max(1, limit - headLength));
-  while (isContinuation(bytes[tailStart])) tailStart++;
+  const headEnd = characterEnd(bytes, headLength);
+  const tailStart = characterStart(bytes, Math.max(0, bytes.length - Math.max(1, limit - headLength)));
   const notice = [
     "\n\n",
     `Original ${noun}: ${bytes.length} bytes / ${lines} lines\n`,

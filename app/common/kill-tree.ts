@@ -1,7 +1,7 @@
-import { type ChildProcess, execFile } from "node:child_process";
+import type { ChildProcess } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
-import { TASKKILL } from "./commands.ts";
+import { endWindowsTree } from "./processes.ts";
 
 type Timing = {
   /** How long the processes may take to end by themselves; 0 kills them at once. */
@@ -18,7 +18,7 @@ type Timing = {
 export async function killTree(child: ChildProcess, timing: Timing = {}): Promise<boolean> {
   // A group's number is its leader's; 0 and 1 would name every process there is.
   if (!child.pid || child.pid <= 1) return true;
-  return process.platform === "win32" ? endWindowsTree(child, child.pid) : endGroup(child, child.pid, timing);
+  return process.platform === "win32" ? endOnWindows(child, child.pid) : endGroup(child, child.pid, timing);
 }
 
 const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
@@ -63,13 +63,11 @@ function hasLivingMember(group: number): boolean {
   });
 }
 
-async function endWindowsTree(child: ChildProcess, pid: number) {
+async function endOnWindows(child: ChildProcess, pid: number) {
   // The number of an exited process may belong to somebody else's by now.
   if (hasExited(child)) return false;
   const exited = new Promise<void>((resolve) => child.once("exit", () => resolve()));
-  const ended = await new Promise<boolean>((resolve) =>
-    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout: 4_000, windowsHide: true }, (error) => resolve(!error)),
-  );
+  const ended = await endWindowsTree(pid, 4_000);
   if (!hasExited(child)) await Promise.race([exited, pause(4_000, undefined, { ref: false })]);
   return ended;
 }

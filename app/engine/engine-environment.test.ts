@@ -3,7 +3,7 @@ import { mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { engineCredentials, engineEnvironment, envWithoutSshAgent, withEngineEnvironment } from "./engine-environment.ts";
+import { engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 const settings = { dataFolder: "/data", programFolder: "/velmo/bin", workingFolder: "/project", offline: false };
@@ -50,12 +50,4 @@ test("only the engine's own spawn sees its environment, also when that throws", 
   };
   expect(() => withEngineEnvironment(changes, workingFolder, fail)).toThrow("no such program");
   expect({ env: { ...process.env }, folder: process.cwd() }).toEqual(before);
-});
-
-test("project programs see later changes of the shell's environment, but never the SSH agent", () => {
-  const env: NodeJS.ProcessEnv = { PATH: "/a", SSH_AUTH_SOCK: "/agent" };
-  const view = envWithoutSshAgent(env);
-  env.PATH = "/b";
-  expect({ ...view }).toEqual({ PATH: "/b" });
-  expect([view.SSH_AUTH_SOCK, "SSH_AUTH_SOCK" in view]).toEqual([undefined, false]);
 });

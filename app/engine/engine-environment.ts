@@ -92,14 +92,3 @@ function enter(folder: string): () => void {
     return () => {};
   }
 }
-
-/** The shell's environment as it is at each reading, without the person's SSH agent: for the project's own programs. */
-export function envWithoutSshAgent(env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  const hidden = (name: string | symbol) => typeof name === "string" && HIDDEN_FROM_ENGINE.includes(name);
-  return new Proxy(env, {
-    get: (target, name) => (hidden(name) ? undefined : Reflect.get(target, name)),
-    has: (target, name) => !hidden(name) && Reflect.has(target, name),
-    ownKeys: (target) => Reflect.ownKeys(target).filter((name) => !hidden(name)),
-    getOwnPropertyDescriptor: (target, name) => (hidden(name) ? undefined : Reflect.getOwnPropertyDescriptor(target, name)),
-  });
-}

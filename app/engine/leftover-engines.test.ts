@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { createEngineNote, isStaleServeCommand, reserveLoopbackPort, stalePidsFromWindowsListing } from "./leftover-engines.ts";
+import { createEngineNote, isStaleServeCommand, reserveLoopbackPort } from "./leftover-engines.ts";
 
 test.each([
   ["opencode serve --hostname=127.0.0.1 --port=4096", 4096, true],
@@ -13,16 +13,6 @@ test.each([
   ["opencode run --port=4096", 4096, false],
   [null, 4096, false],
 ])("%s on %i: %s", (command, port, stale) => expect(isStaleServeCommand(command, port)).toBe(stale));
-
-test("reads what Windows lists: one process, several, or nothing", () => {
-  const CommandLine = "opencode.exe serve --hostname=127.0.0.1 --port=4096";
-  const read = (listing: unknown) => stalePidsFromWindowsListing(JSON.stringify(listing), 4096, 7);
-  expect(read({ ProcessId: 5, CommandLine })).toEqual([5]);
-  expect(read([{ ProcessId: 5, CommandLine }, { ProcessId: 7, CommandLine }, { ProcessId: 6, CommandLine: null }, null])).toEqual(
-    [5],
-  );
-  expect([stalePidsFromWindowsListing("\r\n", 4096, 7), stalePidsFromWindowsListing("Error", 4096, 7)]).toEqual([[], []]);
-});
 
 describe.skipIf(process.platform === "win32")("the note of an engine", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-note-"));

@@ -1,15 +1,10 @@
 /** Engines are known by the port that was noted for them: no engine of the person's own, or of another build, is touched. */
-import { execFile } from "node:child_process";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
-import { promisify } from "node:util";
-import { TASKKILL } from "../common/commands.ts";
+import { endWindowsTree, listProcesses } from "../common/processes.ts";
 
-const run = promisify(execFile);
 const GRACE = 2_000;
-const WINDOWS_LIST_COMMAND =
-  "Get-CimInstance Win32_Process -Filter \"Name='opencode.exe'\" | Select-Object ProcessId,CommandLine | ConvertTo-Json -Compress";
 
 const isPort = (port: number) => Number.isInteger(port) && port > 0;
 
@@ -19,45 +14,13 @@ export function isStaleServeCommand(command: unknown, port: number): boolean {
   return new RegExp(`opencode(\\.exe)?"? serve .*--port=${port}( |$)`, "i").test(command);
 }
 
-/** The engines on a port among what Windows lists: nothing, one process, or a list of them. */
-export function stalePidsFromWindowsListing(listing: string, port: number, self: number): number[] {
-  let found: { ProcessId?: unknown; CommandLine?: unknown } | { ProcessId?: unknown; CommandLine?: unknown }[];
-  try {
-    found = JSON.parse(listing.trim() || "[]");
-  } catch {
-    return [];
-  }
-  return [found].flat().flatMap((row) => {
-    const pid = row?.ProcessId;
-    return typeof pid === "number" && Number.isInteger(pid) && pid !== self && isStaleServeCommand(row.CommandLine, port)
-      ? [pid]
-      : [];
-  });
-}
-
-type Process = { pid: number; parent: number; command: string };
-
-async function listProcesses(): Promise<Process[]> {
-  const { stdout } = await run("ps", ["-A", "-ww", "-o", "pid=,ppid=,stat=,args="], { maxBuffer: 64 * 1024 * 1024 });
-  return stdout.split("\n").flatMap((line) => {
-    const [, pid, parent, state, command = ""] = line.match(/^\s*(\d+)\s+(\d+)\s+(\S+)\s(.*)$/) ?? [];
-    // One that has ended but was never collected still has its number.
-    return pid && !state?.startsWith("Z") ? [{ pid: Number(pid), parent: Number(parent), command }] : [];
-  });
-}
-
 /** The engines on a port and every process below them: the commands that the agent runs are groups of their own. */
 async function enginesOn(port: number): Promise<number[]> {
-  if (process.platform === "win32") {
-    const args = ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_LIST_COMMAND];
-    const { stdout } = await run("powershell.exe", args, { timeout: 15_000, windowsHide: true });
-    return stalePidsFromWindowsListing(stdout, port, process.pid);
-  }
   const all = await listProcesses();
-  const found = all.filter(({ pid, command }) => pid !== process.pid && isStaleServeCommand(command, port)).map(({ pid }) => pid);
+  const found = all.filter(({ pid, cmd }) => pid !== process.pid && isStaleServeCommand(cmd, port)).map(({ pid }) => pid);
   // The list grows while it is walked: children of children follow.
   for (const engine of found) {
-    for (const { pid, parent } of all) if (parent === engine && !found.includes(pid)) found.push(pid);
+    for (const { pid, ppid } of all) if (ppid === engine && !found.includes(pid)) found.push(pid);
   }
   return found;
 }
@@ -84,9 +47,7 @@ export async function stopEnginesOn(port: number) {
   try {
     const found = await enginesOn(port);
     if (process.platform === "win32") {
-      await Promise.all(
-        found.map((pid) => run(TASKKILL, ["/PID", String(pid), "/T", "/F"], { windowsHide: true }).catch(() => {})),
-      );
+      await Promise.all(found.map((pid) => endWindowsTree(pid)));
       return;
     }
     let left = found;

@@ -8,7 +8,7 @@ import type { Servers } from "../remote/set-up.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
 import type { LocalPreview } from "../workspace/preview/set-up.ts";
-import type { LocalWorkspace } from "../workspace/set-up.ts";
+import type { CodeWorkspace } from "../workspace/set-up.ts";
 
 /**
  * The services behind the channels. One that is made later, or not at all, is absent until then, and its handlers answer
@@ -17,7 +17,7 @@ import type { LocalWorkspace } from "../workspace/set-up.ts";
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
-  workspace?: LocalWorkspace;
+  workspace?: CodeWorkspace;
   engine?: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
   engineBridge?: EngineBridge;
   terminals?: LocalTerminals;

@@ -1,9 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import ssh2 from "ssh2";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentIdentities } from "./ssh-agent.ts";
 
@@ -15,7 +14,7 @@ test("an agent tells how many keys it holds and what they are called", async () 
   await vi.waitFor(() => expect(existsSync(socket)).toBe(true), 5_000);
   for (const comment of ["ada@home", ""]) {
     const key = join(folder, `key-${comment}`);
-    writeFileSync(key, ssh2.utils.generateKeyPairSync("ed25519", { comment }).private, { mode: 0o600 });
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-C", comment, "-f", key]);
     execFileSync("ssh-add", ["-q", key], { env: { ...process.env, SSH_AUTH_SOCK: socket }, stdio: "ignore" });
   }
   expect(await agentIdentities(socket)).toMatchObject({ ok: true, count: 2, comments: expect.arrayContaining(["ada@home"]) });

@@ -66,7 +66,7 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   return workspace;
 }
 
-export type LocalWorkspace = ReturnType<typeof setUpWorkspace>;
+export type CodeWorkspace = ReturnType<typeof setUpWorkspace>;
 
 /** The folder that an older version worked in goes on being the project, once. */
 function adoptEarlierFolder(store: ReturnType<typeof createCodeWorkspace>["store"], dir: string | null) {

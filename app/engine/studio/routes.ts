@@ -1,3 +1,5 @@
+import { isInsideFolder } from "../../common/inside-folder.ts";
+
 /** Which engine calls the studio may make: only these routes, with only these query parameters. */
 
 const ROUTES: readonly [method: string, path: RegExp][] = [
@@ -36,12 +38,6 @@ export type EngineRequest = {
   /** The folder that the call works in, exactly as the studio named it. */
   directory?: string;
 };
-
-/** Whether a relative path stays inside the folder that it is read in. */
-export function isInsideFolder(path: unknown): boolean {
-  if (typeof path !== "string" || path.includes("\0")) return false;
-  return !/^(?:[\\/]|[a-z]:)/i.test(path) && !path.split(/[\\/]/).includes("..");
-}
 
 /** The engine request for a call of the studio; null when the call may not be made. */
 export function engineRequest(

@@ -32,4 +32,4 @@ export async function argon2idPasswordHash(
 export const prehashPassword = (loginId: string, password: string) => argon2idPasswordHash(loginId.toLowerCase(), password);
 
 /** As old accounts were hashed: over the name in the letter case that its owner typed. */
-export const legacyPasswordHash = argon2idPasswordHash;
+export const legacyPasswordHash = (name: string, password: string) => argon2idPasswordHash(name, password);

@@ -31,7 +31,7 @@ export type LocalTaskView = {
   session: EngineSession | null;
   chat: LocalChatState;
 };
-export type LocalTask = ReturnType<typeof createLocalTask>;
+export type TaskChat = ReturnType<typeof createLocalTask>;
 
 const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT };
 const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answer : []);

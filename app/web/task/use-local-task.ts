@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { getLocalBridge } from "../engine/engine-client.ts";
-import { createLocalTask, type LocalTask, type LocalTaskView } from "./local-task.ts";
+import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task.ts";
 
-export type LocalTaskHandle = LocalTaskView & LocalTask["deeds"];
+export type LocalTaskHandle = LocalTaskView & TaskChat["deeds"];
 
 /** Follows one task while the view is there. The deeds stay the same functions as long as the task does. */
 export function useLocalTask(id: string): LocalTaskHandle {

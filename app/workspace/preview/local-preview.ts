@@ -2,6 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
+import { isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
 
 /** Those of the studio's cards, in its pixels. */
@@ -44,19 +45,13 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     return preview;
   }
 
-  const isOn = (window: BaseWindow, view: WebContentsView) => window.contentView.children.includes(view);
-
   return {
     /** Lays the app over a rectangle of the studio's page; `run` counts the app's starts. */
-    showPreview(window: BaseWindow, { x, y, width, height }: Rectangle, url: string, run: number | null) {
+    showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null) {
       const preview = previewOf(window);
       const { view } = preview;
       const page = view.webContents;
-      if (!isOn(window, view)) window.contentView.addChildView(view);
-      const zoom = zoomOf(window);
-      const scaled = (side: number) => Math.round(side * zoom);
-      view.setBorderRadius(scaled(CORNERS));
-      view.setBounds({ x: scaled(x), y: scaled(y), width: scaled(width), height: scaled(height) });
+      layView(window, view, rect, { zoom: zoomOf(window), corners: CORNERS });
       if (!previewNeedsLoad(preview.key, url, run, failed.has(page))) return;
       preview.key = previewKey(url, run);
       failed.delete(page);
@@ -69,7 +64,7 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     /** Takes the view off the window; its page lives on as it is. */
     hidePreview(window: BaseWindow) {
       const view = previews.get(window)?.view;
-      if (view && isOn(window, view)) window.contentView.removeChildView(view);
+      if (view) takeOff(window, view);
     },
     async reloadPreview(window: BaseWindow) {
       const preview = previews.get(window);
@@ -82,7 +77,7 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {
       const view = previews.get(window)?.view;
-      return view && isOn(window, view) && !view.webContents.isDestroyed() ? view.webContents : null;
+      return view && isLaidOver(window, view) ? view.webContents : null;
     },
   };
 }

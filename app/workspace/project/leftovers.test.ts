@@ -1,11 +1,17 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { expect, test, vi } from "vitest";
+import type { RunningProcess } from "../../common/processes.ts";
 import { folderWith } from "./fixture.ts";
-import { killLeftovers, matchLeftovers, orphansOf, type RunningProcess } from "./leftovers.ts";
+import { killLeftovers, matchLeftovers, orphansOf } from "./leftovers.ts";
 
 const noted = { pid: 10, port: 5173, dir: "C:\\Work\\Shop" };
-const proc = (pid: number, ppid: number, cmd: string, cwd?: string): RunningProcess => ({ pid, ppid, cmd, cwd });
+const proc = (pid: number, ppid: number, cmd: string, cwd?: string): RunningProcess & { cwd?: string } => ({
+  pid,
+  ppid,
+  cmd,
+  cwd,
+});
 
 test.each<[string, RunningProcess[], number[], number[]]>([
   [

@@ -1,25 +1,14 @@
-import { execFile } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { win32 } from "node:path";
-import { SYSTEM32, TASKKILL } from "../../common/commands.ts";
+import { SYSTEM32 } from "../../common/commands.ts";
+import { endWindowsTree, listProcesses, type RunningProcess, systemOutput } from "../../common/processes.ts";
 
 /** A dev server as it was noted when it was started. */
 export type NotedServer = { pid: number; port: number; dir: string };
-export type RunningProcess = { pid: number; ppid: number; cmd: string; created?: number | null; group?: number; cwd?: string };
-export type ProcessTable = { procs: RunningProcess[]; listeners: Map<number, number[]> };
+type ServerProcess = RunningProcess & { cwd?: string };
+export type ProcessTable = { procs: ServerProcess[]; listeners: Map<number, number[]> };
 /** A shell that has ended, with the time in which its process number was its own. */
 export type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
-
-/** A system tool's output; empty when it is missing, fails or takes too long. */
-function output(tool: string, args: string[]): Promise<string> {
-  return new Promise((resolve) =>
-    execFile(tool, args, { timeout: 20_000, maxBuffer: 32 * 1024 * 1024, windowsHide: true }, (error, stdout) => {
-      // lsof lists what it found, and fails with 1 when a process it was asked about has ended meanwhile.
-      const listed = !error || (tool === "lsof" && error.code === 1);
-      resolve(listed ? stdout : "");
-    }),
-  );
-}
 
 /** Every process, and who listens on which port. What cannot be read is empty. */
 export function processTable(): Promise<ProcessTable> {
@@ -27,43 +16,22 @@ export function processTable(): Promise<ProcessTable> {
 }
 
 async function windowsTable(): Promise<ProcessTable> {
-  const query =
-    "Get-CimInstance Win32_Process | Select-Object ProcessId,ParentProcessId,CommandLine,@{n='Created';e={if($_.CreationDate){([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds()}}} | ConvertTo-Json -Compress";
-  const [listed, sockets] = await Promise.all([
-    output(win32.join(SYSTEM32, "WindowsPowerShell", "v1.0", "powershell.exe"), ["-NoProfile", "-Command", query]),
-    output(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
+  const [procs, sockets] = await Promise.all([
+    listProcesses(),
+    systemOutput(win32.join(SYSTEM32, "netstat.exe"), ["-ano", "-p", "TCP"]),
   ]);
-  type Row = { ProcessId: number; ParentProcessId: number; CommandLine: string | null; Created: number | null };
-  let rows: Row[] = [];
-  try {
-    rows = [JSON.parse(listed)].flat();
-  } catch {}
   const listeners = new Map<number, number[]>();
   for (const [, port, pid] of sockets.matchAll(/^\s*TCP\s+\S*:(\d+)\s+\S+\s+LISTENING\s+(\d+)/gm)) {
     note(listeners, Number(port), Number(pid));
   }
-  const procs = rows.map((row) => ({
-    pid: row.ProcessId,
-    ppid: row.ParentProcessId,
-    cmd: row.CommandLine ?? "",
-    created: row.Created,
-  }));
   return { procs, listeners };
 }
 
 async function posixTable(): Promise<ProcessTable> {
-  const [listed, sockets] = await Promise.all([
-    output("ps", ["-axww", "-o", "pid=,ppid=,pgid=,command="]),
-    output("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"]),
+  const [procs, sockets] = await Promise.all([
+    listProcesses() as Promise<ServerProcess[]>,
+    systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"]),
   ]);
-  const procs = [...listed.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.*)$/gm)].map(
-    ([, pid, ppid, group, cmd]): RunningProcess => ({
-      pid: Number(pid),
-      ppid: Number(ppid),
-      group: Number(group),
-      cmd: cmd!.trim(),
-    }),
-  );
   const listeners = new Map<number, number[]>();
   eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
 
@@ -71,7 +39,8 @@ async function posixTable(): Promise<ProcessTable> {
   const listening = [...new Set([...listeners.values()].flat())];
   if (listening.length) {
     const folders = new Map<number, string>();
-    eachName(await output("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]), (pid, name) => folders.set(pid, name));
+    const held = await systemOutput("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]);
+    eachName(held, (pid, name) => folders.set(pid, name));
     for (const found of procs) found.cwd = folders.get(found.pid);
   }
   return { procs, listeners };
@@ -128,7 +97,7 @@ export async function killLeftovers(noted: NotedServer[] | null | undefined): Pr
   const table = await processTable();
   const pids = matchLeftovers(known, table);
   for (const pid of pids) {
-    if (process.platform === "win32") await endWindowsProcess(pid);
+    if (process.platform === "win32") await endWindowsTree(pid);
     else endGroupOf(table.procs.find((item) => item.pid === pid)!, noted);
   }
   return pids;
@@ -154,11 +123,6 @@ function realFolder(dir: string): string {
   }
 }
 
-const endWindowsProcess = (pid: number, timeout = 0) =>
-  new Promise<boolean>((resolve) =>
-    execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error) => resolve(!error)),
-  );
-
 /** The processes that a shell left running. Windows keeps their parent number, which was the shell's only while it lived. */
 export function orphansOf(shell: ExitedShell, procs: RunningProcess[]): number[] {
   return procs
@@ -172,6 +136,6 @@ export function orphansOf(shell: ExitedShell, procs: RunningProcess[]): number[]
 export async function killOrphans(shell: ExitedShell): Promise<boolean> {
   const { procs } = await processTable();
   if (!procs.length) return false;
-  const ended = await Promise.all(orphansOf(shell, procs).map((pid) => endWindowsProcess(pid, 4_000)));
+  const ended = await Promise.all(orphansOf(shell, procs).map((pid) => endWindowsTree(pid, 4_000)));
   return ended.every(Boolean);
 }

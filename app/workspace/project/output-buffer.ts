@@ -1,3 +1,5 @@
+import { characterEnd, characterStart } from "../../common/utf8.ts";
+
 const MAX_BYTES = 200_000;
 const HEAD_BYTES = 80_000;
 
@@ -40,23 +42,12 @@ export function appendOutput(output: OutputBuffer, value: string | Buffer) {
 export function collectedOutput(output: OutputBuffer): Buffer {
   const kept = Buffer.concat([...output.head, ...output.tail]);
   if (output.bytes <= MAX_BYTES) return kept;
-  const headEnd = completeUtf8End(kept, output.headBytes);
-  let tailStart = output.headBytes;
-  while (tailStart < kept.length && (kept[tailStart]! & 0xc0) === 0x80) tailStart++;
+  const headEnd = characterEnd(kept, output.headBytes);
+  const tailStart = characterStart(kept, output.headBytes);
   const notice = [
     `\n\nOriginal output: ${output.bytes} bytes\n`,
     `Preserved: first ${headEnd} bytes + last ${kept.length - tailStart} bytes\n`,
     "[Middle section omitted]\n\n",
   ].join("");
   return Buffer.concat([kept.subarray(0, headEnd), Buffer.from(notice), kept.subarray(tailStart)]);
-}
-
-/** The last place, at or before `end`, where bytes can stop without splitting a character. */
-export function completeUtf8End(bytes: Uint8Array, end: number): number {
-  let at = end - 1;
-  while (at >= 0 && at > end - 4 && (bytes[at]! & 0xc0) === 0x80) at--;
-  if (at < 0) return end;
-  const first = bytes[at]!;
-  const length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : first >= 0xc0 ? 2 : 1;
-  return at + length > end ? at : end;
 }

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join } from "node:path";
+import { matchesPattern } from "../common/command-pattern.ts";
 import { sshDir } from "./ssh-home.ts";
 
 /** The words of a `Host` line, and what is set beneath it. */
@@ -21,13 +22,7 @@ const KEPT = new Set(["hostname", "user", "port", "identityfile", "proxyjump", "
 const DEEPEST_INCLUDE = 4;
 
 /** Whether a name matches a pattern with `*` and `?`, in any case. */
-export function globMatch(pattern: string, name: string): boolean {
-  const source = pattern
-    .replace(/[.+^${}()|[\]\\]/g, "\\$&")
-    .replace(/\*+/g, ".*")
-    .replace(/\?/g, ".");
-  return new RegExp(`^${source}$`, "is").test(name);
-}
+export const globMatch = (pattern: string, name: string): boolean => matchesPattern(name.toLowerCase(), pattern.toLowerCase());
 
 /** The keyword, in lower case, and the value of a line; null for what says nothing. */
 export function configLine(line: string): [keyword: string, value: string] | null {

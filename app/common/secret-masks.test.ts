@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { containsHidden, HIDDEN, maskSecretValues, scrubSecrets } from "./secret-masks.ts";
+
+const KEY = "[private key hidden by Velmo]";
+const key = (kind: string) => `-----BEGIN ${kind}PRIVATE KEY-----\nAAAA\n-----END ${kind}PRIVATE KEY-----`;
+const token = (...parts: string[]) => parts.join("");
+
+test.each([
+  [`a\n${key("")}\nb ${key("OPENSSH ")} c`, [], `a\n${KEY}\nb ${KEY} c`],
+  ["a -----BEGIN RSA PRIVATE KEY-----\nAAAA", [], `a ${KEY}`],
+  ["-----BEGIN PUBLIC KEY-----\nAAAA", [], "-----BEGIN PUBLIC KEY-----\nAAAA"],
+  [`b3BlbnNzaC1rZXktdjEA${"Ab/+\n".repeat(20)}-`, [], `${KEY}-`],
+  ["pin abc, pass tr$&ub4dor", ["abc", "tr$&ub4dor", null], "pin abc, pass [password hidden by Velmo]"],
+])("the application's own secrets in %j", (text, passwords, expected) => {
+  expect(scrubSecrets(text, passwords)).toBe(expected);
+});
+
+test.each([
+  ["Authorization: Bearer abc\nHost: a", `Authorization: ${HIDDEN}\nHost: a`],
+  ["Bearer abcdefghijkl bearer abcdefghijkl Bearer abc", `Bearer ${HIDDEN} bearer abcdefghijkl Bearer abc`],
+  ["postgres://me:p@ss@db:5432/a redis://:pw@cache", `postgres://me:${HIDDEN}@db:5432/a redis://:${HIDDEN}@cache`],
+  ['mysql --password=abc --token "a b" -u me', `mysql --password=${HIDDEN} --token ${HIDDEN} -u me`],
+  [`'DB_PASSWORD' => 'a\\'bc', {"apiKey": "abc"}`, `'DB_PASSWORD' => '${HIDDEN}', {"apiKey": "${HIDDEN}"}`],
+  [`define("LOGGED_IN_KEY", "abc")`, `define("LOGGED_IN_KEY", "${HIDDEN}")`],
+  [`run="DB_PASSWORD='hunter2'"`, `run="DB_PASSWORD='${HIDDEN}'"`],
+  ["3:export DB_PASSWORD=a#bc # mine", `3:export DB_PASSWORD=${HIDDEN} # mine`],
+  [`{"jsonwebtoken": "^9.0.2", "pass": "<yours>"}`, null],
+  ["DB_PASSWORD=changeme\nDB_PASSWORD=ab\nDB_PASSWORD=$OTHER\npassword: string", null],
+  [token("ghp", "_", "a1".repeat(18), " AKIA", "A".repeat(16)), `${HIDDEN} ${HIDDEN}`],
+  [`${token("eyJ", "hbGciOiJI")}1.${token("eyJ", "zdWIiOiIx")}1.abcdefghijk`, HIDDEN],
+])("secrets of the server in %j", (text, expected) => {
+  const masked = maskSecretValues(text);
+  expect(masked).toBe(expected ?? text);
+  expect(maskSecretValues(masked)).toBe(masked);
+  expect(containsHidden(masked)).toBe(expected !== null);
+});
+
+test("in a configuration file, small letters name secrets too", () => {
+  const text = "production:\n  password: hunter2\n  adapter: mysql";
+  expect(maskSecretValues(text)).toBe(text);
+  expect(maskSecretValues(text, { configuration: true })).toBe(text.replace("hunter2", HIDDEN));
+});
+
+test.each([
+  ["one long word", "pass_".repeat(400_000)],
+  ["one long quoted value", `token="${"\\a".repeat(1_000_000)}`],
+  ["one long quoted value that ends", `token="${"\\a".repeat(1_000_000)}"`],
+  ["openings without an end", `a_key="b_key='c://d:`.repeat(100_000)],
+  ["a long gap in a value", `A_TOKEN=x${" ".repeat(2_000_000)}y`],
+  ["white space", `cookie${" ".repeat(1_000_000)}Bearer${" ".repeat(1_000_000)}`],
+  ["beginnings of keys", "-----BEGIN RSA PRIVATE KEY-----\n".repeat(60_000)],
+  ["beginnings of tokens", "-eyJabcdefghij-SG.-sk-".repeat(100_000)],
+])("%s: two million characters are soon done", (_what, text) => {
+  const begin = performance.now();
+  maskSecretValues(scrubSecrets(text), { configuration: true });
+  expect(performance.now() - begin).toBeLessThan(3_000);
+});

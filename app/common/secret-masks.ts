@@ -1,0 +1,140 @@
+/**
+ * Hides secrets in what a server sends, before anybody or any model reads it. Only what can be recognised is hidden. Each pattern
+ * takes linear time, also for text that was made to be slow: a name is tried from its beginning alone, and whatever is scanned up
+ * to a missing end is not scanned again.
+ */
+
+/** What stands in place of a recognised secret's value. */
+export const HIDDEN = "[value hidden by Velmo]";
+const HIDDEN_KEY = "[private key hidden by Velmo]";
+const HIDDEN_PASSWORD = "[password hidden by Velmo]";
+const MASKS = [HIDDEN, HIDDEN_KEY, HIDDEN_PASSWORD];
+/** A shorter one occurs in ordinary text. */
+const MIN_PASSWORD = 4;
+
+const KEY_BEGIN = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
+const KEY_END = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
+/** The body of an OpenSSH key whose first line is missing. */
+const KEY_BODY = /b3BlbnNzaC1rZXktdjEA[A-Za-z0-9+/=\r\n]{40,}/g;
+
+/** Whether a text holds one of the masks: such a text must never be written over what it stands for, nor run. */
+export const containsHidden = (text: unknown): boolean => typeof text === "string" && MASKS.some((mask) => text.includes(mask));
+
+function hideKeys(text: string): string {
+  let result = "";
+  let from = 0;
+  KEY_BEGIN.lastIndex = 0;
+  for (let begin = KEY_BEGIN.exec(text); begin; begin = KEY_BEGIN.exec(text)) {
+    result += text.slice(from, begin.index) + HIDDEN_KEY;
+    KEY_END.lastIndex = KEY_BEGIN.lastIndex;
+    // A key that was cut short is hidden to the text's end.
+    from = KEY_END.exec(text) ? KEY_END.lastIndex : text.length;
+    KEY_BEGIN.lastIndex = from;
+  }
+  return result + text.slice(from);
+}
+
+/** The text without private keys and without the given passwords. */
+export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = []): Text | string {
+  if (typeof text !== "string" || !text) return text;
+  const known = passwords.filter((item): item is string => typeof item === "string" && item.length >= MIN_PASSWORD);
+  return known.reduce((rest, word) => rest.replaceAll(word, () => HIDDEN_PASSWORD), hideKeys(text).replace(KEY_BODY, HIDDEN_KEY));
+}
+
+const SECRET_WORD = [
+  "pass(?:word|wd|phrase)?|pwd|secret|token|credential|bearer|signature|salt|dsn|cookie",
+  "(?:api|access|private|auth)[_-]?key|auth[_-]?(?:token|secret)",
+].join("|");
+const CAPITALS_WORD = "PASS|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY|CREDENTIAL|SALT|DSN|_KEY";
+/** A whole name in which one of the words stands. */
+const nameWith = (character: string, words: string) => `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(${character}+))\\1`;
+
+const HEADER = /\b((?:Proxy-)?Authorization|X-Api-Key|X-Auth-Token|(?:Set-)?Cookie)([^\S\r\n]*[:=][^\S\r\n]*)[^\s].*/gi;
+const BEARER = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{12,}/g;
+const ADDRESS = /(?<=[a-z0-9+.-]:\/\/)([^\s:/?#@'"]*:)[^\s/'"]+(?=@)/gi;
+const OPTION =
+  /(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!\[(?:value|password|private key) hidden by Velmo\])(?:"[^"\r\n]*"|'[^'\r\n]*'|\S+)/gi;
+const QUOTED = new RegExp(
+  `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?\\s*(?:=>|[,=:])\\s*(["'])`,
+  "gi",
+);
+const VALUE = "([^\\S\\r\\n]*[=:][^\\S\\r\\n]*)([^\\s\"'#`$][^\\r\\n]*)";
+const ASSIGNED = new RegExp(nameWith("[A-Z0-9_.-]", CAPITALS_WORD) + VALUE, "g");
+const ASSIGNED_IN_CONFIGURATION = new RegExp(nameWith("[\\w.-]", CAPITALS_WORD) + VALUE, "gi");
+
+const TOKENS = new RegExp(
+  [
+    "\\b(?:AKIA|ASIA|AGPA|AIDA|AROA)[A-Z0-9]{16}\\b",
+    "\\bgh[pousr]_[A-Za-z0-9]{30,}",
+    "\\bgithub_pat_\\w{30,}",
+    "\\bglpat-[\\w-]{16,}",
+    "\\bxox[abeoprs]-[A-Za-z0-9-]{10,}",
+    "\\b[sr]k_(?:live|test)_[A-Za-z0-9]{16,}",
+    "\\bsk-(?:ant-|proj-)?[\\w-]{32,}",
+    "\\bAIza[\\w-]{35}(?![\\w-])",
+    "\\bSG\\.[\\w-]{16,}\\.[\\w-]{16,}",
+    "\\bnpm_[A-Za-z0-9]{36}\\b",
+    "(?<![\\w-])eyJ[\\w-]{10,}\\.eyJ[\\w-]{10,}\\.[\\w-]{10,}",
+  ].join("|"),
+  "g",
+);
+
+/** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version. */
+const NO_SECRET = new RegExp(
+  `^(?:${[
+    "\\[(?:value|password|private key) hidden by Velmo\\]",
+    "string|number|boolean|any|null|undefined|true|false|none|nil|empty|required|optional",
+    "(?:your|replace)[-_ ]?\\S*|change[-_]?me|x{3,}|\\*+|\\.\\.\\.",
+    "<[^<>]*>|\\$\\{[^{}]*\\}|%\\w+%|\\{\\{.*\\}\\}|(?:get)?env\\(.*\\)|process\\.env\\.\\w+",
+    "[~^<>=v]*\\d+(?:\\.(?:\\d+|[x*])){1,3}(?:-[a-z]+(?:\\.?\\d+)*)?",
+  ].join("|")})$`,
+  "i",
+);
+const isReal = (value: string) => value.length >= 3 && !NO_SECRET.test(value.trim());
+
+/** Where a quoted value ends on its line; -1 when it doesn't. */
+function endOfQuoted(text: string, start: number, quote: string): number {
+  const stop = quote === '"' ? /["\\\r\n]/g : /['\\\r\n]/g;
+  stop.lastIndex = start;
+  for (let found = stop.exec(text); found; found = stop.exec(text)) {
+    if (found[0] === quote) return found.index;
+    if (found[0] !== "\\" || /[\r\n]/.test(text[stop.lastIndex] ?? "\n")) return -1;
+    stop.lastIndex++;
+  }
+  return -1;
+}
+
+function hideQuoted(text: string): string {
+  let result = "";
+  let from = 0;
+  for (const { index, 0: opening, 2: quote = "" } of text.matchAll(QUOTED)) {
+    const start = index + opening.length;
+    if (index < from) continue;
+    const end = endOfQuoted(text, start, quote);
+    if (end < 0 || !isReal(text.slice(start, end))) continue;
+    result += text.slice(from, start) + HIDDEN;
+    from = end;
+  }
+  return result + text.slice(from);
+}
+
+function hideAssigned(whole: string, name: string, sign: string, rest: string): string {
+  const comment = /(?<!\s)\s+(?:#.*)?$/.exec(rest)?.[0] ?? "";
+  return isReal(rest.slice(0, rest.length - comment.length)) ? name + sign + HIDDEN + comment : whole;
+}
+
+/**
+ * The text with the values of recognisable secrets hidden; names and everything around them stay, so that it can still be worked
+ * with. In a configuration file, names in small letters count for unquoted values too; in code they are types.
+ */
+export function maskSecretValues<Text>(text: Text, { configuration = false } = {}): Text | string {
+  if (typeof text !== "string" || !text) return text;
+  const shown = text
+    .replace(HEADER, (_all, name, sign) => name + sign + HIDDEN)
+    .replace(BEARER, (_all, kind) => `${kind} ${HIDDEN}`)
+    .replace(ADDRESS, (_all, user) => user + HIDDEN)
+    .replace(OPTION, (_all, option) => option + HIDDEN);
+  return hideQuoted(shown)
+    .replace(configuration ? ASSIGNED_IN_CONFIGURATION : ASSIGNED, hideAssigned)
+    .replace(TOKENS, HIDDEN);
+}

@@ -1,5 +1,5 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { AccountApi, ConnectedAccountsListener, Model } from "../server-api/index.ts";
+import type { AccountApi, ConnectedAccountsListener, Model, OutputEntry } from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
 import { Refusal } from "./refusal.ts";
@@ -106,13 +106,22 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   newBrimlo() {
     return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
   }
-  openBrimlo(workspaceId: string) {
-    const { id } = this.#services.workspaces.describe(this.#worker.id, workspaceId);
+  openBrimlo(workspaceId: string, shareKey?: string | null) {
+    const { workspaces } = this.#services;
+    const { id } = shareKey
+      ? workspaces.join(this.#worker.id, workspaceId, shareKey)
+      : workspaces.describe(this.#worker.id, workspaceId);
     return new WorkspaceTarget(this.#services, this.#session, id);
   }
-  /** Agents here answer in words; nothing they say is an output of its own. */
   listOutputs() {
-    return { outputs: [], catchingUp: false };
+    const { brimlos, workspaces } = this.#services;
+    const outputs = workspaces.list(this.#me.id).flatMap(({ id: workspaceId, title: workspaceTitle, lastActive, owner }) => {
+      const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
+      return accepted.map(({ id: workpieceId, title, output }): OutputEntry => {
+        return { workspaceId, workpieceId, title, workspaceTitle, lastActive, owner, output };
+      });
+    });
+    return { outputs, catchingUp: false };
   }
   listOutputFormats() {
     return OUTPUT_FORMATS;

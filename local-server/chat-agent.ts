@@ -45,7 +45,9 @@ export function createChatAgent(ai: Ai, chats: Chats, attachments: Attachments, 
 
   function conversation(workspaceId: string, chatId: number) {
     const messages: { role: string; content: string | Part[] }[] = [{ role: "system", content: INSTRUCTIONS }];
-    for (const { author, content } of chats.entries(workspaceId, chatId)) {
+    const { summary, entries } = chats.entries(workspaceId, chatId);
+    if (summary) messages.push({ role: "system", content: `What was said before, summed up:\n${summary}` });
+    for (const { author, content } of entries) {
       if (content.type !== "message") continue;
       if (author.type === "agent") {
         messages.push({ role: "assistant", content: content.message });
@@ -71,11 +73,11 @@ export function createChatAgent(ai: Ai, chats: Chats, attachments: Attachments, 
       answer.tokens = usage?.total_tokens ?? answer.tokens;
       if (thought) {
         answer.reasoning += thought;
-        chats.write(workspaceId, chatId, { type: "reasoningDelta", delta: thought });
+        chats.stream(workspaceId, chatId, { type: "reasoningDelta", delta: thought });
       }
       if (content) {
         answer.text += content;
-        chats.write(workspaceId, chatId, { type: "textDelta", delta: content });
+        chats.stream(workspaceId, chatId, { type: "textDelta", delta: content });
       }
     }
     if (!answer.text.trim()) throw new Refusal("The model gave no answer. Try again.");
@@ -87,7 +89,7 @@ export function createChatAgent(ai: Ai, chats: Chats, attachments: Attachments, 
     const run = { runId: randomUUID(), runtime: "cloud" as const };
     const title = chats.list(workspaceId).find(({ id }) => id === chatId)?.title;
     runs.start(accountId, { ...run, agentName: model.name, contextId: workspaceId, startedAt: Date.now() }, title);
-    chats.beginDraft(workspaceId, chatId, model.id);
+    chats.beginTurn(workspaceId, chatId, model.id);
     let status = "completed";
     let problem: string | null = null;
     const answer: Answer = { text: "", reasoning: "", tokens: 0 };
@@ -114,7 +116,7 @@ export function createChatAgent(ai: Ai, chats: Chats, attachments: Attachments, 
       // Deleted while the model was writing: there is no chat left to keep the answer in.
       if (!signal.aborted) throw error;
     } finally {
-      chats.endDraft(workspaceId, chatId, answer.tokens);
+      chats.endTurn(workspaceId, chatId, answer.tokens);
       runs.end(accountId, { ...run, status, error: problem });
     }
   }

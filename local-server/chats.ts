@@ -1,4 +1,5 @@
 import type { RpcStub } from "capnweb";
+import { mergeUpdates } from "yjs";
 import type {
   AgentMode,
   ChatAuthor,
@@ -8,12 +9,15 @@ import type {
   ChatMetadata,
   ChatSearchHit,
   ChatStreamEvent,
+  CompactionBoundary,
 } from "../server-api/index.ts";
+import type { CodeStore } from "./apps/code-store.ts";
 import type { Attachments } from "./attachments.ts";
 import { Listeners, say } from "./listeners.ts";
 import { Refusal } from "./refusal.ts";
 import type { Session } from "./sessions.ts";
 import type { Store } from "./store.ts";
+import { Turn } from "./turn.ts";
 
 type ChatRow = {
   id: number;
@@ -26,19 +30,18 @@ type ChatRow = {
 };
 type MessageRow = { sequence: number; time: number; author: string; body: string };
 type Without<Entry, Key extends string> = Entry extends unknown ? Omit<Entry, Key> : never;
-/** What an entry says; its place, time and attached files are kept beside it. */
-export type ChatContent = Without<ChatMessage, "chatId" | "sequence" | "timestamp" | "author" | "attachments"> & {
+/** What an entry says; its place, time, attached files and changes of the code are kept beside it. */
+export type ChatContent = Without<ChatMessage, "chatId" | "sequence" | "timestamp" | "author" | "attachments" | "update"> & {
   files?: string[];
 };
-/** An answer that is being written. */
-type Draft = { modelId: string; text: string; reasoning: string };
+type Summary = { up_to: number; summary: string };
 type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
 
 /** The chats of every workspace: kept on disk, and told to the pages that follow them as they go on. */
-export function createChats(store: Store, attachments: Attachments) {
+export function createChats(store: Store, attachments: Attachments, code: CodeStore) {
   store.define(`
     create table if not exists chats (
       workspace_id text not null references workspaces(id) on delete cascade,
@@ -60,13 +63,25 @@ export function createChats(store: Store, attachments: Attachments) {
       body text not null,
       primary key (workspace_id, chat_id, sequence),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    );
+    create table if not exists deleted_chats (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      id integer not null
+    );
+    create table if not exists summaries (
+      workspace_id text not null,
+      chat_id integer not null,
+      up_to integer not null,
+      summary text not null,
+      primary key (workspace_id, chat_id, up_to),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   const audiences = new Map<string, Listeners<Listener>>();
-  const drafts = new Map<string, Draft>();
+  const turns = new Map<string, Turn>();
   let clock = 0;
   let subscriptions = 0;
 
-  const draftKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
+  const turnKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
   const tell = (workspaceId: string, each: (listener: Listener) => void) => audiences.get(workspaceId)?.tell(each);
   /** No two entries have the same time, so that "everything after" loses none. */
   const tick = () => {
@@ -74,17 +89,32 @@ export function createChats(store: Store, attachments: Attachments) {
     return clock;
   };
 
+  /** The newest summary that stands in place of entries before `before`. */
+  const latestSummary = (workspaceId: string, chatId: number, before = Number.MAX_SAFE_INTEGER) =>
+    store.get<Summary>(
+      "select up_to, summary from summaries where workspace_id = ? and chat_id = ? and up_to < ? order by up_to desc limit 1",
+      workspaceId,
+      chatId,
+      before,
+    );
   function describe(workspaceId: string, row: ChatRow): ChatMetadata {
-    const draft = drafts.get(draftKey(workspaceId, row.id));
+    const turn = turns.get(turnKey(workspaceId, row.id));
+    const compactedTo = latestSummary(workspaceId, row.id)?.up_to;
     return {
       id: row.id,
       title: row.title,
       lastActive: new Date(row.last_active),
       ...(row.mode && { mode: row.mode }),
-      ...(draft && { activeAgent: { id: draft.modelId } }),
+      ...(turn && { activeAgent: { id: turn.modelId } }),
+      ...(code.isProposing(workspaceId, row.id) && { hasProposedChanges: true }),
+      ...(compactedTo !== undefined && { compactedTo }),
       ...(row.rewound_from !== null && { historyRevision: row.revision, rewoundFrom: row.rewound_from }),
       ...(row.tokens && { totalTokens: row.tokens }),
     };
+  }
+  function boundary(workspaceId: string, chatId: number, { up_to: to, summary }: Summary): CompactionBoundary {
+    const earlier = code.proposals(workspaceId, chatId).filter(({ sequence }) => sequence < to);
+    return { to, summary, ...(earlier.length && { proposedChanges: mergeUpdates(earlier.map(({ update }) => update)) }) };
   }
   function find(workspaceId: string, chatId: unknown): ChatRow {
     const row = store.get<ChatRow>("select * from chats where workspace_id = ? and id = ?", workspaceId, Number(chatId));
@@ -99,6 +129,7 @@ export function createChats(store: Store, attachments: Attachments) {
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
     return {
       ...content,
+      ...(content.type === "changes" && { update: code.updateOf(workspaceId, chatId, row.sequence) }),
       ...(files && { attachments: attachments.describe(workspaceId, files, room) }),
       chatId,
       sequence: row.sequence,
@@ -107,10 +138,19 @@ export function createChats(store: Store, attachments: Attachments) {
     } as ChatMessage;
   }
 
+  function releaseFiles(workspaceId: string, gone: MessageRow[]) {
+    for (const row of gone) {
+      for (const file of (JSON.parse(row.body) as ChatContent).files ?? []) attachments.release(workspaceId, file);
+    }
+  }
+
   return {
     create(workspaceId: string, title: string, mode: AgentMode | null): number {
       const { next } = store.get<{ next: number }>(
-        "select coalesce(max(id) + 1, 0) as next from chats where workspace_id = ?",
+        // A deleted chat's number isn't given again: links and windows may still name it.
+        `select coalesce(max(id) + 1, 0) as next from
+          (select id from chats where workspace_id = ? union select id from deleted_chats where workspace_id = ?)`,
+        workspaceId,
         workspaceId,
       )!;
       store.run(
@@ -134,49 +174,85 @@ export function createChats(store: Store, attachments: Attachments) {
     },
     exists: (workspaceId: string, chatId: unknown): number => find(workspaceId, chatId).id,
 
-    append(workspaceId: string, chatId: number, author: ChatAuthor, content: ChatContent): number {
+    /** `beside` keeps what belongs to the entry; both count, or none. */
+    append(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor,
+      content: ChatContent,
+      beside?: (sequence: number) => void,
+    ): number {
       const { next } = store.get<{ next: number }>(
         "select coalesce(max(sequence) + 1, 0) as next from messages where workspace_id = ? and chat_id = ?",
         workspaceId,
         chatId,
       )!;
       const row: MessageRow = { sequence: next, time: tick(), author: JSON.stringify(author), body: JSON.stringify(content) };
-      store.run(
-        "insert into messages (workspace_id, chat_id, sequence, time, author, body) values (?, ?, ?, ?, ?, ?)",
-        workspaceId,
-        chatId,
-        row.sequence,
-        row.time,
-        row.author,
-        row.body,
-      );
-      store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
+      store.together(() => {
+        store.run(
+          "insert into messages (workspace_id, chat_id, sequence, time, author, body) values (?, ?, ?, ?, ?, ?)",
+          workspaceId,
+          chatId,
+          row.sequence,
+          row.time,
+          row.author,
+          row.body,
+        );
+        store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
+        beside?.(next);
+      });
+      if (author.type === "agent") turns.get(turnKey(workspaceId, chatId))?.finished(content.type);
       const entry = message(workspaceId, chatId, row);
       tell(workspaceId, (listener) => say(listener.message(entry)));
       tellOf(workspaceId, chatId);
       return next;
     },
-    /** Every entry, oldest first, with the ids of its files. */
-    entries(workspaceId: string, chatId: number): { author: ChatAuthor; content: ChatContent }[] {
+    /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
+    entries(workspaceId: string, chatId: number) {
+      const summary = latestSummary(workspaceId, chatId);
       const rows = store.all<MessageRow>(
-        "select * from messages where workspace_id = ? and chat_id = ? order by sequence",
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence >= ? order by sequence",
         workspaceId,
         chatId,
+        summary?.up_to ?? 0,
       );
-      return rows.map((row) => ({ author: JSON.parse(row.author), content: JSON.parse(row.body) }));
+      return {
+        summary: summary?.summary ?? null,
+        entries: rows.map((row) => ({
+          sequence: row.sequence,
+          author: JSON.parse(row.author) as ChatAuthor,
+          content: JSON.parse(row.body) as ChatContent,
+        })),
+      };
+    },
+    /** From now on agents read the summary in place of everything before the sequence. */
+    summarise(workspaceId: string, chatId: number, to: number, summary: string) {
+      store.run(
+        "insert or replace into summaries (workspace_id, chat_id, up_to, summary) values (?, ?, ?, ?)",
+        workspaceId,
+        chatId,
+        to,
+        summary,
+      );
+      tellOf(workspaceId, chatId);
     },
     history(workspaceId: string, chatId: unknown, before?: number): ChatHistoryPage {
       const { id } = find(workspaceId, chatId);
+      const end = typeof before === "number" ? before : Number.MAX_SAFE_INTEGER;
       const rows = store.all<MessageRow>(
         "select * from messages where workspace_id = ? and chat_id = ? and sequence < ? order by sequence desc limit ?",
         workspaceId,
         id,
-        typeof before === "number" ? before : Number.MAX_SAFE_INTEGER,
+        end,
         PAGE_SIZE,
       );
       // Newest first: what is on screen gets its pictures.
       const room = attachments.roomForPictures();
-      return { messages: rows.map((row) => message(workspaceId, id, row, room)).reverse() };
+      const compacted = latestSummary(workspaceId, id, end);
+      return {
+        messages: rows.map((row) => message(workspaceId, id, row, room)).reverse(),
+        ...(compacted && { compacted: boundary(workspaceId, id, compacted) }),
+      };
     },
     search(workspaceId: string, query: string): ChatSearchHit[] {
       const words = query.trim();
@@ -217,6 +293,7 @@ export function createChats(store: Store, attachments: Attachments) {
       );
       store.together(() => {
         store.run("delete from messages where workspace_id = ? and chat_id = ? and sequence >= ?", workspaceId, id, sequence);
+        store.run("delete from summaries where workspace_id = ? and chat_id = ? and up_to > ?", workspaceId, id, sequence);
         store.run(
           "update chats set revision = revision + 1, rewound_from = ? where workspace_id = ? and id = ?",
           sequence,
@@ -224,9 +301,7 @@ export function createChats(store: Store, attachments: Attachments) {
           id,
         );
       });
-      for (const row of gone) {
-        for (const file of (JSON.parse(row.body) as ChatContent).files ?? []) attachments.release(workspaceId, file);
-      }
+      releaseFiles(workspaceId, gone);
       tellOf(workspaceId, id);
     },
 
@@ -248,26 +323,58 @@ export function createChats(store: Store, attachments: Attachments) {
               )
             : [];
           for (const entry of missed) say(newcomer.message(message(workspaceId, row.id, entry)));
-          const draft = drafts.get(draftKey(workspaceId, row.id));
-          if (draft?.reasoning) say(newcomer.stream(row.id, { type: "reasoningDelta", delta: draft.reasoning }));
-          if (draft?.text) say(newcomer.stream(row.id, { type: "textDelta", delta: draft.text }));
+          for (const { time, author, update } of code.drafts(workspaceId, row.id))
+            say(newcomer.draftUpdate(row.id, time, author, update));
+          for (const event of turns.get(turnKey(workspaceId, row.id))?.replay() ?? []) say(newcomer.stream(row.id, event));
         }
       });
     },
 
-    /** An agent begins to answer; what it writes is told until `endDraft`. */
-    beginDraft(workspaceId: string, chatId: number, modelId: string) {
-      drafts.set(draftKey(workspaceId, chatId), { modelId, text: "", reasoning: "" });
+    /** Keeps what a person writes in the chat's code. */
+    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: Uint8Array) {
+      const time = new Date(tick());
+      code.keepDraft(workspaceId, chatId, { time, author, update });
+      tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
+    },
+    dropDraft(workspaceId: string, chatId: number) {
+      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));
+    },
+    /** Something about the chat changed that its metadata tells. */
+    changed: tellOf,
+    rename(workspaceId: string, chatId: unknown, title: unknown) {
+      const { id } = find(workspaceId, chatId);
+      const named = String(title).trim().slice(0, 200);
+      if (!named) throw new Refusal("Give the chat a name.");
+      store.run("update chats set title = ? where workspace_id = ? and id = ?", named, workspaceId, id);
+      tellOf(workspaceId, id);
+    },
+    remove(workspaceId: string, chatId: number) {
+      const gone = store.all<MessageRow>("select * from messages where workspace_id = ? and chat_id = ?", workspaceId, chatId);
+      store.together(() => {
+        store.run("delete from chats where workspace_id = ? and id = ?", workspaceId, chatId);
+        store.run("insert into deleted_chats (workspace_id, id) values (?, ?)", workspaceId, chatId);
+      });
+      releaseFiles(workspaceId, gone);
+      tell(workspaceId, (listener) => say(listener.deleted(chatId)));
+    },
+
+    /** An agent's turn begins; what it does is told until `endTurn`. */
+    beginTurn(workspaceId: string, chatId: number, modelId: string) {
+      turns.set(turnKey(workspaceId, chatId), new Turn(modelId));
       tellOf(workspaceId, chatId);
     },
-    write(workspaceId: string, chatId: number, event: ChatStreamEvent) {
-      const draft = drafts.get(draftKey(workspaceId, chatId));
-      if (!draft) return;
-      draft[event.type === "textDelta" ? "text" : "reasoning"] += event.delta;
+    stream(workspaceId: string, chatId: number, event: ChatStreamEvent) {
+      const turn = turns.get(turnKey(workspaceId, chatId));
+      if (!turn) return;
+      turn.add(event);
       tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
     },
-    endDraft(workspaceId: string, chatId: number, tokens: number) {
-      drafts.delete(draftKey(workspaceId, chatId));
+    /** Whether any page hears of this workspace's chats. */
+    isFollowed: (workspaceId: string) => (audiences.get(workspaceId)?.size ?? 0) > 0,
+    verified: (workspaceId: string, chatId: number, requestId: string) =>
+      turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
+    endTurn(workspaceId: string, chatId: number, tokens: number) {
+      turns.delete(turnKey(workspaceId, chatId));
       const changed = store.run(
         "update chats set tokens = tokens + ? where workspace_id = ? and id = ?",
         tokens,

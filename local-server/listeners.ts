@@ -23,12 +23,14 @@ export function say(call: Disposable) {
 export class Listeners<Listener extends Stub> {
   #kept = new Set<Listener>();
 
-  /** `greet` tells the newcomer how things stand, before anything that changes from now on. */
-  add(listener: Listener, signedOut: AbortSignal, greet: (listener: Listener) => void): Subscription {
+  /** `greet` tells the newcomer how things stand, before anything that changes from now on; `left` hears that it is gone. */
+  add(listener: Listener, signedOut: AbortSignal, greet: (listener: Listener) => void, left = () => {}): Subscription {
     const kept = listener.dup() as Listener;
     const end = () => {
       signedOut.removeEventListener("abort", end);
-      if (this.#kept.delete(kept)) kept[Symbol.dispose]();
+      if (!this.#kept.delete(kept)) return;
+      kept[Symbol.dispose]();
+      left();
     };
     this.#kept.add(kept);
     kept.onRpcBroken(end);
@@ -37,6 +39,9 @@ export class Listeners<Listener extends Stub> {
     return new Listening(end);
   }
 
+  get size() {
+    return this.#kept.size;
+  }
   tell(each: (listener: Listener) => void) {
     for (const listener of this.#kept) each(listener);
   }

@@ -1,5 +1,16 @@
+import type { WorkspaceErrorCode } from "../server-api/index.ts";
+
 /** A failure whose message is a sentence for the person. Anything else that goes wrong stays in the server's log. */
 export class Refusal extends Error {}
+
+/** Why a workspace could not be opened, with the code by which the page chooses what it shows. */
+export class WorkspaceRefusal extends Refusal {
+  readonly code: WorkspaceErrorCode;
+  constructor(message: string, code: WorkspaceErrorCode) {
+    super(message);
+    this.code = code;
+  }
+}
 
 /** What a session tells the page of a failure. The page itself recognises a method that this server doesn't have. */
 export function forThePage(error: Error): Error {

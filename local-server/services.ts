@@ -3,6 +3,13 @@ import { createAccounts } from "./accounts.ts";
 import { createAgentRuns } from "./agent-runs.ts";
 import { createAgents } from "./agents.ts";
 import { createAi, testModelUrl } from "./ai.ts";
+import { createAppChecks } from "./apps/app-checks.ts";
+import { createAppData } from "./apps/app-data.ts";
+import { createApps } from "./apps/apps.ts";
+import { createBrimlos } from "./apps/brimlos.ts";
+import { createCode } from "./apps/code.ts";
+import { createCodeStore } from "./apps/code-store.ts";
+import { createAppProcesses } from "./apps/process.ts";
 import { createAttachments } from "./attachments.ts";
 import { createChatAgent } from "./chat-agent.ts";
 import { createChats } from "./chats.ts";
@@ -23,8 +30,17 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
   const workspaces = createWorkspaces(store);
   const attachments = createAttachments(store, dataDir);
-  for (const id of workspaces.dropUnused()) attachments.discardAll(id);
-  const chats = createChats(store, attachments);
+  const brimlos = createBrimlos(store);
+  const codeStore = createCodeStore(store);
+  const chats = createChats(store, attachments, codeStore);
+  const code = createCode(store, codeStore, brimlos, chats);
+  const processes = createAppProcesses(join(dataDir, "app-host"));
+  const data = createAppData(join(dataDir, "apps"));
+  const apps = createApps({ processes, data, code, codeStore, brimlos, chats });
+  for (const id of workspaces.dropUnused()) {
+    attachments.discardAll(id);
+    data.drop(id);
+  }
   const runs = createAgentRuns(store);
   const agent = createChatAgent(ai, chats, attachments, runs);
   return {
@@ -43,11 +59,16 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     workspaces,
     attachments,
     chats,
+    brimlos,
+    code,
+    apps,
+    appChecks: createAppChecks(chats),
     runs,
     agent,
-    /** Ends the answers being written, then closes the database. */
+    /** Ends the answers being written and the apps, then closes the database. */
     async close() {
       await agent.stopAll();
+      await apps.running.endAll();
       store.close();
     },
   };

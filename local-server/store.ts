@@ -25,8 +25,9 @@ export function openStore(dataDir: string) {
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],
     /** How many rows it changed. */
     run: (sql: string, ...values: Value[]): number => statement(sql).run(...values).changes,
-    /** All of the work counts, or none of it; the work is synchronous. */
-    together: <Result>(work: () => Result): Result => database.transaction(work)() as Result,
+    /** All of the work counts, or none of it; the work is synchronous. Inside other such work, it counts with that. */
+    together: <Result>(work: () => Result): Result =>
+      database.inTransaction ? work() : (database.transaction(work)() as Result),
     close: () => void database.close(),
   };
 }

@@ -1,17 +1,30 @@
 import { randomUUID } from "node:crypto";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type {
+  ActionsListener,
   AgentMode,
   AttachmentReference,
+  BrimloMetadata,
+  ChatAuthor,
   ChatListener,
+  CodeListener,
+  ConsoleLogListener,
   Gatekeeper,
   GatekeeperDescription,
+  HookRecord,
   MessageCapsule,
   MessageFormat,
+  PresenceListener,
   SlashCommandRequest,
+  Subscription,
+  VerificationReport,
+  WorkpiecesListener,
   Workspace,
+  WorkspaceRole,
 } from "../server-api/index.ts";
+import { BrimloTarget } from "./apps/brimlo-api.ts";
 import type { ChatContent } from "./chats.ts";
+import { Listeners, say } from "./listeners.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
@@ -62,15 +75,27 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#id = id;
   }
 
-  /** What the server can do, for as long as this is the workspace of someone who is signed in. */
-  get #open(): Services {
+  /** What this person may do here, for as long as they are signed in. */
+  get #role(): WorkspaceRole {
     if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
-    this.#services.workspaces.describe(this.#session.accountId, this.#id);
+    return this.#services.workspaces.describe(this.#session.accountId, this.#id).role;
+  }
+  /** What the server can do for everybody who may use the workspace. */
+  get #used(): Services {
+    return this.#role && this.#services;
+  }
+  /** What it can do for those who build. */
+  get #open(): Services {
+    if (this.#role !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
     return this.#services;
+  }
+  get #me(): ChatAuthor {
+    const { id, name } = this.#services.accounts.get(this.#session.accountId)!;
+    return { type: "user", id, name };
   }
 
   getMetadata() {
-    return this.#open.workspaces.describe(this.#session.accountId, this.#id);
+    return this.#used.workspaces.describe(this.#session.accountId, this.#id);
   }
   setTitle(title: string) {
     this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
@@ -79,10 +104,86 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#open.workspaces.pin(this.#session.accountId, this.#id, pinned);
   }
   async deleteSelf() {
-    const { agent, attachments, workspaces } = this.#open;
+    const { agent, apps, attachments, workspaces } = this.#open;
+    if (workspaces.describe(this.#session.accountId, this.#id).owner) throw new Refusal("Only its owner can delete a workspace.");
     await agent.stopAll(this.#id);
-    workspaces.remove(this.#session.accountId, this.#id);
+    workspaces.remove(this.#id);
     attachments.discardAll(this.#id);
+    await apps.removeAll(this.#id);
+  }
+  createShareLink(role: WorkspaceRole, name?: string | null) {
+    if (role !== "build" && role !== "use") throw new Refusal("There is no such role.");
+    const { sharing } = this.#open.workspaces;
+    return sharing.createLink(this.#session.accountId, this.#id, role, name ? String(name).trim().slice(0, 200) : null);
+  }
+
+  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata) => void>) {
+    return this.#used.workspaces.follow(this.#session, this.#id, listener);
+  }
+  subscribeToPresence(listener: RpcStub<PresenceListener>) {
+    return this.#used.workspaces.attend(this.#session, this.#id, this.#me.name, listener);
+  }
+
+  subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>) {
+    return this.#used.brimlos.subscribe(this.#session, this.#id, this.#role, listener);
+  }
+  subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>) {
+    return this.#open.apps.subscribeToLogs(this.#session, this.#id, listener);
+  }
+  getBrimlo(brimloId: number) {
+    const { id } = this.#used.brimlos.get(this.#id, brimloId);
+    return new BrimloTarget(
+      { session: this.#session, workspaceId: this.#id, services: () => this.#used, role: () => this.#role },
+      id,
+    );
+  }
+  createBrimlo(title: string, _description?: string | null, kind?: string | null) {
+    const { brimlos, workspaces } = this.#open;
+    const { id } = brimlos.create(this.#id, title, null, kind === "SITE" ? "site" : undefined);
+    workspaces.touch(this.#id, Date.now(), String(title));
+    return this.getBrimlo(id);
+  }
+
+  subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number) {
+    return this.#open.code.subscribe(this.#session, this.#id, listener, knownVersion);
+  }
+  updateCode(update: Uint8Array, chatId?: number | null) {
+    const { chats, code } = this.#open;
+    if (typeof chatId === "number") code.draft(this.#id, chats.exists(this.#id, chatId), this.#me, update);
+    else code.edit(this.#id, update);
+  }
+  async mergeChanges(
+    chatId: number,
+    throughSequence: number,
+    options: { includeDraft?: boolean; acceptConflicts?: boolean } = {},
+  ) {
+    const { apps, chats, workspaces } = this.#open;
+    await apps.merge(this.#id, chats.exists(this.#id, chatId), this.#me, throughSequence, options);
+    workspaces.changed(this.#id);
+  }
+  async revertChanges(chatId: number, fromSequence: number) {
+    const { apps, chats } = this.#open;
+    await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence));
+  }
+  restoreCode(fromVersion: number, toVersion: number) {
+    this.#open.code.restore(this.#id, fromVersion, toVersion);
+  }
+  finalizeChatDraft(chatId: number) {
+    const { chats, code } = this.#open;
+    code.finalizeDraft(this.#id, chats.exists(this.#id, chatId));
+  }
+  discardChatDraftChanges(chatId: number) {
+    const { chats } = this.#open;
+    chats.dropDraft(this.#id, chats.exists(this.#id, chatId));
+  }
+
+  /** No connection acts yet, so there is nothing to tell but that. */
+  subscribeToActions(listener: RpcStub<ActionsListener>, _since: Date | number): Subscription {
+    const listeners = this.#open && new Listeners<RpcStub<ActionsListener>>();
+    return listeners.add(listener, this.#session.signal, (newcomer) => say(newcomer.ready()));
+  }
+  listHooks(): HookRecord[] {
+    return this.#open && [];
   }
 
   listModels() {
@@ -111,9 +212,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
 
   /** Checks what was sent and keeps it; only then does the chat exist. */
   #keep(chatOf: (title: string) => number, { message, capsules, attachments, formats }: Sent): number {
-    const { accounts, attachments: files, chats, settings, store, workspaces } = this.#open;
-    const account = accounts.get(this.#session.accountId)!;
-    const author = { type: "user" as const, id: account.id, name: account.name };
+    const { attachments: files, chats, settings, store, workspaces } = this.#open;
+    const author = this.#me;
     const said = typeof message === "string" ? message : String(message?.args ?? "");
     if (said.length > MOST_CHARACTERS) {
       const length = said.length.toLocaleString("en-US");
@@ -201,9 +301,22 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     if (!MODES.includes(mode)) throw new Refusal("There is no such mode.");
     this.#open.chats.setMode(this.#id, chatId, mode);
   }
+  setChatTitle(chatId: number, title: string) {
+    this.#open.chats.rename(this.#id, chatId, title);
+  }
+  async deleteChat(chatId: number) {
+    const { agent, apps, chats } = this.#open;
+    const known = chats.exists(this.#id, chatId);
+    await agent.stop(this.#id, known);
+    await apps.revert(this.#id, known, null, 0);
+    chats.remove(this.#id, known);
+  }
   async rewindChat(chatId: number, sequence: number) {
-    await this.#open.agent.stop(this.#id, chatId);
-    this.#services.chats.rewind(this.#id, chatId, Number(sequence));
+    const { agent, apps, chats } = this.#open;
+    const known = chats.exists(this.#id, chatId);
+    await agent.stop(this.#id, known);
+    await apps.revert(this.#id, known, null, Number(sequence));
+    chats.rewind(this.#id, known, Number(sequence));
   }
   async retryAgent(chatId: number, modelId: string | null) {
     const known = this.#open.chats.exists(this.#id, chatId);
@@ -211,6 +324,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   async stopAgent(chatId: number) {
     await this.#open.agent.stop(this.#id, chatId);
+  }
+  reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
+    this.#open.appChecks.answer(this.#id, chatId, requestId, report);
   }
 }
 

@@ -17,12 +17,14 @@ class Page extends RpcTarget implements ChatListener {
     this.heard.push(`chat ${id}${activeAgent ? " working" : ""}`);
   }
   deleted() {}
+  draftUpdate() {}
+  draftCleared() {}
   message(message: ChatMessage) {
     this.messages.push(message);
-    this.heard.push(message.type === "slashCommand" ? "command" : `${message.author.type}: ${message.message}`);
+    this.heard.push("message" in message ? `${message.author.type}: ${message.message}` : message.type);
   }
   stream(_chatId: number, event: ChatStreamEvent) {
-    this.heard.push(`${event.type} ${event.delta}`);
+    this.heard.push(`${event.type} ${"delta" in event ? event.delta : ""}`);
   }
 }
 
@@ -77,7 +79,7 @@ test("a first message makes a workspace at once, with its files, and outlives th
   expect([...(await opened.getChatAttachmentContent(chat, second.id))]).toEqual([1, 2, 3]);
 
   const stranger = (await server.signUp("Eve")).api;
-  await expect(stranger.openBrimlo(id)).rejects.toThrow("doesn’t exist");
+  await expect(stranger.openBrimlo(id)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
   await opened.deleteSelf();
   expect(await again.listBrimlos()).toEqual([]);
   expect(existsSync(join(server.dataDir, "attachments")) && readdirSync(join(server.dataDir, "attachments"))).toEqual([]);

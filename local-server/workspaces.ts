@@ -1,16 +1,47 @@
 import { randomUUID } from "node:crypto";
-import type { BrimloMetadata, BrimloSummary } from "../server-api/index.ts";
-import { Refusal } from "./refusal.ts";
+import type { RpcStub } from "capnweb";
+import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../server-api/index.ts";
+import { Listeners, say } from "./listeners.ts";
+import { WorkspaceRefusal } from "./refusal.ts";
+import type { Session } from "./sessions.ts";
+import { createSharing } from "./sharing.ts";
 import type { Store } from "./store.ts";
 
-type Row = { id: string; title: string; pinned: number; created: number; last_active: number };
+type Row = {
+  id: string;
+  account_id: string;
+  title: string;
+  pinned: number;
+  created: number;
+  last_active: number;
+  owner_name: string;
+  /** Null for the owner. */
+  role: WorkspaceRole | null;
+  default_app: number | null;
+};
+type MetadataListener = RpcStub<(metadata: BrimloMetadata) => void>;
 
 const DAY = 24 * 60 * 60_000;
+/** Each workspace that an account reaches, with what it may do there. */
+const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used, accounts.name as owner_name,
+    members.role, coalesce(members.pinned, workspaces.pinned) as pinned,
+    (select min(id) from brimlos where workspace_id = workspaces.id and chat_id is null) as default_app
+  from workspaces join accounts on accounts.id = workspaces.account_id
+  left join members on members.workspace_id = workspaces.id and members.account_id = ?1 and workspaces.account_id <> ?1
+  where (workspaces.account_id = ?1 or members.role is not null)`;
+
 const summary = (row: Row): BrimloSummary => ({
   id: row.id,
   title: row.title,
   pinned: row.pinned === 1,
   lastActive: new Date(row.last_active),
+  ...(row.role && { owner: { id: row.account_id, name: row.owner_name } }),
+});
+const metadata = (row: Row): BrimloMetadata => ({
+  ...summary(row),
+  created: new Date(row.created),
+  role: row.role ?? "build",
+  ...(row.default_app !== null && { defaultBrimloId: row.default_app }),
 });
 
 /** The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. */
@@ -24,40 +55,81 @@ export function createWorkspaces(store: Store) {
     created integer not null,
     last_active integer not null
   )`);
+  const sharing = createSharing(store);
+  const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
+  const present = new Map<string, { people: Map<string, PresenceEntry>; listeners: Listeners<RpcStub<PresenceListener>> }>();
 
+  const reach = (accountId: string, id: unknown) => store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, String(id));
   function find(accountId: string, id: unknown): Row {
-    const row = store.get<Row>("select * from workspaces where id = ? and account_id = ?", String(id), accountId);
-    if (!row) throw new Refusal("This workspace doesn’t exist, or it was deleted.");
-    return row;
+    const row = reach(accountId, id);
+    if (row) return row;
+    if (store.get("select id from workspaces where id = ?", String(id)))
+      throw new WorkspaceRefusal("You don’t have access to this workspace.", "WORKSPACE_ACCESS_DENIED");
+    throw new WorkspaceRefusal("This workspace doesn’t exist, or it was deleted.", "WORKSPACE_NOT_FOUND");
+  }
+  /** Tells everybody who follows the workspace how it is now. */
+  function changed(id: string) {
+    for (const { accountId, listeners } of followers.get(id) ?? []) {
+      const row = reach(accountId, id);
+      if (row) listeners.tell((listener) => say(listener(metadata(row))));
+    }
   }
 
   return {
+    sharing,
+    changed,
     create(accountId: string): string {
       const id = randomUUID();
       const now = Date.now();
       store.run("insert into workspaces (id, account_id, created, last_active) values (?, ?, ?, ?)", id, accountId, now, now);
       return id;
     },
-    describe(accountId: string, id: string): BrimloMetadata {
-      const row = find(accountId, id);
-      const { id: _, ...rest } = summary(row);
-      return { id, ...rest, created: new Date(row.created) };
+    describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
+    /** The same, for somebody who comes with the key of a share link. */
+    join(accountId: string, id: unknown, shareKey: unknown): BrimloMetadata {
+      if (!reach(accountId, id) && store.get("select id from workspaces where id = ?", String(id))) {
+        if (!sharing.join(accountId, String(id), shareKey))
+          throw new WorkspaceRefusal("Invalid or expired share key", "WORKSPACE_ACCESS_DENIED");
+      }
+      return metadata(find(accountId, id));
     },
     list(accountId: string): BrimloSummary[] {
-      return store
-        .all<Row>("select * from workspaces where account_id = ? and used = 1 order by last_active desc", accountId)
-        .map(summary);
+      return store.all<Row>(`${REACHED} and used = 1 order by last_active desc`, accountId).map(summary);
     },
+    follow({ accountId, signal }: Session, id: string, listener: MetadataListener) {
+      const known = followers.get(id) ?? [];
+      followers.set(id, known);
+      const entry = known.find((follower) => follower.accountId === accountId) ?? { accountId, listeners: new Listeners() };
+      if (!known.includes(entry)) known.push(entry);
+      return entry.listeners.add(listener, signal, (newcomer) => say(newcomer(metadata(find(accountId, id)))));
+    },
+    /** Somebody is present for as long as they listen. */
+    attend({ accountId, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
+      const room = present.get(id) ?? { people: new Map<string, PresenceEntry>(), listeners: new Listeners() };
+      present.set(id, room);
+      const entry = { key: randomUUID(), user: { id: accountId, name }, role: find(accountId, id).role ?? "build" };
+      room.listeners.tell((other) => say(other.add(entry)));
+      room.people.set(entry.key, entry);
+      const leave = () => {
+        room.people.delete(entry.key);
+        room.listeners.tell((other) => say(other.remove(entry.key)));
+      };
+      return room.listeners.add(listener, signal, (newcomer) => say(newcomer.init([...room.people.values()])), leave);
+    },
+
     rename(accountId: string, id: string, title: unknown) {
       find(accountId, id);
       store.run("update workspaces set title = ?, used = 1 where id = ?", String(title).trim().slice(0, 200), id);
+      changed(id);
     },
     pin(accountId: string, id: string, pinned: unknown) {
-      find(accountId, id);
-      store.run("update workspaces set pinned = ? where id = ?", pinned === true ? 1 : 0, id);
+      const { role } = find(accountId, id);
+      const value = pinned === true ? 1 : 0;
+      if (role) store.run("update members set pinned = ? where workspace_id = ? and account_id = ?", value, id, accountId);
+      else store.run("update workspaces set pinned = ? where id = ?", value, id);
+      changed(id);
     },
-    remove(accountId: string, id: string) {
-      find(accountId, id);
+    remove(id: string) {
       store.run("delete from workspaces where id = ?", id);
     },
     /** Something happened in it; a workspace without a title takes the given one. */
@@ -68,6 +140,7 @@ export function createWorkspaces(store: Store) {
         title,
         id,
       );
+      changed(id);
     },
     /** Drops what was begun and never used, and answers the ids. */
     dropUnused(): string[] {

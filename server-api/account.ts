@@ -1,7 +1,15 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { ConnectedAccountsListener, GatekeeperApp, GatekeeperVendor, OpenedPage, Subscription } from "./connections.ts";
-import type { BrimloSummary, LibraryBlueprint, OutputEntry, OutputFormat, OwnBlueprint, Workspace } from "./workspace.ts";
+import type {
+  BrimloSummary,
+  LibraryBlueprint,
+  ObserverConfigurator,
+  OutputEntry,
+  OutputFormat,
+  OwnBlueprint,
+  Workspace,
+} from "./workspace.ts";
 
 /** The server may answer at once or later; over the session both are a promise. */
 export type Answer<T> = T | Promise<T>;
@@ -69,7 +77,15 @@ export interface AccountApi extends RpcTarget {
   listBrimlos(): Answer<BrimloSummary[]>;
   /** A new, empty workspace. Calls on it may be made before this one is answered. */
   newBrimlo(): Answer<Workspace>;
-  openBrimlo(workspaceId: string): Answer<Workspace>;
+  /**
+   * Calls on the workspace may be made before this one is answered. A failure carries a `WorkspaceErrorCode` in `code`. The
+   * configurator is asked when the workspace reads data that this person's own accounts must be able to reach.
+   */
+  openBrimlo(
+    workspaceId: string,
+    shareKey?: string | null,
+    configurator?: RpcStub<ObserverConfigurator> | null,
+  ): Answer<Workspace>;
   listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): Answer<OutputFormat[]>;
   listOwnBlueprints(): Answer<OwnBlueprint[]>;

@@ -1,6 +1,8 @@
 /** The records of a workspace's chats, as the server sends them. */
 import type { RpcTarget } from "capnweb";
 import type { Answer } from "./account.ts";
+import type { ActionRecord } from "./actions.ts";
+import type { OutputKind } from "./apps.ts";
 import type { GatekeeperDescription } from "./connections.ts";
 
 export type AgentMode = "chat" | "build" | "agent";
@@ -58,7 +60,15 @@ export type AttachmentReference = { id: string };
 /** Pictures carry their content while an answer has room; any other is asked for with `getChatAttachmentContent`. */
 export type ChatAttachment = { id: string; name: string; mimeType: string; size: number; content?: Uint8Array };
 
-export type AgentToolCall = { toolCallId: string; toolName: string; input: unknown; output?: unknown; error?: string };
+/** A finished step of an agent. A failed one says in `error` what went wrong. */
+export type AgentToolCall = {
+  toolCallId: string;
+  toolName: string;
+  input: Record<string, unknown>;
+  /** Text, or for `createBrimlo` the new app's id. */
+  output?: string | { brimloId: number };
+  error?: string;
+};
 
 type ChatEntry = { chatId: number; sequence: number; timestamp: Date; author: ChatAuthor };
 
@@ -76,17 +86,87 @@ export type ChatMessage = ChatEntry &
         generatedBySlashCommandSequence?: number;
       }
     | { type: "slashCommand"; skillName: string; request: SlashCommandRequest }
+    /** Proposed changes of the workspace's code, as an update of its document. They count once a `merge` accepts them. */
+    | { type: "changes"; update: Uint8Array; createdBrimlos?: { brimloId: number; title: string }[] }
+    /** Everything proposed up to that sequence was accepted; `version` is the code's version since then. */
+    | { type: "merge"; mergeThrough: number; version: number }
+    /** Everything proposed from that sequence on was discarded. */
+    | { type: "revert"; revertFrom: number }
+    | { type: "action"; actionId: number; actionLog: ActionRecord }
+    | {
+        type: "connectionRequest";
+        requestId: string;
+        state: "pending" | "accepted" | "denied";
+        vendorId: string;
+        vendorName: string;
+        vendorLogoUrl?: string;
+        resourceUrl?: string;
+        resourceUrlPattern?: string;
+        resourceTitle?: string;
+        reason?: string;
+      }
+    /** An app called the agent back. */
+    | { type: "agentCallback"; methodName: string; argsSummary?: string }
+    | { type: "useBrimlo" }
     /** `code` "usage_limit": the account is out of AI tokens. */
     | { type: "error"; message: string; code?: string }
   );
 
+/** Where a chat was summarised: the agent reads the summary in place of everything before `to`. */
+export type CompactionBoundary = {
+  /** The first sequence that is kept in full. */
+  to: number;
+  /** Markdown */
+  summary: string;
+  /** What was still proposed when the earlier messages were summarised, as one update. */
+  proposedChanges?: Uint8Array;
+};
+
 export type ChatHistoryPage = {
   /** Ascending by sequence. */
   messages: ChatMessage[];
+  compacted?: CompactionBoundary;
 };
 
-/** What is told of an answer while it is being written. */
-export type ChatStreamEvent = { type: "textDelta"; delta: string } | { type: "reasoningDelta"; delta: string };
+/** A file of an app. */
+export type WorkpieceFile = { workpieceId: number; filename: string };
+
+/** What is told of an agent's turn while it goes on. What a finished entry of the chat says is not told again. */
+export type ChatStreamEvent =
+  | { type: "textDelta"; delta: string }
+  | { type: "reasoningDelta"; delta: string }
+  | { type: "toolCallStarted"; toolCallId: string; toolName: string }
+  /** More of the code that a call will run. */
+  | { type: "toolCodeDelta"; toolCallId: string; delta: string }
+  | { type: "toolOutputDelta"; toolCallId: string; delta: string }
+  | { type: "toolCallFinished"; toolCallId: string }
+  /** The kind of app that a call creates. */
+  | { type: "toolCallOutputFormat"; toolCallId: string; output: OutputKind }
+  | { type: "toolCallTarget"; toolCallId: string; file: WorkpieceFile }
+  /** The file that the agent is writing; missing when it stopped. */
+  | { type: "setActiveFile"; file?: WorkpieceFile }
+  /** More of the code being written, as an update on top of what is proposed. */
+  | { type: "codeUpdate"; update: Uint8Array }
+  /** The updates so far don't count: the code that follows is written anew. */
+  | { type: "codeReset" }
+  /** Asks a page that shows the app to try it out, and to answer with `reportAppVerification`. */
+  | { type: "verifyApp"; requestId: string; brimloId: number }
+  | { type: "compacting" }
+  | { type: "compacted"; nothingToCompact?: boolean };
+
+/** What a page found when it tried out a running app. */
+export type VerificationReport = {
+  /** The app answered the page at all. */
+  ran: boolean;
+  ok: boolean;
+  /** Nothing was pressed, or what it did can't be told. */
+  skipped?: boolean;
+  reason?: string;
+  /** The button that was pressed. */
+  label?: string;
+  /** Whole sentences. */
+  findings: string[];
+};
 
 /** Called by the server for every chat of the workspace, for as long as the subscription lives. */
 export interface ChatListener extends RpcTarget {
@@ -94,6 +174,9 @@ export interface ChatListener extends RpcTarget {
   streamGeneration(generation: number): Answer<void>;
   metadata(chat: ChatMetadata): Answer<void>;
   deleted(chatId: number): Answer<void>;
+  /** Code that a person is writing in the chat; the same time replaces the earlier entry. */
+  draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array): Answer<void>;
+  draftCleared(chatId: number): Answer<void>;
   message(message: ChatMessage): Answer<void>;
   stream(chatId: number, event: ChatStreamEvent): Answer<void>;
 }

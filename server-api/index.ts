@@ -6,6 +6,8 @@ import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi, Answer } from "./account.ts";
 
 export type * from "./account.ts";
+export type * from "./actions.ts";
+export type * from "./apps.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
 export type * from "./workspace.ts";

@@ -1,6 +1,8 @@
 /** A person's cloud workspaces: the list, and the object that one is worked on through. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer, Model } from "./account.ts";
+import type { ActionsListener, HookRecord } from "./actions.ts";
+import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesListener } from "./apps.ts";
 import type {
   AgentMode,
   AttachmentReference,
@@ -11,6 +13,7 @@ import type {
   MessageFormat,
   SlashCommand,
   SlashCommandRequest,
+  VerificationReport,
 } from "./chat.ts";
 import type { Gatekeeper, Subscription } from "./connections.ts";
 
@@ -24,10 +27,47 @@ export type BrimloSummary = {
   owner?: { id: string; name: string };
 };
 
-export type BrimloMetadata = { id: string; title: string; pinned: boolean; created: Date; lastActive: Date };
+export type BrimloMetadata = BrimloSummary & {
+  created: Date;
+  /** "use": this person may only use the apps. */
+  role: WorkspaceRole;
+  /** The app that is shown first. */
+  defaultBrimloId?: number;
+  /** It has read data that only its owner may see. */
+  sharingProhibited?: boolean;
+};
 
-/** How a kind of output is named and drawn. */
-export type OutputKind = { id: string; noun: string; plural: string; icon: string };
+export type WorkspaceRole = "build" | "use";
+
+/** Why a workspace could not be opened. */
+export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED";
+
+/** A resource that the workspace reads, and that the person has to reach with an account of their own. */
+export type ObserverNeed = {
+  gatekeeperId: string;
+  vendorId: string;
+  resourceTitle: string;
+  resourceUrl?: string;
+  /** That account was tried and didn't work. */
+  failure?: { accountId: string; reason: string };
+};
+
+/** Implemented by the page: asks the person which accounts to use. */
+export interface ObserverConfigurator extends RpcTarget {
+  /** One choice for each need, in the same order. */
+  configure(needs: ObserverNeed[]): Answer<{ gatekeeperId: string; accountId: string }[]>;
+}
+
+/** Someone who has the workspace open. A person with two windows is there twice. */
+export type PresenceEntry = { key: string; user: { id: string; name: string }; role: WorkspaceRole };
+
+/** Called by the server for as long as the subscription lives. */
+export interface PresenceListener extends RpcTarget {
+  init(everyone: PresenceEntry[]): Answer<void>;
+  /** A known key replaces the earlier entry. */
+  add(entry: PresenceEntry): Answer<void>;
+  remove(key: string): Answer<void>;
+}
 
 /** A kind of output that this deployment offers, backed by a blueprint. */
 export type OutputFormat = { blueprintId: string; requiresSetup: boolean; description?: string; output: OutputKind };
@@ -54,10 +94,49 @@ export type OutputEntry = {
 /** Release it when it is no longer needed; the workspace itself stays. */
 export interface Workspace extends RpcTarget {
   getMetadata(): Answer<BrimloMetadata>;
+  /** Tells the whole record at once and after every change, until the subscription is released. */
+  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata) => void>): Answer<Subscription>;
   setTitle(title: string): Answer<void>;
   setPinned(pinned: boolean): Answer<void>;
   /** Deletes the workspace with its chats and files. */
   deleteSelf(): Answer<void>;
+  /** The key stands in the link's fragment, and lets whoever has it in with that role. */
+  createShareLink(role: WorkspaceRole, name?: string | null): Answer<{ key: string; linkId: string }>;
+
+  /** The person is there for as long as this session of theirs holds the workspace. */
+  subscribeToPresence(listener: RpcStub<PresenceListener>): Answer<Subscription>;
+
+  subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>): Answer<Subscription>;
+  subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>): Answer<Subscription>;
+  /** Makes an empty app at once, without a chat. The kind "SITE" is a website's. */
+  createBrimlo(title: string, description?: string | null, kind?: string | null): Answer<Brimlo>;
+  /** Calls on the app may be made before this one is answered. */
+  getBrimlo(brimloId: number): Answer<Brimlo>;
+
+  /** Tells what the page lacks of the code of all apps, which is everything for version 0, then each update. */
+  subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number): Answer<Subscription>;
+  /** With a chat, the update belongs to the draft that people write there; without one, it counts at once. */
+  updateCode(update: Uint8Array, chatId?: number | null): Answer<void>;
+  /**
+   * Accepts what a chat proposes up to the sequence. Where the accepted code changed the same files meanwhile, it fails with
+   * "Merge conflict: …", unless conflicts are accepted too.
+   */
+  mergeChanges(
+    chatId: number,
+    throughSequence: number,
+    options?: { includeDraft?: boolean; acceptConflicts?: boolean },
+  ): Answer<void>;
+  /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
+  revertChanges(chatId: number, fromSequence: number): Answer<void>;
+  /** Takes back what led from one version of the code to the next; anything changed since then stays. */
+  restoreCode(fromVersion: number, toVersion: number): Answer<void>;
+  /** Saves the draft that people wrote in a chat as proposed changes. */
+  finalizeChatDraft(chatId: number): Answer<void>;
+  discardChatDraftChanges(chatId: number): Answer<void>;
+
+  /** Tells every action since the given time, `ready`, then each change. */
+  subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Answer<Subscription>;
+  listHooks(): Answer<HookRecord[]>;
 
   listModels(): Answer<Model[]>;
   listSlashCommands(): Answer<SlashCommand[]>;
@@ -98,9 +177,14 @@ export interface Workspace extends RpcTarget {
   /** Replays what came after the given time, then tells every change, until the subscription is released. */
   subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null): Answer<Subscription>;
   setChatMode(chatId: number, mode: AgentMode): Answer<void>;
+  setChatTitle(chatId: number, title: string): Answer<void>;
+  /** Deletes the chat with its files, its proposed changes and the apps that exist only there. */
+  deleteChat(chatId: number): Answer<void>;
   /** Cuts the chat back so that it ends before the sequence. */
   rewindChat(chatId: number, sequence: number): Answer<void>;
   /** Lets the model answer the chat's current messages again. */
   retryAgent(chatId: number, modelId: string | null): Answer<void>;
   stopAgent(chatId: number): Answer<void>;
+  /** Answers a `verifyApp` event. The first answer counts. */
+  reportAppVerification(chatId: number, requestId: string, report: VerificationReport): Answer<void>;
 }

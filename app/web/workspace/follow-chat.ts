@@ -22,6 +22,8 @@ class Listener extends RpcTarget implements ChatListener {
     this.#change((chat) => ({ ...chat, title, working, writing: working ? chat.writing : "" }));
   }
   deleted() {}
+  draftUpdate() {}
+  draftCleared() {}
   message(message: ChatMessage) {
     if (message.chatId === this.#chatId) this.#change((chat) => withMessages(chat, [message]));
   }

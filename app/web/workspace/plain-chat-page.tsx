@@ -97,6 +97,7 @@ function useFollowEnd(end: React.RefObject<HTMLDivElement | null>, shown: unknow
 function Entry({ message }: { message: ChatMessage }) {
   if (message.type === "error") return <Notice tone="bad">{message.message}</Notice>;
   if (message.type === "slashCommand") return <Said text={`/${message.skillName} ${message.request.args}`.trim()} />;
+  if (message.type !== "message") return null;
   // Written for the agent by the command above it.
   if (message.generatedBySlashCommandSequence !== undefined) return null;
   if (message.author.type === "agent") return <MarkdownMessage text={message.message} />;

@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto";
+import type { VerificationReport } from "../../server-api/index.ts";
+import type { Chats } from "../chats.ts";
+
+/** Longer than a page itself keeps trying. */
+const PATIENCE_MS = 130_000;
+
+/** Asks a page that shows an app to try it out. */
+export function createAppChecks(chats: Chats) {
+  const open = new Map<string, (report: VerificationReport | null) => void>();
+  return {
+    /** Null when no page answered. */
+    async ask(workspaceId: string, chatId: number, brimloId: number, signal: AbortSignal): Promise<VerificationReport | null> {
+      if (!chats.isFollowed(workspaceId)) return null;
+      const requestId = randomUUID();
+      const key = `${workspaceId}/${chatId}/${requestId}`;
+      const answer = new Promise<VerificationReport | null>((resolve) => open.set(key, resolve));
+      const giveUp = () => open.get(key)?.(null);
+      const timer = setTimeout(giveUp, PATIENCE_MS);
+      signal.addEventListener("abort", giveUp, { once: true });
+      chats.stream(workspaceId, chatId, { type: "verifyApp", requestId, brimloId });
+      try {
+        return await answer;
+      } finally {
+        open.delete(key);
+        clearTimeout(timer);
+        signal.removeEventListener("abort", giveUp);
+        chats.verified(workspaceId, chatId, requestId);
+      }
+    },
+    /** The first answer counts. */
+    answer: (workspaceId: string, chatId: number, requestId: string, report: VerificationReport) =>
+      open.get(`${workspaceId}/${chatId}/${requestId}`)?.(report),
+  };
+}

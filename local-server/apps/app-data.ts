@@ -1,0 +1,100 @@
+import { createHash } from "node:crypto";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import Database from "libsql";
+
+const SUBFOLDER = "app";
+/** Beside the copy: what the data was when it was copied. */
+const ORIGIN = "copied-from";
+
+/** A database as it is at this moment, also while an app works on it. */
+function copyDatabase(from: string, to: string) {
+  const database = new Database(from, { readonly: true });
+  try {
+    database.prepare("vacuum into ?").run(to);
+  } finally {
+    database.close();
+  }
+}
+
+/** Copies what an app has stored, and answers a mark of its content. The app may go on working. */
+function copyData(from: string, to: string): string {
+  rmSync(to, { recursive: true, force: true });
+  mkdirSync(join(to, SUBFOLDER), { recursive: true, mode: 0o700 });
+  const hash = createHash("sha256");
+  const source = join(from, SUBFOLDER);
+  for (const name of existsSync(source) ? readdirSync(source).sort() : []) {
+    const copy = join(to, SUBFOLDER, name);
+    if (name.endsWith(".sqlite")) copyDatabase(join(source, name), copy);
+    // A journal belongs to its database alone, whose copy is whole.
+    else if (/\.sqlite-/.test(name)) continue;
+    else copyFileSync(join(source, name), copy);
+    if (name !== "metadata.sqlite") hash.update(name).update(readFileSync(copy));
+  }
+  return hash.digest("hex");
+}
+
+export type AppData = ReturnType<typeof createAppData>;
+
+/** What apps store: a folder for the accepted app, and one for each chat that changes it. */
+export function createAppData(folder: string) {
+  const folderOf = (workspaceId: string, brimloId: number, chatId: number | null) =>
+    join(folder, workspaceId, String(brimloId), chatId === null ? "accepted" : `chat-${chatId}`);
+  /** The mark of the data as it is now. */
+  function markOf(path: string): string {
+    const copy = `${path}.mark`;
+    try {
+      return copyData(path, copy);
+    } finally {
+      rmSync(copy, { recursive: true, force: true });
+    }
+  }
+
+  return {
+    folderOf,
+    /** A chat's app begins with a copy of the accepted app's data. */
+    begin(workspaceId: string, brimloId: number, chatId: number | null): string {
+      const own = folderOf(workspaceId, brimloId, chatId);
+      const accepted = folderOf(workspaceId, brimloId, null);
+      // The server ended while one was taking the other's place.
+      if (!existsSync(accepted) && existsSync(`${accepted}.old`)) renameSync(`${accepted}.old`, accepted);
+      if (chatId !== null && !existsSync(own) && existsSync(accepted)) {
+        const copy = `${own}.new`;
+        writeFileSync(join(copy, ORIGIN), copyData(accepted, copy));
+        renameSync(copy, own);
+      }
+      return own;
+    },
+    /**
+     * The chat's data becomes the accepted app's, unless that one changed since the copy: then it stays, and the answer is false.
+     * Neither app may be running.
+     */
+    takeOver(workspaceId: string, brimloId: number, chatId: number): boolean {
+      const own = folderOf(workspaceId, brimloId, chatId);
+      const accepted = folderOf(workspaceId, brimloId, null);
+      if (!existsSync(own)) return true;
+      const origin = existsSync(join(own, ORIGIN)) ? readFileSync(join(own, ORIGIN), "utf8") : null;
+      const unchanged = origin !== null && markOf(own) === origin;
+      const free = !existsSync(accepted) || markOf(accepted) === origin;
+      if (!unchanged && free) {
+        rmSync(join(own, ORIGIN), { force: true });
+        const old = `${accepted}.old`;
+        rmSync(old, { recursive: true, force: true });
+        if (existsSync(accepted)) renameSync(accepted, old);
+        renameSync(own, accepted);
+        rmSync(old, { recursive: true, force: true });
+      } else rmSync(own, { recursive: true, force: true });
+      return unchanged || free;
+    },
+    /** Forgets what the chat's app stored, or everything of the app, or of the workspace. */
+    drop(workspaceId: string, brimloId?: number, chatId?: number) {
+      const place =
+        brimloId === undefined
+          ? join(folder, workspaceId)
+          : chatId === undefined
+            ? join(folder, workspaceId, String(brimloId))
+            : folderOf(workspaceId, brimloId, chatId);
+      rmSync(place, { recursive: true, force: true });
+    },
+  };
+}

@@ -1,0 +1,146 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type { BrimloConnection, ChatAuthor, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
+import type { Chats } from "../chats.ts";
+import { Listeners, say } from "../listeners.ts";
+import { Refusal } from "../refusal.ts";
+import type { Session } from "../sessions.ts";
+import type { AppData } from "./app-data.ts";
+import type { Brimlos } from "./brimlos.ts";
+import type { Code } from "./code.ts";
+import type { CodeStore } from "./code-store.ts";
+import { filesOf, filesOfApp } from "./document.ts";
+import { createPageBundles } from "./page-bundle.ts";
+import type { AppProcesses } from "./process.ts";
+import { type Branch, createRunningApps, type RunningApps } from "./running-apps.ts";
+import { serverModules } from "./server-modules.ts";
+
+type Collaborators = {
+  processes: AppProcesses;
+  data: AppData;
+  code: Code;
+  codeStore: CodeStore;
+  brimlos: Brimlos;
+  chats: Chats;
+};
+
+/** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
+export function createApps({ processes, data, code, codeStore, brimlos, chats }: Collaborators) {
+  const bundle = createPageBundles();
+  const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
+
+  function filesOfBranch({ workspaceId, brimloId, chatId }: Branch) {
+    const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
+    return filesOfApp(files, brimloId);
+  }
+  const running = createRunningApps({
+    processes,
+    data,
+    modulesOf: (branch) => serverModules(filesOfBranch(branch)),
+    log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
+  });
+  function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
+    logs.get(workspaceId)?.tell((listener) => say(listener.event(chatId, entries)));
+  }
+
+  /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
+  function branchOf(workspaceId: string, brimloId: number, chatId: number | null | undefined): Branch {
+    const changed = typeof chatId === "number" && codeStore.isChanging(workspaceId, chatId, brimloId);
+    return { workspaceId, brimloId, chatId: changed ? chatId : null };
+  }
+
+  return {
+    running,
+    branchOf,
+    filesOfBranch,
+    subscribeToLogs({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) {
+      const audience = logs.get(workspaceId) ?? new Listeners<RpcStub<ConsoleLogListener>>();
+      logs.set(workspaceId, audience);
+      return audience.add(listener, signal, () => {});
+    },
+    async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<UiBundle | null> {
+      const jsCode = await bundle(filesOfBranch(branchOf(workspaceId, brimloId, chatId)));
+      if (jsCode && running.missing) throw new Refusal(running.missing);
+      return jsCode ? { jsCode } : null;
+    },
+    /** The app's object, as its page and the studio call it. */
+    async connect({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null): Promise<BrimloConnection> {
+      const branch = () => branchOf(workspaceId, brimloId, chatId);
+      await running.refresh(branch());
+      return lendApp(running, branch, signal);
+    },
+
+    /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */
+    async merge(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor,
+      through: unknown,
+      options: { includeDraft?: boolean; acceptConflicts?: boolean },
+    ) {
+      const known = code.mergeable(workspaceId, chatId, through, options);
+      if (!known.length) return;
+      const changed = brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
+      const branches = changed.flatMap(({ id }) => [
+        { workspaceId, brimloId: id, chatId },
+        { workspaceId, brimloId: id, chatId: null },
+      ]);
+      await running.replace(branches, () => {
+        // Looked up again: the chat may have gone on while open calls were finishing.
+        const proposals = code.mergeable(workspaceId, chatId, known.at(-1)!.sequence, {
+          acceptConflicts: options.acceptConflicts,
+        });
+        if (!proposals.length) return;
+        const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
+        code.merge(workspaceId, chatId, author, proposals);
+        for (const { id, title } of staying) {
+          const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;
+          chats.append(workspaceId, chatId, { type: "brimlo", id: String(id), name: title }, { type: "message", message: text });
+        }
+      });
+    },
+    /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
+    async revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number) {
+      const changed = brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
+      await running.replace(
+        changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
+        () => {
+          for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
+          for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
+        },
+      );
+    },
+    /** The workspace is being deleted. */
+    async removeAll(workspaceId: string) {
+      await running.endAll(workspaceId);
+      data.drop(workspaceId);
+    },
+  };
+}
+
+/** An object whose methods are those of the app, whichever process runs it at the moment. */
+function lendApp(running: RunningApps, branchOf: () => Branch, signedOut: AbortSignal): BrimloConnection {
+  let branch = branchOf();
+  let release = running.keep(branch);
+  const call = (name: string, values: unknown[]) => {
+    if (signedOut.aborted) throw new Refusal("Invalid session token");
+    const now = branchOf();
+    if (now.chatId !== branch.chatId) {
+      release();
+      release = running.keep(now);
+    }
+    branch = now;
+    return running.use(branch, (process) => process.call(name, values));
+  };
+  class Connection extends RpcTarget {
+    [Symbol.dispose]() {
+      release();
+    }
+  }
+  return new Proxy(new Connection(), {
+    get(target, name) {
+      // With a `then`, the object would be taken for a promise.
+      if (typeof name === "symbol" || name === "then" || name in target) return Reflect.get(target, name, target);
+      return (...values: unknown[]) => call(name, values);
+    },
+  }) as unknown as BrimloConnection;
+}

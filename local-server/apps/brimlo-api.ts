@@ -1,0 +1,58 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type { Brimlo, BrimloConnection, WorkspaceRole } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Services } from "../services.ts";
+import type { Session } from "../sessions.ts";
+
+type Access = {
+  session: Session;
+  workspaceId: string;
+  /** What the server can do, for as long as this person may use the workspace. */
+  services: () => Services;
+  role: () => WorkspaceRole;
+};
+
+/** One app, as somebody works with it in one session. */
+export class BrimloTarget extends RpcTarget implements Brimlo {
+  #access: Access;
+  #id: number;
+  constructor(access: Access, id: number) {
+    super();
+    this.#access = access;
+    this.#id = id;
+  }
+
+  get #apps() {
+    const { apps, brimlos } = this.#access.services();
+    const { chatId } = brimlos.get(this.#access.workspaceId, this.#id);
+    if (chatId !== undefined) this.#mayBuild();
+    return apps;
+  }
+  #mayBuild() {
+    if (this.#access.role() !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
+  }
+  /** People who only use the apps see them as they were accepted. */
+  #chat(chatId?: number | null) {
+    return this.#access.role() === "build" ? chatId : null;
+  }
+
+  getId() {
+    return this.#id;
+  }
+  getTitle() {
+    return this.#access.services().brimlos.get(this.#access.workspaceId, this.#id).title;
+  }
+  setTitle(title: string) {
+    this.#mayBuild();
+    this.#access.services().brimlos.rename(this.#access.workspaceId, this.#id, title);
+  }
+  getUiBundle(chatId?: number | null) {
+    return this.#apps.page(this.#access.workspaceId, this.#id, this.#chat(chatId));
+  }
+  connectToBrimlo(chatId?: number | null) {
+    const { session, workspaceId } = this.#access;
+    return this.#apps.connect(session, workspaceId, this.#id, this.#chat(chatId)) as Promise<unknown> as Promise<
+      RpcStub<BrimloConnection>
+    >;
+  }
+}

@@ -1,0 +1,102 @@
+import type { RpcStub } from "capnweb";
+import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
+import { Listeners, say } from "../listeners.ts";
+import { OUTPUT_FORMATS } from "../output-formats.ts";
+import { Refusal } from "../refusal.ts";
+import type { Session } from "../sessions.ts";
+import type { Store } from "../store.ts";
+
+type Row = { id: number; workspace_id: string; title: string; chat_id: number | null; output: string | null };
+type Listener = RpcStub<WorkpiecesListener>;
+export type Brimlos = ReturnType<typeof createBrimlos>;
+
+const workpiece = (row: Row): Workpiece => {
+  const output = OUTPUT_FORMATS.find((format) => format.output.id === row.output)?.output;
+  return {
+    id: row.id,
+    type: "brimlo",
+    title: row.title,
+    ...(row.chat_id !== null && { chatId: row.chat_id }),
+    ...(output && { output }),
+    filesRoot: String(row.id),
+  };
+};
+
+/** The apps of every workspace: their names, and whether one exists only in a chat's proposed changes. */
+export function createBrimlos(store: Store) {
+  store.define(`create table if not exists brimlos (
+    id integer primary key autoincrement,
+    workspace_id text not null references workspaces(id) on delete cascade,
+    title text not null,
+    chat_id integer,
+    output text
+  )`);
+  const audiences = new Map<string, Listeners<Listener>>();
+
+  /** People who only use the apps don't hear of those that are still proposed. */
+  function tell(workspaceId: string, each: (listener: Listener) => void, proposed = false) {
+    audiences.get(`${workspaceId}/build`)?.tell(each);
+    if (!proposed) audiences.get(`${workspaceId}/use`)?.tell(each);
+  }
+  function tellOf(row: Row) {
+    const entry = workpiece(row);
+    tell(row.workspace_id, (listener) => say(listener.entry(entry)), row.chat_id !== null);
+  }
+  function find(workspaceId: string, id: unknown): Row {
+    const row = store.get<Row>("select * from brimlos where workspace_id = ? and id = ?", workspaceId, Number(id));
+    if (!row) throw new Refusal("This app doesn’t exist, or it was deleted.");
+    return row;
+  }
+  const rows = (workspaceId: string) => store.all<Row>("select * from brimlos where workspace_id = ? order by id", workspaceId);
+
+  return {
+    /** A new app without code. With a chat, it exists only there until the chat's changes are accepted. */
+    create(workspaceId: string, title: unknown, chatId: number | null, output?: OutputKind["id"]): Workpiece {
+      const named =
+        String(title ?? "")
+          .trim()
+          .slice(0, 200) || "App";
+      store.run(
+        "insert into brimlos (workspace_id, title, chat_id, output) values (?, ?, ?, ?)",
+        workspaceId,
+        named,
+        chatId,
+        output ?? null,
+      );
+      const row = rows(workspaceId).at(-1)!;
+      tellOf(row);
+      return workpiece(row);
+    },
+    get: (workspaceId: string, id: unknown): Workpiece => workpiece(find(workspaceId, id)),
+    list: (workspaceId: string): Workpiece[] => rows(workspaceId).map(workpiece),
+    rename(workspaceId: string, id: unknown, title: unknown) {
+      const row = find(workspaceId, id);
+      const named = String(title).trim().slice(0, 200);
+      if (!named) throw new Refusal("Give the app a name.");
+      store.run("update brimlos set title = ? where id = ?", named, row.id);
+      tellOf({ ...row, title: named });
+    },
+    /** They belong to the workspace from now on. */
+    accept(workspaceId: string, ids: number[]) {
+      for (const id of ids) {
+        store.run("update brimlos set chat_id = null where id = ?", id);
+        tellOf(find(workspaceId, id));
+      }
+    },
+    remove(workspaceId: string, ids: number[]) {
+      for (const id of ids) {
+        if (store.run("delete from brimlos where workspace_id = ? and id = ?", workspaceId, id))
+          tell(workspaceId, (listener) => say(listener.removed(id)));
+      }
+    },
+    subscribe({ signal }: Session, workspaceId: string, role: WorkspaceRole, listener: Listener) {
+      const key = `${workspaceId}/${role}`;
+      const audience = audiences.get(key) ?? new Listeners<Listener>();
+      audiences.set(key, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        for (const row of rows(workspaceId)) if (role === "build" || row.chat_id === null) say(newcomer.entry(workpiece(row)));
+        say(newcomer.ready());
+      });
+    },
+  };
+}

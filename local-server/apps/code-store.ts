@@ -1,0 +1,215 @@
+import * as Y from "yjs";
+import type { ChatAuthor, CodeUpdate } from "../../server-api/index.ts";
+import type { Store } from "../store.ts";
+import { changedFiles, documentOf, type Files, filesOf } from "./document.ts";
+
+/** Changes that a chat proposes; their place in the chat is their `sequence`. */
+export type Proposal = {
+  sequence: number;
+  /** The version of the accepted code that they were written on. */
+  base: number;
+  files: string[];
+  update: Uint8Array;
+  createdBrimlos: number[];
+};
+/** What a person wrote in a chat's code and hasn't saved yet. */
+export type DraftEntry = { time: Date; author: ChatAuthor; update: Uint8Array };
+export type Accepted = { version: number; files: Files; state: Uint8Array };
+export type CodeStore = ReturnType<typeof createCodeStore>;
+
+type CodeRow = { version: number; chat_id: number | null; files: string; content: ArrayBuffer };
+type ProposalRow = { sequence: number; base: number; files: string; content: ArrayBuffer; created: string };
+
+const MOST_KEPT = 30;
+
+/** Keeps the code of every workspace: each step of the accepted code, and what chats propose on top of it. */
+export function createCodeStore(store: Store) {
+  store.define(`
+    create table if not exists code (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      version integer not null,
+      chat_id integer,
+      files text not null,
+      content blob not null,
+      primary key (workspace_id, version)
+    );
+    create table if not exists proposals (
+      workspace_id text not null,
+      chat_id integer not null,
+      sequence integer not null,
+      base integer not null,
+      files text not null,
+      content blob not null,
+      created text not null,
+      state text not null default 'live',
+      primary key (workspace_id, chat_id, sequence),
+      foreign key (workspace_id, chat_id, sequence) references messages(workspace_id, chat_id, sequence) on delete cascade
+    );
+    create table if not exists code_drafts (
+      workspace_id text not null,
+      chat_id integer not null,
+      time integer not null,
+      author text not null,
+      content blob not null,
+      primary key (workspace_id, chat_id, time),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    )`);
+  /** The accepted code of the workspaces in use, by their ids; the one used last stands last. */
+  const kept = new Map<string, Accepted & { document: Y.Doc }>();
+  /** The apps that each chat changes, until something is written. */
+  const changing = new Map<string, Set<number>>();
+
+  function accepted(workspaceId: string): Accepted {
+    const known = kept.get(workspaceId) ?? { version: 0, files: new Map(), state: new Uint8Array(), document: new Y.Doc() };
+    const rows = store.all<CodeRow>(
+      "select version, content from code where workspace_id = ? and version > ? order by version",
+      workspaceId,
+      known.version,
+    );
+    if (rows.length || !known.state.length) {
+      for (const { content } of rows) Y.applyUpdate(known.document, new Uint8Array(content));
+      known.version = rows.at(-1)?.version ?? known.version;
+      known.files = filesOf(known.document);
+      known.state = Y.encodeStateAsUpdate(known.document);
+    }
+    kept.delete(workspaceId);
+    kept.set(workspaceId, known);
+    if (kept.size > MOST_KEPT) kept.delete(kept.keys().next().value!);
+    return known;
+  }
+  const proposal = (row: ProposalRow): Proposal => ({
+    sequence: row.sequence,
+    base: row.base,
+    files: JSON.parse(row.files),
+    update: new Uint8Array(row.content),
+    createdBrimlos: JSON.parse(row.created),
+  });
+  const proposals = (workspaceId: string, chatId: number): Proposal[] =>
+    store
+      .all<ProposalRow>(
+        "select * from proposals where workspace_id = ? and chat_id = ? and state = 'live' order by sequence",
+        workspaceId,
+        chatId,
+      )
+      .map(proposal);
+  const drafts = (workspaceId: string, chatId: number): DraftEntry[] =>
+    store
+      .all<{ time: number; author: string; content: ArrayBuffer }>(
+        "select time, author, content from code_drafts where workspace_id = ? and chat_id = ? order by time",
+        workspaceId,
+        chatId,
+      )
+      .map(({ time, author, content }) => ({
+        time: new Date(time),
+        author: JSON.parse(author),
+        update: new Uint8Array(content),
+      }));
+
+  /** The code as the chat would change it, in a document to work on. */
+  function branch(workspaceId: string, chatId: number | null): Y.Doc {
+    const { state } = accepted(workspaceId);
+    if (chatId === null) return documentOf([state]);
+    const changes = [...proposals(workspaceId, chatId), ...drafts(workspaceId, chatId)].map(({ update }) => update);
+    return documentOf([state, ...changes]);
+  }
+  const write = (sql: string, ...values: Parameters<Store["run"]> extends [string, ...infer Values] ? Values : never) => {
+    changing.clear();
+    return store.run(sql, ...values);
+  };
+
+  return {
+    accepted,
+    branch,
+
+    /** Makes the update part of the accepted code and answers the new version. `chatId` tells whose proposal it was. */
+    accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
+      const version = accepted(workspaceId).version + 1;
+      write(
+        "insert into code (workspace_id, version, chat_id, files, content) values (?, ?, ?, ?, ?)",
+        workspaceId,
+        version,
+        chatId,
+        JSON.stringify(files),
+        update,
+      );
+      return version;
+    },
+    /** Every accepted step after that version. */
+    steps(workspaceId: string, after: number): (CodeUpdate & { files: string[]; chatId: number | null })[] {
+      return store
+        .all<CodeRow>("select * from code where workspace_id = ? and version > ? order by version", workspaceId, after)
+        .map((row) => ({
+          version: row.version,
+          update: new Uint8Array(row.content),
+          files: JSON.parse(row.files),
+          chatId: row.chat_id,
+        }));
+    },
+
+    proposals,
+    propose(workspaceId: string, chatId: number, { sequence, base, files, update, createdBrimlos }: Proposal) {
+      write(
+        "insert into proposals (workspace_id, chat_id, sequence, base, files, content, created) values (?, ?, ?, ?, ?, ?, ?)",
+        workspaceId,
+        chatId,
+        sequence,
+        base,
+        JSON.stringify(files),
+        update,
+        JSON.stringify(createdBrimlos),
+      );
+    },
+    settle(workspaceId: string, chatId: number, { sequence }: Proposal, state: "merged" | "reverted") {
+      write(
+        "update proposals set state = ? where workspace_id = ? and chat_id = ? and sequence = ?",
+        state,
+        workspaceId,
+        chatId,
+        sequence,
+      );
+    },
+    /** Whether the app is another one in that chat: changes proposed there, or being written by people, are in its files. */
+    isChanging(workspaceId: string, chatId: number, brimloId: number): boolean {
+      const key = `${workspaceId}/${chatId}`;
+      let apps = changing.get(key);
+      if (!apps) {
+        const before = accepted(workspaceId).files;
+        const files = changedFiles(before, filesOf(branch(workspaceId, chatId)));
+        const created = proposals(workspaceId, chatId).flatMap(({ createdBrimlos }) => createdBrimlos);
+        apps = new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...created]);
+        changing.set(key, apps);
+      }
+      return apps.has(brimloId);
+    },
+    isProposing: (workspaceId: string, chatId: number): boolean =>
+      store.get(
+        "select sequence from proposals where workspace_id = ? and chat_id = ? and state = 'live' limit 1",
+        workspaceId,
+        chatId,
+      ) !== undefined,
+    updateOf(workspaceId: string, chatId: number, sequence: number): Uint8Array {
+      const row = store.get<{ content: ArrayBuffer }>(
+        "select content from proposals where workspace_id = ? and chat_id = ? and sequence = ?",
+        workspaceId,
+        chatId,
+        sequence,
+      );
+      return row ? new Uint8Array(row.content) : new Uint8Array();
+    },
+
+    drafts,
+    keepDraft(workspaceId: string, chatId: number, { time, author, update }: DraftEntry) {
+      write(
+        "insert into code_drafts (workspace_id, chat_id, time, author, content) values (?, ?, ?, ?, ?)",
+        workspaceId,
+        chatId,
+        time.getTime(),
+        JSON.stringify(author),
+        update,
+      );
+    },
+    /** Whether there was anything to drop. */
+    dropDraft: (workspaceId: string, chatId: number): boolean =>
+      write("delete from code_drafts where workspace_id = ? and chat_id = ?", workspaceId, chatId) > 0,
+  };
+}

@@ -1,0 +1,223 @@
+import type { RpcStub } from "capnweb";
+import * as Y from "yjs";
+import type { ChatAuthor, CodeListener, OutputKind, Workpiece } from "../../server-api/index.ts";
+import type { Chats } from "../chats.ts";
+import { Listeners, say } from "../listeners.ts";
+import { Refusal } from "../refusal.ts";
+import type { Session } from "../sessions.ts";
+import type { Store } from "../store.ts";
+import type { Brimlos } from "./brimlos.ts";
+import type { CodeStore, Proposal } from "./code-store.ts";
+import { changedFiles, changeOf, documentOf, fileKey, filesOf, writeText } from "./document.ts";
+
+type Listener = RpcStub<CodeListener>;
+type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
+export type Code = ReturnType<typeof createCode>;
+
+const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
+
+/**
+ * How the code of a workspace changes. Agents and people propose changes in a chat; accepted, they become the next version of the
+ * code. What an update did is kept before anybody is told of it.
+ */
+export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
+  const audiences = new Map<string, Listeners<Listener>>();
+
+  function checked(update: unknown): Uint8Array {
+    if (!(update instanceof Uint8Array) || update.length > MOST_UPDATE_BYTES)
+      throw new Refusal("That isn’t a change of the code.");
+    try {
+      Y.decodeUpdate(update);
+    } catch {
+      throw new Refusal("That isn’t a change of the code.");
+    }
+    return update;
+  }
+  /** Makes the update the next version, and tells it. */
+  function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
+    const version = codeStore.accept(workspaceId, update, files, chatId);
+    audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version })));
+    return version;
+  }
+  /** Which files the updates change, on top of the code as it is. */
+  function touched(document: Y.Doc, update: Uint8Array): string[] {
+    const before = filesOf(document);
+    Y.applyUpdate(document, update);
+    return changedFiles(before, filesOf(document));
+  }
+  function propose(workspaceId: string, chatId: number, author: ChatAuthor, change: Omit<Proposal, "sequence" | "base">) {
+    const created = change.createdBrimlos.map((id) => ({ brimloId: id, title: brimlos.get(workspaceId, id).title }));
+    const base = codeStore.accepted(workspaceId).version;
+    const content = { type: "changes" as const, ...(created.length && { createdBrimlos: created }) };
+    return chats.append(workspaceId, chatId, author, content, (sequence) =>
+      codeStore.propose(workspaceId, chatId, { ...change, sequence, base }),
+    );
+  }
+
+  /** Saves what people wrote in the chat's code as proposed changes, and answers the place of these in the chat. */
+  function finalizeDraft(workspaceId: string, chatId: number): { sequence: number; files: string[] } | null {
+    const entries = codeStore.drafts(workspaceId, chatId);
+    if (!entries.length) return null;
+    const update = Y.mergeUpdates(entries.map((entry) => entry.update));
+    const proposed = codeStore.proposals(workspaceId, chatId).map((proposal) => proposal.update);
+    const files = touched(documentOf([codeStore.accepted(workspaceId).state, ...proposed]), update);
+    const sequence = store.together(() => {
+      const place = propose(workspaceId, chatId, entries.at(-1)!.author, { files, update, createdBrimlos: [] });
+      chats.dropDraft(workspaceId, chatId);
+      return place;
+    });
+    return { sequence, files };
+  }
+
+  /** The accepted files that changed under the proposals since their chat last wrote them. */
+  function conflicts(workspaceId: string, chatId: number, proposals: Proposal[]): string[] {
+    const bases = new Map(proposals.flatMap(({ base, files }) => files.map((file) => [file, base] as const)));
+    const steps = codeStore.steps(workspaceId, Math.min(...bases.values())).filter((step) => step.chatId !== chatId);
+    return [...bases].flatMap(([file, base]) =>
+      steps.some(({ version, files }) => version > base && files.includes(file)) ? [file] : [],
+    );
+  }
+  /** "server.js of “Guest book”" */
+  function nameOf(workspaceId: string, file: string): string {
+    const [root, ...name] = file.split("/");
+    const app = brimlos.list(workspaceId).find(({ filesRoot }) => filesRoot === root);
+    return app ? `${name.join("/")} of “${app.title}”` : name.join("/");
+  }
+
+  return {
+    subscribe({ signal }: Session, workspaceId: string, listener: Listener, knownVersion: unknown) {
+      const audience = audiences.get(workspaceId) ?? new Listeners<Listener>();
+      audiences.set(workspaceId, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        const { version, state } = codeStore.accepted(workspaceId);
+        const known = Number(knownVersion) || 0;
+        // A number from another life of this server says nothing about what the page has.
+        if (known <= 0 || known > version) say(newcomer.update({ update: state, version }));
+        else
+          for (const step of codeStore.steps(workspaceId, known))
+            say(newcomer.update({ update: step.update, version: step.version }));
+        say(newcomer.ready());
+      });
+    },
+    /** What somebody wrote by hand in the accepted code. */
+    edit(workspaceId: string, update: unknown) {
+      const change = checked(update);
+      const files = touched(codeStore.branch(workspaceId, null), change);
+      accept(workspaceId, change, files, null);
+    },
+    /** What somebody wrote by hand in a chat's code. */
+    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
+      chats.draft(workspaceId, chatId, author, checked(update));
+    },
+    finalizeDraft,
+
+    /** The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. */
+    write(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor,
+      brimloId: number,
+      files: Record<string, string | null>,
+    ): boolean {
+      const branch = codeStore.branch(workspaceId, chatId);
+      const before = filesOf(branch);
+      const update = changeOf(branch, () => {
+        for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
+      });
+      if (update)
+        propose(workspaceId, chatId, author, { files: changedFiles(before, filesOf(branch)), update, createdBrimlos: [] });
+      return update !== null;
+    },
+    /** An app that exists only in the chat until its changes are accepted. */
+    create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {
+      const branch = codeStore.branch(workspaceId, chatId);
+      return store.together(() => {
+        const app = brimlos.create(workspaceId, title, chatId, output);
+        const update = changeOf(branch, () => {
+          for (const [name, text] of Object.entries(files)) writeText(branch, app.id, name, text);
+        });
+        propose(workspaceId, chatId, author, {
+          files: Object.keys(files).map((name) => fileKey(app.id, name)),
+          update: update ?? Y.encodeStateAsUpdate(new Y.Doc()),
+          createdBrimlos: [app.id],
+        });
+        return app;
+      });
+    },
+
+    /** What accepting up to the sequence would take over. Fails where the accepted code changed the same files. */
+    mergeable(
+      workspaceId: string,
+      chatId: number,
+      through: unknown,
+      options: { includeDraft?: boolean; acceptConflicts?: boolean },
+    ) {
+      let last = Number(through);
+      const draft = options.includeDraft ? finalizeDraft(workspaceId, chatId) : null;
+      const live = codeStore.proposals(workspaceId, chatId);
+      // The draft stands on everything before it, so it goes along only when all of that does.
+      if (draft && live.every(({ sequence }) => sequence <= last || sequence === draft.sequence)) last = draft.sequence;
+      const proposals = live.filter(({ sequence }) => sequence <= last);
+      const changed = options.acceptConflicts || !proposals.length ? [] : conflicts(workspaceId, chatId, proposals);
+      if (changed.length) {
+        const names = changed.map((file) => nameOf(workspaceId, file));
+        throw new Refusal(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${names.join(", ")}.`);
+      }
+      return proposals;
+    },
+    /** Makes the proposals part of the accepted code. */
+    merge(workspaceId: string, chatId: number, author: ChatAuthor, proposals: Proposal[]) {
+      const files = [...new Set(proposals.flatMap((proposal) => proposal.files))];
+      const mergeThrough = proposals.at(-1)!.sequence;
+      store.together(() => {
+        const version = accept(workspaceId, Y.mergeUpdates(proposals.map(({ update }) => update)), files, chatId);
+        for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
+        brimlos.accept(
+          workspaceId,
+          proposals.flatMap((proposal) => proposal.createdBrimlos),
+        );
+        chats.append(workspaceId, chatId, author, { type: "merge", mergeThrough, version });
+      });
+    },
+    /** Discards what the chat proposes from the sequence on, and answers the apps that are gone with it. */
+    revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number): number[] {
+      const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
+      const apps = gone.flatMap((proposal) => proposal.createdBrimlos);
+      store.together(() => {
+        // What people are writing stands on what is discarded.
+        chats.dropDraft(workspaceId, chatId);
+        for (const proposal of gone) codeStore.settle(workspaceId, chatId, proposal, "reverted");
+        brimlos.remove(workspaceId, apps);
+        if (gone.length && author) chats.append(workspaceId, chatId, author, { type: "revert", revertFrom: from });
+      });
+      return apps;
+    },
+
+    /** Takes one accepted step back and keeps what came after it. Refuses where later steps changed the same files. */
+    restore(workspaceId: string, from: unknown, to: unknown) {
+      const steps = codeStore.steps(workspaceId, 0);
+      const step = steps.find(({ version }) => version === Number(to));
+      if (!step || Number(from) !== step.version - 1) throw new Refusal("That change can’t be undone from here.");
+      const later = steps.filter(({ version }) => version > step.version);
+      const overlap = step.files.filter((file) => later.some(({ files }) => files.includes(file)));
+      if (overlap.length) {
+        const names = overlap.map((file) => nameOf(workspaceId, file));
+        throw new Refusal(`These files were changed again since then: ${names.join(", ")}. Ask for the change you want instead.`);
+      }
+      const earlier = steps.filter(({ version }) => version < step.version);
+      const document = documentOf(
+        earlier.map(({ update }) => update),
+        { gc: false },
+      );
+      const roots = new Set(step.files.map((file) => file.split("/", 1)[0]!));
+      const undo = new Y.UndoManager(
+        [...roots].map((root) => document.getMap(root)),
+        { trackedOrigins: new Set(["undone"]) },
+      );
+      Y.applyUpdate(document, step.update, "undone");
+      for (const { update } of later) Y.applyUpdate(document, update);
+      const update = changeOf(document, () => void undo.undo());
+      if (update) accept(workspaceId, update, step.files, null);
+    },
+  };
+}

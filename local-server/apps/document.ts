@@ -1,0 +1,66 @@
+import * as Y from "yjs";
+
+/**
+ * The code of all apps of a workspace is one shared document: a map for each app, named by its id, of a shared text for each file.
+ * Here a file is named by both, as "12/server.js".
+ */
+export type Files = ReadonlyMap<string, string>;
+
+export const fileKey = (brimloId: number, filename: string) => `${brimloId}/${filename}`;
+
+export function filesOf(document: Y.Doc): Files {
+  const files = new Map<string, string>();
+  for (const root of [...document.share.keys()].sort()) {
+    for (const [name, text] of document.getMap(root)) if (text instanceof Y.Text) files.set(`${root}/${name}`, text.toString());
+  }
+  return files;
+}
+
+/** The files of one app, by their own names. */
+export function filesOfApp(files: Files, brimloId: number): Map<string, string> {
+  const root = fileKey(brimloId, "");
+  return new Map([...files].flatMap(([key, text]) => (key.startsWith(root) ? [[key.slice(root.length), text]] : [])));
+}
+
+/** The files that differ, or that only one of the two has. */
+export function changedFiles(before: Files, after: Files): string[] {
+  return [...new Set([...before.keys(), ...after.keys()])].filter((key) => before.get(key) !== after.get(key));
+}
+
+/** A document of its own with these updates in it. */
+export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolean }): Y.Doc {
+  const document = new Y.Doc(options);
+  // Each new document writes under a number of its own; two that edit at once never share one.
+  document.transact(() => {
+    for (const update of updates) Y.applyUpdate(document, update);
+  });
+  return document;
+}
+
+/** Gives a file this text with the smallest edit, so that what others are writing in it stays. Null deletes the file. */
+export function writeText(document: Y.Doc, brimloId: number, filename: string, next: string | null) {
+  const files = document.getMap<Y.Text>(String(brimloId));
+  const text = files.get(filename);
+  if (next === null) return files.delete(filename);
+  if (!(text instanceof Y.Text)) return void files.set(filename, new Y.Text(next));
+  const old = text.toString();
+  let start = 0;
+  while (start < old.length && old[start] === next[start]) start++;
+  let end = 0;
+  while (end < Math.min(old.length, next.length) - start && old.at(-1 - end) === next.at(-1 - end)) end++;
+  // A character outside the basic plane is two units, which must not be parted.
+  if (/[\ud800-\udbff]/.test(old[start - 1] ?? "")) start--;
+  if (/[\udc00-\udfff]/.test(old.at(-end) ?? "") && end > 0) end--;
+  if (old.length - end > start) text.delete(start, old.length - end - start);
+  if (next.length - end > start) text.insert(start, next.slice(start, next.length - end));
+}
+
+/** Does the work in one step and gives what it changed, or null when that was nothing. */
+export function changeOf(document: Y.Doc, work: () => void): Uint8Array | null {
+  const updates: Uint8Array[] = [];
+  const collect = (update: Uint8Array) => void updates.push(update);
+  document.on("update", collect);
+  document.transact(work);
+  document.off("update", collect);
+  return updates.length ? Y.mergeUpdates(updates) : null;
+}

@@ -1,0 +1,101 @@
+// The program around one app, in a process of its own. It lends the server the app's object and keeps everything else away from it.
+import { DurableObject } from "cloudflare:workers";
+import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
+
+const COMPATIBILITY = { compatibilityDate: "2026-11-01", globalOutbound: null };
+// A promise that nobody waits for would fail without a word.
+const ENTRY = `addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
+export * from "./server.js";`;
+const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
+import work from "./code.js";
+const shown = (value) => {
+  if (typeof value === "string") return value;
+  if (value instanceof Error) return value.stack ?? String(value);
+  try { return JSON.stringify(value, (_, part) => (typeof part === "bigint" ? String(part) : part), 2) ?? String(value); } catch { return String(value); }
+};
+export default class extends WorkerEntrypoint {
+  async run(lent) {
+    const said = [];
+    const say = (...values) => void said.push(lent.say(values.map(shown).join(" ") + "\\n"));
+    const console = { log: say, info: say, warn: say, error: say, debug: say };
+    const brimlo = new Proxy({}, { get: (_, name) => (name === "then" || typeof name === "symbol" ? undefined : (...values) => lent.call(name, values)) });
+    let problem = null;
+    try {
+      const result = await work(brimlo, console);
+      if (result !== undefined) say(result);
+    } catch (error) {
+      const line = /code\\.js:(\\d+)/.exec(error?.stack ?? "")?.[1];
+      problem = String(error) + (line ? " (line " + line + ")" : "");
+    }
+    await Promise.all(said);
+    return problem;
+  }
+}`;
+
+/** What the server may do here. */
+class Door extends RpcTarget {
+  #host;
+  constructor(host) {
+    super();
+    this.#host = host;
+  }
+  ping() {}
+  /** The app's object. */
+  open() {
+    return this.#host.app();
+  }
+  /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
+  run(code, say) {
+    return this.#host.run(code, say);
+  }
+}
+
+/** Calls through it reach the app's object, which itself can't be handed to another program. */
+class Lent extends RpcTarget {
+  #app;
+  #say;
+  constructor(app, say) {
+    super();
+    this.#app = app;
+    this.#say = say;
+  }
+  call(name, values) {
+    return this.#app[name](...values);
+  }
+  async say(line) {
+    await this.#say(line);
+  }
+}
+
+export class Host extends DurableObject {
+  #modules = null;
+
+  app() {
+    return this.ctx.facets.get("app", () => {
+      const modules = { "velmo-entry.js": ENTRY, ...this.#modules };
+      const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules });
+      return { class: worker.getDurableObjectClass("Brimlo") };
+    });
+  }
+  async run(code, say) {
+    // On one line with the first line of the code, so that errors name the right ones.
+    const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console) => {${code}\n};` };
+    const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
+    return await worker.getEntrypoint().run(new Lent(this.app(), say));
+  }
+
+  async fetch(request) {
+    // Any web page can send requests to this computer.
+    if (request.headers.get("x-velmo-key") !== this.env.KEY) return new Response(null, { status: 403 });
+    if (request.method === "PUT") {
+      this.#modules = await request.json();
+      return new Response(null);
+    }
+    if (request.headers.get("upgrade")) return newWorkersRpcResponse(request, new Door(this));
+    return this.app().fetch(request);
+  }
+}
+
+export default {
+  fetch: (request, env) => env.HOST.getByName("app").fetch(request),
+};

@@ -1,0 +1,278 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
+import { copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { WebSocket } from "ws";
+import { createLineReader } from "../../app/common/line-reader.ts";
+import type { ConsoleLogEntry } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import HOST from "./host.js?raw";
+
+/** What the program around an app offers, in `host.js`. */
+type Door = {
+  ping(): void;
+  open(): AppObject;
+  run(code: string, say: (line: string) => void): string | null;
+};
+// biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
+type AppObject = Record<string, (...values: any[]) => any>;
+export type AppProcesses = ReturnType<typeof createAppProcesses>;
+export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
+
+type Start = {
+  /** Where the app's data lies. */
+  folder: string;
+  /** The modules of the app's server side by name; `server.js` is the first. */
+  modules: Record<string, string>;
+  log: (entry: ConsoleLogEntry) => void;
+};
+
+const CONFIG = `using Workerd = import "/workerd/workerd.capnp";
+const config :Workerd.Config = (
+  services = [
+    (name = "app", worker = (
+      modules = [(name = "host.js", esModule = embed "host.js"), (name = "capnweb.js", esModule = embed "capnweb.js")],
+      compatibilityDate = "2026-11-01",
+      durableObjectNamespaces = [(className = "Host", uniqueKey = "app", enableSql = true, preventEviction = true)],
+      durableObjectStorage = (localDisk = "data"),
+      bindings = [
+        (name = "HOST", durableObjectNamespace = "Host"),
+        (name = "LOADER", workerLoader = ()),
+        (name = "KEY", fromEnvironment = "VELMO_APP_KEY")])),
+    (name = "data", disk = (writable = true)),
+    (name = "internet", network = (allow = []))],
+  sockets = [(name = "http", address = "127.0.0.1:0", http = (), service = "app")],
+  logging = (structuredLogging = true),
+  v8Flags = ["--max-old-space-size=256"]);
+`;
+/**
+ * Limits the program's memory, and ends it when this server is gone or closes the pipe: its last words would else be written
+ * beside those of its successor.
+ */
+const GUARD = `ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
+{ read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
+const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
+const START_MS = 15_000;
+const SILENT_SECONDS = 10;
+const MOST_LINES_A_SECOND = 200;
+const MOST_LINE = 2_000;
+/** A larger message would end the connection with the program. */
+const MOST_BYTES = 30 * 1024 * 1024;
+
+const require = createRequire(import.meta.url);
+
+/** The program that apps run in, where it is installed for this platform. */
+function findProgram(): string | null {
+  const system = process.platform === "win32" ? "windows" : process.platform;
+  const name = `@cloudflare/workerd-${system}-${process.arch === "x64" ? "64" : process.arch}`;
+  try {
+    const program = join(
+      dirname(require.resolve(`${name}/package.json`)),
+      "bin",
+      `workerd${process.platform === "win32" ? ".exe" : ""}`,
+    );
+    return existsSync(program) ? program : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Starts apps, each in a process of its own that reaches neither the network nor this computer's files. */
+export function createAppProcesses(folder: string, program = findProgram()) {
+  const missing = program
+    ? null
+    : `Apps can’t run on this computer: the program “workerd” isn’t there for ${process.platform} on ${process.arch}. Everything else works.`;
+  let prepared = false;
+  function prepare() {
+    if (prepared) return;
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    writeFileSync(join(folder, "config.capnp"), CONFIG);
+    writeFileSync(join(folder, "host.js"), HOST);
+    copyFileSync(join(dirname(require.resolve("capnweb")), "index-workers.js"), join(folder, "capnweb.js"));
+    prepared = true;
+  }
+
+  async function start({ folder: data, modules, log }: Start) {
+    if (!program) throw new Refusal(missing!);
+    prepare();
+    mkdirSync(data, { recursive: true, mode: 0o700 });
+    const key = randomBytes(24).toString("hex");
+    const command = [
+      program,
+      "serve",
+      "--experimental",
+      "--verbose",
+      `--directory-path=data=${data}`,
+      join(folder, "config.capnp"),
+    ];
+    const guarded = process.platform === "win32" ? command : ["/bin/sh", "-c", GUARD, "sh", ...command];
+    const child = spawn(guarded[0]!, guarded.slice(1), {
+      env: { VELMO_APP_KEY: key, ...(process.env.SystemRoot && { SystemRoot: process.env.SystemRoot }) },
+      stdio: ["pipe", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    const life = new Life(child);
+    try {
+      const port = await life.orEnd(listening(child, life, log), START_MS);
+      const headers = { "x-velmo-key": key };
+      const url = `127.0.0.1:${port}/`;
+      await life.orEnd(fetch(`http://${url}`, { method: "PUT", headers, body: JSON.stringify(modules) }), START_MS);
+      const socket = new WebSocket(`ws://${url}`, { headers, perMessageDeflate: false });
+      const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
+      life.watch(async () => (door as unknown as Door).ping());
+      const app = (door as unknown as Door).open();
+      return {
+        /** Settles with the reason when the process is gone. */
+        ended: life.ended,
+        async call(name: string, values: unknown[]): Promise<unknown> {
+          if (sizeOf(values) > MOST_BYTES)
+            throw new Refusal("That is too much for one call: an app takes at most 30 MB at once.");
+          try {
+            return await life.orEnd(app[name]!(...values));
+          } catch (error) {
+            // What the app throws is for whoever called it.
+            throw error instanceof Refusal
+              ? error
+              : Object.assign(new Refusal(messageOf(error)), { name: (error as Error).name });
+          }
+        },
+        /** Runs code that has the app's object as `brimlo`. Answers what went wrong, or null. */
+        run: (code: string, say: (line: string) => void): Promise<string | null> =>
+          life.orEnd((door as unknown as Door).run(code, say) as unknown as Promise<string | null>),
+        end: life.end,
+      };
+    } catch (error) {
+      life.end();
+      throw error;
+    }
+  }
+
+  return { missing, start };
+}
+
+/** A process from its start to its end, and why it ended. */
+class Life {
+  #child: ChildProcess;
+  #reason = "";
+  #timer: NodeJS.Timeout | undefined;
+  readonly ended: Promise<string>;
+  constructor(child: ChildProcess) {
+    this.#child = child;
+    child.stdin!.on("error", () => {});
+    this.ended = new Promise((resolve) => {
+      const over = () => {
+        clearInterval(this.#timer);
+        child.stdin!.end();
+        resolve(this.#reason || "The app’s program ended unexpectedly. It starts again with the next call.");
+      };
+      child.once("exit", over);
+      child.once("error", over);
+    });
+  }
+
+  /** What the program said of its end. */
+  explain(reason: string) {
+    this.#reason ||= reason;
+  }
+  end = (reason = "The app was ended.") => {
+    this.explain(reason);
+    // The guard hears that the pipe is closed; without one, the process is the program itself.
+    this.#child.stdin!.end();
+    if (process.platform === "win32") this.#child.kill("SIGKILL");
+    return this.ended;
+  };
+  /** The work's result, or the reason why the process ended first. */
+  async orEnd<Result>(work: Promise<Result> | Result, within?: number): Promise<Result> {
+    const timer = within && setTimeout(() => this.end("The app didn’t start in time. Try again."), within);
+    let over = false;
+    const end = this.ended.then((reason) => {
+      over = true;
+      throw new Refusal(reason);
+    });
+    end.catch(() => {});
+    try {
+      return await Promise.race([work, end]);
+    } catch (error) {
+      // A broken connection is heard before the end of the process that it led to.
+      if (!over && /WebSocket|RPC session|fetch failed|ECONN/i.test(String(error))) await end;
+      throw error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+  /** Ends a program that answers nothing any more. */
+  watch(ping: () => PromiseLike<void>) {
+    let unanswered = 0;
+    this.#timer = setInterval(() => {
+      // Counted, not timed: a computer that slept hasn't waited.
+      if (unanswered++ === 0)
+        ping().then(
+          () => (unanswered = 0),
+          () => {},
+        );
+      else if (unanswered > SILENT_SECONDS)
+        void this.end("The app stopped answering for 10 seconds and was ended. There may be an endless loop in its code.");
+    }, 1_000);
+    this.#timer.unref();
+  }
+}
+
+/** Reads everything the program prints, for as long as it lives, and answers the port once it is ready. */
+function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<number> {
+  let second = 0;
+  let lines = 0;
+  function tell(entry: ConsoleLogEntry) {
+    const now = Math.floor(Date.now() / 1_000);
+    if (now !== second) {
+      if (lines > MOST_LINES_A_SECOND) {
+        log({ level: "warn", message: [`${lines - MOST_LINES_A_SECOND} more lines were dropped: the app logs too much.`] });
+      }
+      second = now;
+      lines = 0;
+    }
+    if (++lines <= MOST_LINES_A_SECOND) log(entry);
+  }
+  return new Promise((resolve) => {
+    for (const stream of [child.stdout!, child.stderr!]) {
+      const reader = createLineReader((line) => {
+        const { level, message, source } = parse(line);
+        const port = /^Listening on \S*?:(\d+)$/.exec(message.trim())?.[1];
+        if (port) return resolve(Number(port));
+        if (/heap out of memory|heap limit|memory limit/i.test(message))
+          life.explain("The app used too much memory and was ended.");
+        const thrown = /stack = ([\s\S]*)/.exec(message)?.[1];
+        if (!source) tell({ level, message: [cut(message)] });
+        else if (thrown) tell({ level: "error", message: [cut(thrown)] });
+      });
+      stream.on("data", reader.push).on("end", reader.end);
+    }
+  });
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** About how many bytes the values take on their way; what can't be large counts little. */
+function sizeOf(value: unknown): number {
+  if (typeof value === "string") return value.length;
+  if (value instanceof Uint8Array) return (value.length * 4) / 3;
+  if (Array.isArray(value)) return value.reduce((sum: number, item) => sum + sizeOf(item), 0);
+  const plain = typeof value === "object" && value !== null && Object.getPrototypeOf(value) === Object.prototype;
+  return plain ? sizeOf(Object.values(value)) : 8;
+}
+
+const cut = (text: string) => (text.length > MOST_LINE ? `${text.slice(0, MOST_LINE)}…` : text);
+
+/** A record of the program: what the app logs has no `source`. */
+function parse(line: string): { level: ConsoleLogEntry["level"]; message: string; source?: string } {
+  const levelOf = (name: unknown) => LEVELS.find((level) => level === name) ?? "log";
+  try {
+    const { level, message, source } = JSON.parse(line);
+    return { level: levelOf(level), message: String(message), source };
+  } catch {
+    // A record too long to be read whole, or the last words of the engine.
+    const [, level, message] = /^\{"timestamp":\d+,"level":"(\w+)","message":"([\s\S]*)/.exec(line) ?? [];
+    return message === undefined ? { level: "error", message: line, source: "engine" } : { level: levelOf(level), message };
+  }
+}

@@ -1,0 +1,129 @@
+import type { ConsoleLogEntry } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { AppData } from "./app-data.ts";
+import type { AppProcess, AppProcesses } from "./process.ts";
+
+/** One app as a chat would change it, or, without a chat, as it was accepted. */
+export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
+export type RunningApps = ReturnType<typeof createRunningApps>;
+
+type Running = {
+  /** The modules that it runs, as one text. */
+  code: string;
+  process: Promise<AppProcess>;
+  calls: number;
+};
+type Collaborators = {
+  processes: AppProcesses;
+  data: AppData;
+  /** The modules of the app's server side. */
+  modulesOf: (branch: Branch) => Record<string, string>;
+  log: (branch: Branch, entry: ConsoleLogEntry) => void;
+};
+
+const IDLE_MS = 20_000;
+const PATIENCE_MS = 3_000;
+
+/** Starts an app with its first call, and ends it when nobody uses it any more. */
+export function createRunningApps({ processes, data, modulesOf, log }: Collaborators) {
+  const running = new Map<string, Running>();
+  /** Calls of these apps wait: their code or data is being replaced. */
+  const held = new Map<string, Promise<unknown>>();
+  /** How many pages have each app open. */
+  const pages = new Map<string, number>();
+  const idle = new Map<string, NodeJS.Timeout>();
+  const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
+  const codeOf = (branch: Branch) => JSON.stringify(modulesOf(branch));
+
+  async function free(keys: string[]) {
+    for (let busy = keys.find((key) => held.has(key)); busy; busy = keys.find((key) => held.has(key))) await held.get(busy);
+  }
+
+  function begin(branch: Branch): Running {
+    const code = codeOf(branch);
+    async function start() {
+      const modules: Record<string, string> = JSON.parse(code);
+      if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
+      const folder = data.begin(branch.workspaceId, branch.brimloId, branch.chatId);
+      return processes.start({ folder, modules, log: (entry) => log(branch, entry) });
+    }
+    const app: Running = { code, process: start(), calls: 0 };
+    const key = keyOf(branch);
+    running.set(key, app);
+    const forget = () => void (running.get(key) === app && running.delete(key));
+    app.process.then((process) => process.ended.then(forget), forget);
+    return app;
+  }
+  async function end(key: string) {
+    const app = running.get(key);
+    running.delete(key);
+    const process = await app?.process.catch(() => null);
+    await process?.end();
+  }
+  /** Gives open calls a moment to finish. */
+  async function settle(key: string) {
+    const until = Date.now() + PATIENCE_MS;
+    while (running.get(key)?.calls && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 10));
+    await end(key);
+  }
+  function rest(key: string) {
+    clearTimeout(idle.get(key));
+    idle.delete(key);
+    if (running.get(key)?.calls || pages.get(key)) return;
+    idle.set(key, setTimeout(() => void end(key), IDLE_MS).unref());
+  }
+
+  /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
+  async function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
+    const keys = branches.map(keyOf);
+    await free(keys);
+    const done = (async () => {
+      await Promise.all(keys.map(settle));
+      return work();
+    })();
+    const over = done.catch(() => {}).finally(() => keys.forEach((key) => void held.delete(key)));
+    for (const key of keys) held.set(key, over);
+    return done;
+  }
+
+  return {
+    /** Why no app can run here, or null. */
+    missing: processes.missing,
+    replace,
+    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>): Promise<Result> {
+      const key = keyOf(branch);
+      if (held.size) await free([key]);
+      const app = running.get(key) ?? begin(branch);
+      app.calls++;
+      try {
+        return await work(await app.process);
+      } finally {
+        app.calls--;
+        if (!pages.get(key)) rest(key);
+      }
+    },
+    /** Lets go of a process whose code isn't the newest. */
+    async refresh(branch: Branch) {
+      const key = keyOf(branch);
+      await free([key]);
+      const app = running.get(key);
+      if (app && app.code !== codeOf(branch)) await replace([branch], () => {});
+    },
+    /** The app stays up until the answer is called. */
+    keep(branch: Branch): () => void {
+      const key = keyOf(branch);
+      pages.set(key, (pages.get(key) ?? 0) + 1);
+      rest(key);
+      return () => {
+        const left = (pages.get(key) ?? 1) - 1;
+        if (left) pages.set(key, left);
+        else pages.delete(key);
+        rest(key);
+      };
+    },
+    /** Ends the apps of a workspace, or every app. */
+    async endAll(workspaceId = "") {
+      await Promise.all([...running.keys()].filter((key) => key.startsWith(workspaceId)).map(end));
+    },
+  };
+}

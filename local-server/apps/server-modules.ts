@@ -1,0 +1,22 @@
+import { resolveFile } from "./page-bundle.ts";
+
+const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*["'](\.{1,2}\/[^"']+)["']/g;
+
+/**
+ * The modules of an app's server side: `server.js` and the scripts that it uses, as they were written, so that errors name the
+ * right lines. What only the page uses is left out, and a mistake there harms nothing here.
+ */
+export function serverModules(files: ReadonlyMap<string, string>): Record<string, string> {
+  const modules: Record<string, string> = {};
+  const waiting = ["server.js"];
+  for (let name = waiting.pop(); name; name = waiting.pop()) {
+    const text = files.get(name);
+    if (text === undefined || name in modules || !name.endsWith(".js")) continue;
+    modules[name] = text;
+    for (const [, path] of text.matchAll(IMPORTS)) {
+      const found = resolveFile(files, name, path!);
+      if (found) waiting.push(found);
+    }
+  }
+  return modules;
+}

@@ -1,0 +1,44 @@
+/** What agents and apps do through a workspace's connections, and the hooks through which these wake an app. */
+import type { RpcTarget } from "capnweb";
+import type { Answer } from "./account.ts";
+
+/** An act on an outside resource that a person or a rule decides on, a resource that was read, or a hook that was bound. */
+export type ActionRecord = {
+  id: number;
+  type: "action" | "observation" | "bindHook";
+  state: "pending" | "approved" | "rejected";
+  description: {
+    title: string;
+    /** Markdown */
+    description?: string;
+    actionKind?: { tag: string; label: string };
+    /** Its kind may be approved once for all times. */
+    autoApprovable?: boolean;
+    /** The agent waits for the decision. */
+    awaitDecision?: boolean;
+  };
+  gatekeeperId?: string;
+  resourceTitle?: string;
+  resourceUrl?: string;
+  createdAt: Date;
+  appliedAt?: Date;
+  /** Missing for a hook that was deleted. */
+  hookId?: string;
+  enabled?: boolean;
+};
+
+/** Called by the server for as long as the subscription lives: every action there is, `ready`, then each change. */
+export interface ActionsListener extends RpcTarget {
+  entry(action: ActionRecord): Answer<void>;
+  ready(): Answer<void>;
+}
+
+/** A connection that wakes an app when something happens there. */
+export type HookRecord = {
+  id: string;
+  brimloId: number;
+  gatekeeperId: string;
+  enabled: boolean;
+  description: { title: string; description?: string };
+  resourceTitle?: string;
+};

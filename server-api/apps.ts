@@ -1,0 +1,65 @@
+/** The apps of a workspace: the list, each app's object, and the code of all of them. */
+import type { RpcStub, RpcTarget } from "capnweb";
+import type { Answer } from "./account.ts";
+
+/** How a kind of output is named and drawn. */
+export type OutputKind = { id: string; noun: string; plural: string; icon: string };
+
+/** Something that was made in a workspace. */
+export type Workpiece = {
+  id: number;
+  type: "brimlo";
+  title: string;
+  /** Present while the app exists only in that chat's proposed changes. */
+  chatId?: number;
+  output?: OutputKind;
+  /** The map of the code document that holds its files. */
+  filesRoot: string;
+};
+
+/** Called by the server for as long as the subscription lives: every workpiece, `ready`, then each change. */
+export interface WorkpiecesListener extends RpcTarget {
+  /** A known id replaces the earlier entry. */
+  entry(workpiece: Workpiece): Answer<void>;
+  removed(id: number): Answer<void>;
+  ready(): Answer<void>;
+}
+
+export type ConsoleLogEntry = { level: "debug" | "info" | "log" | "warn" | "error"; message: unknown[] };
+
+/** Hears what the apps' server objects log. */
+export interface ConsoleLogListener extends RpcTarget {
+  /** The chat whose draft logged it, or null for the app as accepted. */
+  event(chatId: number | null, entries: ConsoleLogEntry[]): Answer<void>;
+}
+
+/** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
+export type UiBundle = { jsCode: string };
+
+/**
+ * The app's own server object: its methods are whatever the app's code gives it. It outlives the program that runs the app,
+ * so it stays good until the session ends. Release it when done.
+ */
+// biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
+export type BrimloConnection = RpcTarget & { [method in string]: (...values: any[]) => any };
+
+/**
+ * One app. Where a chat is named, the app is meant as that chat would change it; without one, or when the chat proposes
+ * nothing, as it was accepted.
+ */
+export interface Brimlo extends RpcTarget {
+  getId(): Answer<number>;
+  getTitle(): Answer<string>;
+  setTitle(title: string): Answer<void>;
+  /** Null while the app has no page. */
+  getUiBundle(chatId?: number | null): Answer<UiBundle | null>;
+  connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+}
+
+export type CodeUpdate = { update: Uint8Array; version: number };
+
+/** Called by the server for as long as the subscription lives: what the page lacks, `ready`, then each update. */
+export interface CodeListener extends RpcTarget {
+  update(update: CodeUpdate): Answer<void>;
+  ready(): Answer<void>;
+}

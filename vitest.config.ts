@@ -19,6 +19,8 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"],
+          // Other styles say nothing to a test, and are left out.
+          css: { include: /\/tokens\.css/ },
           ...PATIENT,
         },
       },

@@ -23,9 +23,6 @@ import {
 } from "../ui/index.ts";
 import { AGENT_MODES } from "./agent-modes.ts";
 import type { ComposerProps } from "./composer-props.ts";
-import { isApple } from "./use-token-box.ts";
-
-export const attachShortcutLabel = () => (isApple() ? "⌘U" : "Ctrl+U");
 
 /** How much the agent may do by itself. */
 export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (mode: AgentMode) => void }) {
@@ -111,7 +108,7 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
           {usage.shown ? "Hide usage" : "Show usage"}
         </MenuItem>
       )}
-      <MenuItem icon={<FileUp />} shortcut={attachShortcutLabel()} onSelect={props.onChooseFiles}>
+      <MenuItem icon={<FileUp />} shortcut="Mod+U" onSelect={props.onChooseFiles}>
         Add files & photos
       </MenuItem>
       <MenuItem icon={<FolderPlus />} onSelect={props.onChooseFolder}>

@@ -8,13 +8,12 @@ import {
   useRef,
   useState,
 } from "react";
+import { isApple } from "../ui/index.ts";
 import { createDraftHistory, type Moment } from "./draft-history.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
 import { type Draft, type Edited, EMPTY_DRAFT, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
 
 export type TokenBox = ReturnType<typeof useTokenBox>;
-/** A system whose shortcuts are made with Command. */
-export const isApple = () => /Mac|iPhone|iPad/.test(navigator.platform);
 export const hasCommandKey = ({ metaKey, ctrlKey }: Pick<globalThis.KeyboardEvent, "metaKey" | "ctrlKey">) =>
   isApple() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 

@@ -6,7 +6,10 @@ export const PASSWORD_IN_MESSAGE_WARNING = [
   "Send it anyway? (Choose Cancel to take the password out first.)",
 ].join("\n\n");
 
-const STATED = /\b(?:password|passwd|passphrase|pwd)\b(?:\s*[:=]\s*|\s+is\s+)\S{3}/i;
+const STATED = /\b(?:password|passwd|passphrase|pwd)\b(?:\s*[:=]\s*|\s+is\s+)(\S{3,})/gi;
+/** What people write of passwords in general, as of a form that they want. */
+const ABOUT_PASSWORDS =
+  /^(?:(?:not|never|always|also|only|too|at|in|on|the|required|needed|necessary|optional|mandatory|missing|wrong|incorrect|correct|invalid|valid|empty|blank|weak|strong|short|long|hidden|shown|visible|masked|checked|hashed|encrypted|stored|saved|kept|sent|entered|typed|asked|forgotten|lost|expired|changed|reset|set|being|string|text)(?=[\s.,;:!?)]|$))/i;
 const SSH_COMMAND = /(?:^|[\s"'`(])ssh(?:\.exe)?\s/i;
 const BARE_LOGIN = /(?:^|[\s"'`(])[a-z_][\w.-]{0,31}@[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d{1,5})?(?=$|[\s"'`),.;])/i;
 const NAMES_LOGIN = /ssh|@[^\s@.]+\.[a-z]/i;
@@ -24,7 +27,7 @@ function looksLikeBarePassword(line: string): boolean {
 
 /** Whether a text states a password, or names a server login and has a line that is nothing but a likely password. */
 export function looksLikePasswordMessage(text: string): boolean {
-  if (STATED.test(text)) return true;
+  for (const [, word = ""] of text.matchAll(STATED)) if (!ABOUT_PASSWORDS.test(word)) return true;
   const lines = text.split("\n");
   return lines.some(namesServerLogin) && lines.some((line) => !NAMES_LOGIN.test(line) && looksLikeBarePassword(line));
 }

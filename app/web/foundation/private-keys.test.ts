@@ -71,6 +71,20 @@ test.each([
   for (const [, context] of remote.saveKey.mock.calls) expect(containsPrivateKey(context)).toBe(false);
 });
 
+test.each([
+  ["dashes", (key: string) => key.replaceAll("-----", "—–")],
+  ["hyphens that don't break, and spaces like them", (key: string) => key.replaceAll("-", "\u2011").replaceAll(" ", "\u00a0")],
+  ["a row of no-break spaces", (key: string) => key.replaceAll("-", "\u00a0")],
+])("a key whose hyphens became %s is saved as it was", async (_name, change) => {
+  const remote = desktop();
+  const text = change(marked(lines(first), "RSA"));
+  expect(await guardPrivateKey(`for web:\n${text}\nthanks`, remote)).toEqual({
+    ok: true,
+    text: 'for web:\n[SSH_KEY_SAVED: alias="server-1"]\nthanks',
+  });
+  expect(remote.saved).toEqual([marked(lines(first), "RSA")]);
+});
+
 test("a bare key is saved as a key file", async () => {
   const remote = desktop();
   await guardPrivateKey(first, remote);

@@ -2,7 +2,7 @@ import type { VelmoDesktop } from "../../bridge/channels.ts";
 import { ANOTHER_KEY, THIS_KEY } from "../../bridge/key-places.ts";
 import { getDesktopBridge } from "./desktop.ts";
 
-const BEGIN_MARKER = /-----BEGIN ([A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?)-----/;
+const BEGIN_MARKER = /(?<!-)-+ ?BEGIN ([A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?) ?-+/;
 const PUTTY_HEADER = /^PuTTY-User-Key-File-\d+:/m;
 const MARKER_TYPE = "OPENSSH PRIVATE KEY";
 /** How the Base64 text of every OpenSSH key begins. */
@@ -12,9 +12,21 @@ const BARE_KEY = new RegExp(`${MAGIC}[A-Za-z0-9+/=]{20,}(?:\\s+(?!${MAGIC})[A-Za
 
 type Found = { start: number; end: number; key: string };
 
+/**
+ * The text as it was before a mail program or an editor made dashes of its hyphens and no-break spaces of its spaces. Every
+ * character keeps its place.
+ */
+const withPlainHyphens = (text: string) =>
+  text
+    .replace(/[\u00ad\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g, "-")
+    // Several in a row were hyphens too.
+    .replace(/[\u00a0\u2007\u202f]+/g, ({ length }) => (length > 1 ? "-".repeat(length) : " "));
+
 /** Whether a text holds a private key: those never travel in a message and are never kept with one. */
-export const containsPrivateKey = (text: string) =>
-  BEGIN_MARKER.test(text) || PUTTY_HEADER.test(text) || bareKeys(text).length > 0;
+export function containsPrivateKey(text: string): boolean {
+  const plain = withPlainHyphens(text);
+  return BEGIN_MARKER.test(plain) || PUTTY_HEADER.test(plain) || bareKeys(text).length > 0;
+}
 
 /**
  * The key's own count of its Base64 characters, so that words right after it stay words; null when what it says makes no
@@ -69,20 +81,21 @@ function bareKeys(text: string): Found[] {
   return found;
 }
 
-/** The keys between marker lines, in text order; null when one lacks its end. */
-function markedKeys(text: string): Found[] | null {
+/** The keys between marker lines, in text order and with the markers that programs expect; null when one lacks its end. */
+function markedKeys(written: string): Found[] | null {
+  const text = withPlainHyphens(written);
   const found: Found[] = [];
   for (let from = 0; ; ) {
     const begin = BEGIN_MARKER.exec(text.slice(from));
     if (!begin) return found;
     const start = from + begin.index;
     const inside = start + begin[0].length;
-    const endMarker = `-----END ${begin[1]}-----`;
-    const endMarkerAt = text.indexOf(endMarker, inside);
+    const end = new RegExp(`(?<!-)-+ ?END ${begin[1]} ?-+`).exec(text.slice(inside));
+    const body = end && text.slice(inside, inside + end.index);
     // Another key that begins before this one ends: this one was cut off.
-    if (endMarkerAt < 0 || BEGIN_MARKER.test(text.slice(inside, endMarkerAt))) return null;
-    from = endMarkerAt + endMarker.length;
-    found.push({ start, end: from, key: text.slice(start, from) });
+    if (body === null || BEGIN_MARKER.test(body)) return null;
+    from = inside + body.length + (end?.[0].length ?? 0);
+    found.push({ start, end: from, key: `-----BEGIN ${begin[1]}-----${body}-----END ${begin[1]}-----` });
   }
 }
 
@@ -114,7 +127,7 @@ export async function guardPrivateKey(
   desktop: Partial<KeyKeeper> | undefined = getDesktopBridge()?.remote,
 ): Promise<KeyGuardAnswer> {
   if (!containsPrivateKey(text)) return { ok: true, text };
-  if (PUTTY_HEADER.test(text)) {
+  if (PUTTY_HEADER.test(withPlainHyphens(text))) {
     return refuse(
       "That is a PuTTY key (.ppk), which Velmo cannot use yet. In PuTTYgen, use Conversions, Export OpenSSH key, then paste that one. The message was not sent.",
     );

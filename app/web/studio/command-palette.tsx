@@ -4,7 +4,7 @@ import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
-import { Kbd, Search } from "../ui/index.ts";
+import { Kbd, returnFocus, Search } from "../ui/index.ts";
 import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
@@ -72,7 +72,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
     <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal>
         <Dialog.Overlay className="palette-veil">
-          <Dialog.Content className="palette" aria-describedby={undefined}>
+          <Dialog.Content className="palette" aria-describedby={undefined} onCloseAutoFocus={returnFocus}>
             <Dialog.Title className="sr-only">Command palette</Dialog.Title>
             <div className="flex h-12 flex-none items-center gap-2.5 border-b border-line px-4">
               <Search className="text-ink-faint" />
@@ -179,7 +179,7 @@ function PaletteRow({
           </span>
         )}
       </span>
-      {item.hint && <span className="text-small text-ink-faint">{item.hint}</span>}
+      {item.hint && <span className="text-small text-ink-soft">{item.hint}</span>}
     </div>
   );
 }

@@ -16,6 +16,7 @@ import {
   FolderPlus,
   Globe,
   IconButton,
+  keyLabel,
   Library,
   Menu,
   MenuItem,
@@ -83,7 +84,7 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
   const steps = window.navigation;
   return (
     <div className="window-drag flex h-12 flex-none items-center pr-2.5" style={{ paddingLeft: inset ? 78 : 18 }}>
-      <IconButton label="Close sidebar" shortcut="⌘\" size="small" className="-ml-1.5" onClick={toggleSidebar}>
+      <IconButton label="Close sidebar" shortcut="Mod+\" size="small" className="-ml-1.5" onClick={toggleSidebar}>
         <PanelLeft />
       </IconButton>
       <IconButton label="Back" size="small" disabled={!steps?.canGoBack} onClick={() => history.back()}>
@@ -93,7 +94,7 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
         <ArrowRight />
       </IconButton>
       <span className="flex-1" />
-      <IconButton label="Search (⌘K)" size="small" onClick={signIn ?? openCommandPalette}>
+      <IconButton label={`Search (${keyLabel("Mod+K")})`} size="small" onClick={signIn ?? openCommandPalette}>
         <Search />
       </IconButton>
     </div>

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
-import { Button, ChevronDown, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
+import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./open-sidebar-button.tsx";
 import { formatCredits, planLabel } from "./plan.ts";
 import { useStudio } from "./studio-context.tsx";
@@ -87,7 +87,7 @@ export function OpenSidePanelButton() {
   const workbench = useMaybeWorkbench();
   if (!workbench || workbench.open) return null;
   return (
-    <Tooltip label="Open side panel (⌘⇧\)">
+    <Tooltip label={`Open side panel (${keyLabel("Mod+Shift+\\")})`}>
       <Button variant="quiet" size="small" data-square="" aria-label="Open side panel" onClick={() => workbench.setOpen(true)}>
         <PanelRight />
       </Button>

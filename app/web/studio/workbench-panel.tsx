@@ -7,6 +7,7 @@ import {
   Globe,
   type Icon,
   IconButton,
+  keyLabel,
   Maximize2,
   Menu,
   MenuItem,
@@ -74,7 +75,7 @@ export function SidePanel() {
             <IconButton label={expanded ? "Restore panel" : "Expand panel"} size="small" onClick={() => setExpanded(!expanded)}>
               {expanded ? <Minimize2 /> : <Maximize2 />}
             </IconButton>
-            <IconButton label="Close panel (⌘⇧\)" size="small" onClick={() => setOpen(false)}>
+            <IconButton label={`Close panel (${keyLabel("Mod+Shift+\\")})`} size="small" onClick={() => setOpen(false)}>
               <PanelRight />
             </IconButton>
           </header>

@@ -50,7 +50,7 @@ export type IconButtonProps = Omit<ButtonProps, "variant" | "asChild"> & {
   tone?: "ghost" | "primary";
   /** Hovering warns: it deletes or stops something. */
   danger?: boolean;
-  /** Shown beside the tooltip's words, such as "⌘K". */
+  /** Shown beside the tooltip's words, such as "Mod+K". */
   shortcut?: string;
   children: ReactNode;
 };

@@ -1,6 +1,7 @@
 import { Dialog as Primitive } from "radix-ui";
 import { type ReactNode, useState } from "react";
 import { Button, IconButton } from "./button.tsx";
+import { returnFocus } from "./focus-trail.ts";
 import { X } from "./icons.ts";
 
 type DialogProps = {
@@ -25,7 +26,10 @@ type DialogProps = {
   children?: ReactNode;
 };
 
-/** Takes the whole attention for one question or one short piece of work. Escape and a click beside it close it. */
+/**
+ * Takes the whole attention for one question or one short piece of work. Escape and a click beside it close it, and the focus
+ * goes back to where it was.
+ */
 export function Dialog({
   open,
   onOpenChange,
@@ -49,6 +53,7 @@ export function Dialog({
             role={role}
             className={`ui-dialog ${className}`}
             data-size={size}
+            onCloseAutoFocus={returnFocus}
             // Radix asks for a description or for the word that there is none.
             {...(description ? {} : { "aria-describedby": undefined })}
             {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}

@@ -19,6 +19,7 @@ import {
   Globe,
   IconButton,
   Kbd,
+  keyLabel,
   Laptop,
   Menu,
   MenuCheckItem,
@@ -161,7 +162,7 @@ export function Gallery() {
               </Button>
             </Line>
             <Line>
-              <IconButton label="Attach" shortcut="⌘U">
+              <IconButton label="Attach" shortcut="Mod+U">
                 <Paperclip />
               </IconButton>
               <IconButton label="Delete" danger>
@@ -222,7 +223,7 @@ export function Gallery() {
               <Pill>Draft</Pill>
               <Pill tone="outline">New</Pill>
               <Count>3</Count>
-              <Kbd>⌘K</Kbd>
+              <Kbd>{keyLabel("Mod+K")}</Kbd>
               <Spinner label="Loading" />
             </Line>
             <Notice tone="warn" title="Connection lost" action={<Button size="small">Retry</Button>}>

@@ -7,7 +7,9 @@ export { Checkbox, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./ch
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
+export { returnFocus } from "./focus-trail.ts";
 export * from "./icons.ts";
+export { isApple, keyLabel } from "./keys.ts";
 export {
   ContextMenu,
   Menu,

@@ -1,6 +1,7 @@
 import { DropdownMenu as AtControl, ContextMenu as AtPointer } from "radix-ui";
 import { type ComponentProps, createContext, type ReactNode, useContext } from "react";
 import { Check, ChevronRight } from "./icons.ts";
+import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";
 
 // Both kinds of menu hold the same items; each item asks which kind it stands in.
@@ -80,8 +81,8 @@ export function MenuItem({ icon, shortcut, danger, children, className = "", asC
   return (
     <Item {...props} {...look}>
       {icon}
-      <span className="flex-1">{children}</span>
-      {shortcut && <Kbd>{shortcut}</Kbd>}
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      {shortcut && <Kbd>{keyLabel(shortcut)}</Kbd>}
     </Item>
   );
 }
@@ -117,7 +118,7 @@ export function MenuRadioGroup<Value extends string>({
       {options.map((option) => (
         <RadioItem key={option.value} value={option.value} disabled={option.disabled} className="ui-menu-item">
           <span className="min-w-0 flex-1">
-            {option.label}
+            <span className="block truncate">{option.label}</span>
             {option.description && <span className="block text-small text-ink-soft">{option.description}</span>}
           </span>
           <span className="ui-menu-mark">
@@ -137,7 +138,7 @@ export function MenuSub({ icon, label, children }: { icon?: ReactNode; label: Re
     <Sub>
       <SubTrigger className="ui-menu-item">
         {icon}
-        <span className="flex-1">{label}</span>
+        <span className="min-w-0 flex-1 truncate">{label}</span>
         <ChevronRight />
       </SubTrigger>
       <Portal>

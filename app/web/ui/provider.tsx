@@ -1,9 +1,11 @@
 import { Tooltip } from "radix-ui";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
+import { followFocus } from "./focus-trail.ts";
 import { Toaster } from "./toasts.tsx";
 
-/** What every control relies on: shared tooltip timing and the place where toasts appear. Once around each page tree. */
+/** What every control relies on: shared tooltip timing, the way back for the focus, and the place where toasts appear. Once around each page tree. */
 export function UiProvider({ children }: { children: ReactNode }) {
+  useEffect(followFocus, []);
   return (
     <Tooltip.Provider delayDuration={450} skipDelayDuration={200}>
       {children}

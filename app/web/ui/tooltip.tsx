@@ -1,5 +1,6 @@
 import { Tooltip as Primitive } from "radix-ui";
 import type { ReactNode } from "react";
+import { keyLabel } from "./keys.ts";
 import { Kbd } from "./status.tsx";
 
 /** Names a control that has no visible words. Never the only place of something people must know. */
@@ -10,6 +11,7 @@ export function Tooltip({
   children,
 }: {
   label: ReactNode;
+  /** Such as "Mod+K": it is shown as this system writes it. */
   shortcut?: string;
   side?: "top" | "right" | "bottom" | "left";
   children: ReactNode;
@@ -20,7 +22,7 @@ export function Tooltip({
       <Primitive.Portal>
         <Primitive.Content className="ui-tooltip" side={side} sideOffset={6} collisionPadding={8}>
           {label}
-          {shortcut && <Kbd>{shortcut}</Kbd>}
+          {shortcut && <Kbd>{keyLabel(shortcut)}</Kbd>}
         </Primitive.Content>
       </Primitive.Portal>
     </Primitive.Root>

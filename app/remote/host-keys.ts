@@ -19,3 +19,9 @@ export function hostKeyType(blob: Uint8Array): string | null {
 /** The fingerprint of a key, as `ssh-keygen -l` prints it. */
 export const hostKeyFingerprint = (blob: Uint8Array): string =>
   `SHA256:${createHash("sha256").update(blob).digest("base64").replace(/=+$/, "")}`;
+
+/** The kinds of key to ask a server for, so that it shows the one that can be compared with a known one. */
+export function hostKeyAlgorithms(type: unknown): string[] {
+  if (type === "ssh-rsa") return ["rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"];
+  return isKeyType(type) ? [type] : [];
+}

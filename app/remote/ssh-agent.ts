@@ -1,11 +1,27 @@
-import ssh2 from "ssh2";
+import ssh2, { type BaseAgent, type ParsedKey } from "ssh2";
+import type { OfferedKey } from "./ssh-session.ts";
 
-export type AgentDescription = { ok: true; count: number; comments: string[] } | { ok: false };
+export type AgentDescription = { ok: true; count: number; comments: string[]; keys: OfferedKey[] } | { ok: false };
 
 const PATIENCE_MS = 3_000;
 const MOST_COMMENTS = 5;
 
-/** What the SSH agent at a socket holds, to word a sign-in that failed. The keys themselves stay with it. It never rejects. */
+/** Where the person's agent listens; null when they have none. */
+export function defaultAgentSocket(env = process.env, platform = process.platform): string | null {
+  return env.SSH_AUTH_SOCK || (platform === "win32" ? "\\\\.\\pipe\\openssh-ssh-agent" : null);
+}
+
+function offered(agent: BaseAgent, publicKey: ParsedKey): OfferedKey {
+  return {
+    label: "SSH agent",
+    publicKey,
+    inAgent: true,
+    sign: (data, hash, done) =>
+      agent.sign(publicKey, data, { hash } as never, (error, signature) => done(error ?? null, signature as Buffer)),
+  };
+}
+
+/** What the SSH agent at a socket holds. The keys themselves stay with it. It never rejects. */
 export function agentIdentities(socket: string, patience = PATIENCE_MS): Promise<AgentDescription> {
   return new Promise((resolve) => {
     const timer = setTimeout(() => resolve({ ok: false }), patience);
@@ -14,12 +30,12 @@ export function agentIdentities(socket: string, patience = PATIENCE_MS): Promise
       resolve(description);
     };
     try {
-      ssh2.createAgent(socket).getIdentities((error, keys) => {
-        if (error || !Array.isArray(keys)) return finish({ ok: false });
-        const comments = keys.flatMap((key) =>
-          typeof key === "object" && "comment" in key && key.comment ? [String(key.comment)] : [],
-        );
-        finish({ ok: true, count: keys.length, comments: comments.slice(0, MOST_COMMENTS) });
+      const agent = ssh2.createAgent(socket);
+      agent.getIdentities((error, found) => {
+        if (error || !Array.isArray(found)) return finish({ ok: false });
+        const keys = found.filter((key): key is ParsedKey => typeof key === "object" && "getPublicSSH" in key);
+        const comments = keys.flatMap(({ comment }) => (comment ? [String(comment)] : [])).slice(0, MOST_COMMENTS);
+        finish({ ok: true, count: found.length, comments, keys: keys.map((key) => offered(agent, key)) });
       });
     } catch {
       finish({ ok: false });

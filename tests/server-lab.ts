@@ -1,0 +1,138 @@
+/** Real SSH servers on this computer's loopback, with accounts that exist for them alone. */
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createConnection } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+import { freePort, until } from "./launch.ts";
+
+/** The accounts, and what each lets somebody in with. */
+const ACCOUNTS = {
+  any: "",
+  keys: "AuthenticationMethods publickey",
+  words: "AuthenticationMethods password",
+  prompts: "AuthenticationMethods keyboard-interactive",
+  both: "AuthenticationMethods publickey,password",
+  files: "ForceCommand internal-sftp",
+  expired: "ForceCommand echo Your password has expired. >&2; exit 1",
+};
+export type Account = keyof typeof ACCOUNTS;
+export const PASSWORD = "correct horse";
+
+export type ServerLab = {
+  port: number;
+  /** What sshd has logged since the last look. */
+  log: () => string;
+  /** Lets the holder of a key into every account. */
+  authorize: (publicKey: string) => void;
+  /** The host key's line as `known_hosts` has it, without the name. */
+  hostKey: () => string;
+  /** As `ssh-keygen -lf` prints it. */
+  fingerprint: () => string;
+  /** Starts the server anew with another host key. */
+  swapHostKey: () => Promise<void>;
+  stop: () => Promise<void>;
+};
+
+const script = (folder: string) => `
+set -e
+mount --bind ${folder}/etc /etc
+mkdir -p /run/sshd
+for name in ${Object.keys(ACCOUNTS).join(" ")}; do
+  id $name >/dev/null 2>&1 && continue
+  useradd -m -b ${folder}/home -s /bin/bash $name
+  echo "$name:${PASSWORD}" | chpasswd
+done
+exec /usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log
+`;
+
+/**
+ * Starts a server. It sees a copy of this computer's settings, where its accounts are made, and everything that it started ends
+ * with it. Needs the rights to do so, as the installing of its program does.
+ */
+export async function startServerLab(settings = ""): Promise<ServerLab> {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-lab-"));
+  chmodSync(folder, 0o755);
+  mkdirSync(join(folder, "home"));
+  cpSync("/etc", join(folder, "etc"), { recursive: true, verbatimSymlinks: true });
+  const pam = ["auth", "account", "session"].map((kind) => `${kind} required pam_unix.so`);
+  writeFileSync(join(folder, "etc/pam.d/sshd"), `${pam.join("\n")}\n`);
+  const port = await freePort();
+  const file = (name: string) => join(folder, name);
+  writeFileSync(file("authorized_keys"), "");
+  writeFileSync(
+    file("sshd_config"),
+    [
+      `Port ${port}\nListenAddress 127.0.0.1\nHostKey ${file("host_key")}\nAuthorizedKeysFile ${file("authorized_keys")}`,
+      "StrictModes no\nUsePAM yes\nKbdInteractiveAuthentication yes\nLogLevel VERBOSE\nPidFile none",
+      `Subsystem sftp internal-sftp\n${settings}`,
+      ...Object.entries(ACCOUNTS).map(([name, rule]) => (rule ? `Match User ${name}\n  ${rule}` : "")),
+    ].join("\n"),
+  );
+
+  let server: ChildProcess | null = null;
+  let seen = 0;
+  const makeKey = () => {
+    for (const name of ["host_key", "host_key.pub"]) rmSync(file(name), { force: true });
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", file("host_key")]);
+  };
+  async function start() {
+    const child = spawn("unshare", ["--mount", "--pid", "--fork", "--kill-child", "sh", "-c", script(folder)]);
+    server = child;
+    let said = "";
+    child.stderr.on("data", (chunk) => (said += chunk));
+    await until(async () => {
+      if (child.exitCode !== null) throw new Error(`The SSH server did not start: ${said}`);
+      await new Promise<void>((resolve, reject) => {
+        const probe = createConnection(port, "127.0.0.1", () => resolve(void probe.destroy()));
+        probe.on("error", reject);
+      });
+    }, 15_000);
+  }
+  async function end() {
+    const child = server;
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    const gone = new Promise((resolve) => child.once("exit", resolve));
+    child.kill("SIGKILL");
+    await gone;
+  }
+
+  makeKey();
+  await start();
+  return {
+    port,
+    log() {
+      const text = existsSync(file("log")) ? readFileSync(file("log"), "utf8") : "";
+      const news = text.slice(seen);
+      seen = text.length;
+      return news;
+    },
+    authorize: (publicKey) => writeFileSync(file("authorized_keys"), `${publicKey.trim()}\n`, { flag: "a" }),
+    hostKey: () => readFileSync(file("host_key.pub"), "utf8").split(" ").slice(0, 2).join(" "),
+    fingerprint: () => execFileSync("ssh-keygen", ["-lf", file("host_key.pub")], { encoding: "utf8" }).split(" ")[1] ?? "",
+    async swapHostKey() {
+      await end();
+      makeKey();
+      await start();
+    },
+    async stop() {
+      await end();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+/** An SSH agent of its own, which ends with the test. */
+export async function startAgent(...keys: string[]): Promise<string> {
+  const socket = join(mkdtempSync(join(tmpdir(), "velmo-agent-")), "agent");
+  const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: "ignore" });
+  onTestFinished(() => void agent.kill());
+  await until(() => {
+    if (!existsSync(socket)) throw new Error("The SSH agent did not start.");
+  }, 5_000);
+  for (const key of keys) {
+    execFileSync("ssh-add", ["-q", key], { env: { ...process.env, SSH_AUTH_SOCK: socket }, stdio: "ignore" });
+  }
+  return socket;
+}

@@ -125,6 +125,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   if (testServer && !(await testServer)) return;
   answerForMissingServices(bridge);
   windows.createWindow();
+  void testFlavor?.tellOfDamage();
   app.on("activate", () => {
     if (!windows.mainAppWindow()) windows.createWindow();
   });

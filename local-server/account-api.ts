@@ -12,11 +12,13 @@ import { WorkspaceTarget } from "./workspace-api.ts";
 export class AccountTarget extends RpcTarget implements AccountApi {
   #services: Services;
   #session: Session;
+  #connection: object;
 
-  constructor(services: Services, session: Session) {
+  constructor(services: Services, session: Session, connection: object) {
     super();
     this.#services = services;
     this.#session = session;
+    this.#connection = connection;
   }
 
   get #me(): Account {
@@ -46,7 +48,7 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return this.#services.settings().featureFlags;
   }
   logout() {
-    this.#services.accounts.sessions.end(this.#session);
+    this.#services.accounts.sessions.end(this.#session, this.#connection);
   }
   async changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
     await this.#services.accounts.changePassword(this.#session, oldHash, newHash);

@@ -36,7 +36,12 @@ test("signing out ends one session; a new password ends every other", async () =
   await elsewhere.authenticate(others[0]!);
   const broken = new Promise((resolve) => elsewhere.onRpcBroken(resolve));
 
+  // Another window of the same sign-in is cut off, and the one that signed out is not.
+  const window = server.connect();
+  await window.authenticate(others[1]!);
+  const windowBroken = new Promise((resolve) => window.onRpcBroken(resolve));
   await (await root.authenticate(others[1]!)).logout();
+  await windowBroken;
   await expect(root.authenticate(others[1]!)).rejects.toThrow("Invalid session token");
   await expect(api.changePassword(hashOf("wrong"), hashOf("new"))).rejects.toThrow("Password is not correct.");
   await api.changePassword(hashOf("secret"), hashOf("new"));
@@ -45,6 +50,14 @@ test("signing out ends one session; a new password ends every other", async () =
   await expect(root.authenticate(others[0]!)).rejects.toThrow("Invalid session token");
   expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "Ann" });
   expect(await root.login("ann", hashOf("secret"))).toBeNull();
+});
+
+test("guessing a password is slowed down, and its owner still gets in", async () => {
+  const { root } = await (await serve()).signUp();
+  await Promise.all(Array.from({ length: 20 }, () => root.login("ann", hashOf("wrong"))));
+  const before = Date.now();
+  expect(await root.login("ann", hashOf("secret"))).toMatch(/:/);
+  expect(Date.now() - before).toBeGreaterThan(1_500);
 });
 
 test("an address is confirmed by its code or its link, once, and work waits for it", async () => {

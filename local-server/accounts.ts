@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createEmailCodes } from "./email-codes.ts";
 import { checkedHash, matches, seal } from "./passwords.ts";
-import { createLimiter, Refusal } from "./refusal.ts";
+import { createLimiter, createPacing, Refusal } from "./refusal.ts";
 import { createSessions, type Session } from "./sessions.ts";
 import type { Settings } from "./settings.ts";
 import type { Store } from "./store.ts";
@@ -53,7 +53,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   )`);
   const sessions = createSessions(store);
   const codes = createEmailCodes(store, settings, ownUrl);
-  const signIns = createLimiter({ most: 20, minutes: 10 });
+  const signIns = createPacing({ free: 20, minutes: 10, pause: 2_000 });
   const emails = createLimiter({ most: 8, minutes: 10 });
 
   const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
@@ -105,7 +105,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       const given = checkedHash(hash);
       if (!settings().passwordAuthEnabled) throw new Refusal("Password login is disabled on this deployment.");
       const key = fold(loginId);
-      if (!signIns.take(key)) throw new Refusal("Too many sign-in attempts. Wait a few minutes and try again.");
+      if (!(await signIns.turn(key))) throw new Refusal("Too many sign-in attempts. Wait a few minutes and try again.");
       const row = find("login_id", key);
       if (!(await matches(given, row?.password)) || !row) return null;
       signIns.forget(key);
@@ -166,7 +166,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     async changePassword(session: Session, oldHash: unknown, newHash: unknown) {
       const [old, next] = [checkedHash(oldHash), checkedHash(newHash)];
       const row = find("id", session.accountId);
-      if (!signIns.take(session.accountId)) throw new Refusal("Too many attempts. Wait a few minutes and try again.");
+      if (!(await signIns.turn(session.accountId))) throw new Refusal("Too many attempts. Wait a few minutes and try again.");
       if (!row || !(await matches(old, row.password))) throw new Refusal("Password is not correct.");
       signIns.forget(session.accountId);
       store.run("update accounts set password = ? where id = ?", await seal(next), row.id);

@@ -4,7 +4,6 @@ import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-
 import { AccountTarget } from "./account-api.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
-import { REVOKED } from "./sessions.ts";
 import { shownSettings } from "./settings.ts";
 
 /** A page's connection: when it is over, and how to end it. */
@@ -35,11 +34,11 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
   authenticate(token: string) {
     const session = this.#services.accounts.sessions.find(token);
     if (!session) throw new Refusal("Invalid session token");
-    const { closed, close } = this.#connection;
+    const connection = this.#connection;
     // Signed out from elsewhere, the page comes back with the same token and learns that it isn't good any more.
-    const leave = () => session.signal.reason === REVOKED && close();
-    session.signal.addEventListener("abort", leave, { once: true, signal: closed });
-    return new AccountTarget(this.#services, session);
+    const leave = () => session.signal.reason !== connection && connection.close();
+    session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });
+    return new AccountTarget(this.#services, session, connection);
   }
 
   resolvePasswordLoginId(name: string) {
@@ -77,5 +76,51 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
   }
   claimGatekeeperLogin(claim: string) {
     return this.#services.outsideLogin.claim(claim);
+  }
+}
+
+/** What the pages of e-mailed links ask for, and nothing that begins without the token of such a link or of a session. */
+export class LinkPagesTarget extends RpcTarget {
+  #studio: PublicApiTarget;
+
+  constructor(studio: PublicApiTarget) {
+    super();
+    this.#studio = studio;
+  }
+
+  ping() {
+    return this.#studio.ping();
+  }
+  getServerConfig() {
+    return this.#studio.getServerConfig();
+  }
+  verifyEmail(linkToken: string) {
+    return this.#studio.verifyEmail(linkToken);
+  }
+  resetPassword(linkToken: string, passwordHash: Uint8Array) {
+    return this.#studio.resetPassword(linkToken, passwordHash);
+  }
+  authenticate(token: string) {
+    return new LinkSession(this.#studio.authenticate(token));
+  }
+}
+
+/** The session that a link's page was given, which it ends at once. */
+class LinkSession extends RpcTarget {
+  #account: AccountTarget;
+
+  constructor(account: AccountTarget) {
+    super();
+    this.#account = account;
+  }
+
+  whoami() {
+    return this.#account.whoami();
+  }
+  changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
+    return this.#account.changePassword(oldHash, newHash);
+  }
+  logout() {
+    this.#account.logout();
   }
 }

@@ -96,7 +96,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
 
   return async (request: IncomingMessage, response: ServerResponse) => {
     try {
-      const url = new URL(request.url ?? "/", ownUrl);
+      // After the server's own address, since one that begins with two slashes would name another server.
+      const address = ownUrl + (request.url ?? "/");
+      if (!URL.canParse(address)) return response.writeHead(400).end();
+      const url = new URL(address);
       for (const [path, answer] of routes) {
         const match = path.exec(url.pathname);
         if (match) return await answer({ request, response, url }, ...match.slice(1));

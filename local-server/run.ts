@@ -27,11 +27,14 @@ process.on("message", async (message: Message) => {
   try {
     const server = await startServer({ ...message, studioDir: findStudio() });
     close = server.close;
-    process.send?.({ type: "ready", url: server.url });
+    process.send?.({ type: "ready", url: server.url, damagedFile: server.damagedFile });
   } catch (error) {
     console.error("could not start:", error);
     process.send?.({ type: "error", message: error instanceof Error ? error.message : String(error) }, () => process.exit(1));
   }
 });
+// One request that goes wrong must not end everybody else's.
+process.on("uncaughtException", (error) => console.error("uncaught exception:", error));
+process.on("unhandledRejection", (reason) => console.error("unhandled rejection:", reason));
 // The shell is gone: nobody is left to serve.
 process.on("disconnect", leave);

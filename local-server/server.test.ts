@@ -1,23 +1,78 @@
-import { get } from "node:http";
+import { rmSync, writeFileSync } from "node:fs";
+import { connect as connectTcp } from "node:net";
+import { join } from "node:path";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import { WebSocket } from "ws";
-import { serve } from "./testing.ts";
+import type { PublicApi } from "../server-api/index.ts";
+import { hashOf, serve } from "./testing.ts";
 
-test("a page opens a session only when it is the studio's, or came from this server by whatever name", async () => {
-  const { url } = await serve();
-  const { port } = new URL(url);
-  const mayConnect = (origin: string) =>
-    new Promise((resolve) => {
-      const socket = new WebSocket(`ws://127.0.0.1:${port}/api`, { origin });
-      socket.once("open", () => resolve(true)).once("error", () => resolve(false));
-      socket.once("open", () => socket.close());
-    });
-  const named = `http://velmo.example:${port}`;
-  const before = await Promise.all(["velmo://app", url, named, "http://evil.example"].map(mayConnect));
-  expect(before).toEqual([true, true, false, false]);
+/** A session as a browser opens it for a page of this origin. */
+function sessionFrom(port: string, origin: string, host = `127.0.0.1:${port}`): RpcStub<PublicApi> {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/api`, { origin, headers: { host } });
+  return newWebSocketRpcSession<PublicApi>(socket as unknown as globalThis.WebSocket);
+}
 
-  const headers = { host: `velmo.example:${port}`, accept: "text/html" };
-  await new Promise((resolve) => get(url, { headers }, (response) => response.resume().once("end", resolve)));
-  expect(await mayConnect(named)).toBe(true);
-  expect(await mayConnect("http://evil.example")).toBe(false);
+test("the studio gets a session; a page under an unknown name gets what an e-mailed link needs, and a foreign one nothing", async () => {
+  const server = await serve({ publicUrl: "https://velmo.example" });
+  const { port } = new URL(server.url);
+  for (const origin of ["velmo://app", server.url, "https://velmo.example"]) {
+    expect(await sessionFrom(port, origin).resolvePasswordLoginId("ann")).toBeNull();
+  }
+  for (const origin of ["http://evil.example", "null"]) {
+    await expect(sessionFrom(port, origin).ping()).rejects.toThrow();
+  }
+
+  const name = `evil.example:${port}`;
+  await fetch(server.url, { headers: { accept: "text/html" } });
+  const rebound = sessionFrom(port, `http://${name}`, name);
+  expect(await rebound.getServerConfig()).toMatchObject({ signupsEnabled: true });
+  await expect(rebound.createAccount("eve", "Eve", hashOf("x"), "eve@example.com")).rejects.toThrow("is not a function");
+  const { token } = await server.signUp();
+  const link = rebound.authenticate(token);
+  await expect(link.newBrimlo()).rejects.toThrow("is not a function");
+  await link.logout();
+  await expect(server.connect().authenticate(token)).rejects.toThrow("Invalid session token");
+});
+
+test("nothing that a client sends ends the server", async () => {
+  const server = await serve();
+  const { port } = new URL(server.url);
+  const upgrade = (path: string, more = "") =>
+    `GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n${more}\r\n`;
+  const sent = [
+    ...["//", "///", "http://[", "/%", "*"].flatMap((path) => [upgrade(path), `GET ${path} HTTP/1.1\r\nHost: x\r\n\r\n`]),
+    upgrade("/api", "Origin: http://evil.example\r\n"),
+    // A frame that no client may send, on a session that is open.
+    `${upgrade("/api")}\xff\xff\xff`,
+    "nonsense\r\n\r\n",
+  ];
+  await Promise.all(
+    sent.map(
+      (text) =>
+        new Promise<void>((resolve) => {
+          const socket = connectTcp(Number(port), "127.0.0.1", () => {
+            socket.write(text, "latin1");
+            // Gone before the answer, so that the server writes to a connection that was reset.
+            setTimeout(() => socket.resetAndDestroy(), Math.random() * 20);
+          });
+          socket.on("error", () => {}).on("close", () => resolve());
+        }),
+    ),
+  );
+  expect((await fetch(`${server.url}//`)).status).toBe(200);
+  expect(await server.connect().ping()).toBeTypeOf("number");
+});
+
+test("a damaged database is put aside whole, and the server goes on with a new one", async () => {
+  const server = await serve();
+  await server.signUp();
+  const damaged = await server.restart(() => {
+    // Its journal could mend it.
+    rmSync(join(server.dataDir, "server.db-wal"), { force: true });
+    writeFileSync(join(server.dataDir, "server.db"), "not a database ".repeat(1000));
+  });
+  expect(damaged.damagedFile).toContain("server.db.damaged-");
+  expect((await server.signUp()).token).toMatch(/:/);
+  expect((await server.restart()).damagedFile).toBeNull();
 });

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { newWebSocketRpcSession } from "capnweb";
 import { WebSocket, WebSocketServer } from "ws";
 import { followCoworkers } from "./coworkers.ts";
-import { PublicApiTarget } from "./public-api.ts";
+import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
@@ -23,25 +23,26 @@ export type ServerOptions = {
 /** An attached file of 50 MB travels as text. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 
-/** Only the studio's own pages, and pages of this server, may open a session. */
-export function isStudioOrigin(origin: string | undefined, port: number, publicUrl: string | null = null): boolean {
-  if (!origin) return true;
-  if (origin === "velmo://app" || origin === "http://velmo-app.localhost") return true;
-  if (publicUrl && URL.canParse(publicUrl) && origin === new URL(publicUrl).origin) return true;
-  return [`http://127.0.0.1:${port}`, `http://localhost:${port}`].includes(origin);
+type Visitor = "studio" | "link page" | "stranger";
+/**
+ * Who opens a session. The studio comes from the application, or from this server under a name that this computer or the settings
+ * give it. Any other name that leads here may be a foreign site's own, so its pages get what an e-mailed link needs and no more.
+ */
+function visitorOf({ headers }: IncomingMessage, port: number, publicUrl: string | null): Visitor {
+  const { origin, host } = headers;
+  // No browser leaves it out.
+  if (origin === undefined) return "studio";
+  const known = ["velmo://app", "http://velmo-app.localhost", `http://127.0.0.1:${port}`, `http://localhost:${port}`];
+  if (publicUrl && URL.canParse(publicUrl)) known.push(new URL(publicUrl).origin);
+  if (known.includes(origin)) return "studio";
+  return host && origin === `http://${host.toLowerCase()}` ? "link page" : "stranger";
 }
 
 export async function startServer({ port, studioDir = null, ...options }: ServerOptions) {
   const url = `http://127.0.0.1:${port}`;
-  // Browsers reach this server by any name that leads here, and its pages then come from there.
-  const ownNames = new Set<string>();
   const answers: { handle?: (request: IncomingMessage, response: ServerResponse) => void } = {};
   // A model's answer takes as long as it takes.
-  const server = createServer({ requestTimeout: 0 }, (request, response) => {
-    const { accept, host } = request.headers;
-    if (host && accept?.includes("text/html") && ownNames.size < 100) ownNames.add(`http://${host.toLowerCase()}`);
-    answers.handle?.(request, response);
-  });
+  const server = createServer({ requestTimeout: 0 }, (request, response) => answers.handle?.(request, response));
   await new Promise<void>((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) => {
       reject(error.code === "EADDRINUSE" ? new Error(`Port ${port} is already in use on this computer.`) : error);
@@ -59,13 +60,14 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   answers.handle = createRoutes(services, studioDir);
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
   server.on("upgrade", (request, socket, head) => {
-    const path = new URL(request.url ?? "/", url).pathname;
+    // A client may be gone at any moment, also while it is being refused.
+    socket.on("error", () => socket.destroy());
+    const path = (request.url ?? "").split("?")[0]!;
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
-    const { origin } = request.headers;
-    if (!ownNames.has(origin ?? "") && !isStudioOrigin(origin, port, services.settings().publicUrl))
-      return refuse("403 Forbidden");
+    const visitor = visitorOf(request, port, services.settings().publicUrl);
+    if (visitor === "stranger") return refuse("403 Forbidden");
     if (path === "/api") {
-      sockets.handleUpgrade(request, socket, head, (client) => serveStudio(services, client));
+      sockets.handleUpgrade(request, socket, head, (client) => serveSession(services, client, visitor));
     } else if (path.startsWith("/coworkers/")) {
       const session = bearerSession(services, request);
       if (!session) return refuse("401 Unauthorized");
@@ -75,6 +77,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   console.log(`serving on ${url}`);
   return {
     url,
+    damagedFile: services.store.damagedFile,
     async close() {
       const closed = new Promise((resolve) => server.close(resolve));
       for (const client of sockets.clients) client.terminate();
@@ -86,12 +89,14 @@ export async function startServer({ port, studioDir = null, ...options }: Server
 }
 
 /** One page's session, for as long as its connection lasts. */
-function serveStudio(services: Services, client: WebSocket) {
+function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
+  client.on("error", () => client.terminate());
   const over = new AbortController();
   client.once("close", () => over.abort());
   // Answers that are on their way still arrive.
   const close = () => void setTimeout(() => client.close(), 500).unref();
-  const root = new PublicApiTarget(services, { closed: over.signal, close });
+  const studio = new PublicApiTarget(services, { closed: over.signal, close });
+  const root = visitor === "studio" ? studio : new LinkPagesTarget(studio);
   newWebSocketRpcSession(client as unknown as globalThis.WebSocket, root, {
     // The end of a connection is an error too, which nobody is left to read.
     onSendError: (error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),

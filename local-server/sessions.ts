@@ -1,9 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Store } from "./store.ts";
 
-/** Why a session's signal aborted, when it wasn't its own sign-out. */
-export const REVOKED = "revoked";
-/** A signed-in session. Its signal aborts when the token stops being good; work done in its name ends then. */
+/** A signed-in session. Its signal aborts when the token stops being good, with whoever ended it as the reason; work done in its name ends then. */
 export type Session = { accountId: string; key: string; signal: AbortSignal };
 
 const keyOf = (token: string) => createHash("sha256").update(token).digest("hex");
@@ -17,10 +15,10 @@ export function createSessions(store: Store) {
   )`);
   const live = new Map<string, AbortController>();
 
-  function forget(keys: string[], reason: string) {
+  function forget(keys: string[], by: unknown = "the server") {
     for (const key of keys) {
       store.run("delete from sessions where key = ?", key);
-      live.get(key)?.abort(reason);
+      live.get(key)?.abort(by);
       live.delete(key);
     }
   }
@@ -37,21 +35,19 @@ export function createSessions(store: Store) {
       const key = keyOf(token);
       const row = store.get<{ account_id: string }>("select account_id from sessions where key = ?", key);
       if (!row) {
-        forget([key], REVOKED);
+        forget([key]);
         return null;
       }
       const controller = live.get(key) ?? new AbortController();
       live.set(key, controller);
       return { accountId: row.account_id, key, signal: controller.signal };
     },
-    end: (session: Session) => forget([session.key], "signed out"),
+    /** `by` is the connection that asks for it: it needs no telling. */
+    end: (session: Session, by?: unknown) => forget([session.key], by),
     /** Signs the account out everywhere, except in the given session. */
     endAll(accountId: string, kept?: Session) {
       const rows = store.all<{ key: string }>("select key from sessions where account_id = ?", accountId);
-      forget(
-        rows.map(({ key }) => key).filter((key) => key !== kept?.key),
-        REVOKED,
-      );
+      forget(rows.map(({ key }) => key).filter((key) => key !== kept?.key));
     },
   };
 }

@@ -1,15 +1,40 @@
-import { chmodSync, mkdirSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
 
 type Value = string | number | null | Uint8Array;
 export type Store = ReturnType<typeof openStore>;
 
+/** Whether SQLite can read all of it; a file that is merely locked or out of reach is not damaged. */
+function isDamaged(database: Database.Database): boolean {
+  try {
+    const [row] = database.prepare("pragma quick_check(1)").all() as { quick_check: string }[];
+    return row?.quick_check !== "ok";
+  } catch (error) {
+    if (/^SQLITE_(NOTADB|CORRUPT)/.test((error as { code?: string }).code ?? "")) return true;
+    throw error;
+  }
+}
+
+/** Puts a damaged database beside its place, whole, for whoever can mend it. Answers where it lies now. */
+function moveAside(file: string): string {
+  const aside = `${file}.damaged-${new Date().toISOString().slice(0, 19).replaceAll(":", "-")}`;
+  for (const part of ["", "-wal", "-shm"]) if (existsSync(file + part)) renameSync(file + part, aside + part);
+  console.error(`server.db is damaged: it lies at ${aside} now, and a new one begins.`);
+  return aside;
+}
+
 /** The server's one database. Each capability makes its own tables in it; values only ever travel as parameters. */
 export function openStore(dataDir: string) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const file = join(dataDir, "server.db");
-  const database = new Database(file);
+  let database = new Database(file);
+  let damagedFile: string | null = null;
+  if (isDamaged(database)) {
+    database.close();
+    damagedFile = moveAside(file);
+    database = new Database(file);
+  }
   chmodSync(file, 0o600);
   database.exec("pragma journal_mode = wal; pragma synchronous = normal; pragma foreign_keys = on;");
   const prepared = new Map<string, Database.Statement>();
@@ -20,6 +45,8 @@ export function openStore(dataDir: string) {
   }
   const all = <Row>(sql: string, ...values: Value[]) => statement(sql).all(...values) as Row[];
   return {
+    /** Where the database lies that was found damaged at this start. */
+    damagedFile,
     define: (sql: string) => void database.exec(sql),
     all,
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],

@@ -39,9 +39,12 @@ export async function serve(settings: object = {}, { openrouterKey = null as str
     dataDir,
     set,
     connect,
-    async restart() {
+    /** `meanwhile` runs while the data folder is nobody's. */
+    async restart(meanwhile = () => {}) {
       await server.close();
+      meanwhile();
       server = await start();
+      return server;
     },
     /** The newest message that stands in the log in place of an e-mail. */
     lastEmail() {

@@ -16,18 +16,26 @@ type Settings = {
   isWanted: () => boolean;
   startTimeout?: number;
   stopGrace?: number;
+  /** The pauses before a server that ended unasked comes back, the last one for every further time. */
+  pauses?: number[];
 };
+
+/** A server that lived this long ended for a reason of its own, and is no longer one that keeps ending. */
+const STEADY = 60_000;
 
 /**
  * Runs the product's server on this computer as a child process. One start at a time; a stop waits for a start in progress.
- * A server that ends unasked comes back by itself, once for each time that it was asked to start.
+ * A server that ends unasked comes back by itself each time, after growing pauses while it keeps ending.
  */
 export function createLocalServer(settings: Settings) {
   const { dir, port, dataDir, logFile, admins, getOpenRouterKey, isWanted, startTimeout = 120_000, stopGrace = 5_000 } = settings;
+  const { pauses = [0, 1_000, 2_000, 5_000, 10_000, 30_000] } = settings;
   const address = `http://127.0.0.1:${port}`;
   let child: ChildProcess | null = null;
   let starting: Promise<{ url: string }> | null = null;
-  let mayComeBack = false;
+  let ends = 0;
+  let comingBack: NodeJS.Timeout | undefined;
+  let damagedFile: string | null = null;
 
   function openLog(): number {
     mkdirSync(dirname(logFile), { recursive: true });
@@ -56,7 +64,8 @@ export function createLocalServer(settings: Settings) {
       started.once("exit", (code) => reject(new Error(`The built-in server stopped while starting (exit code ${code}).`)));
     });
     const answered = new Promise<{ url: string }>((resolve, reject) => {
-      started.on("message", (message: { type?: string; url?: string; message?: string }) => {
+      started.on("message", (message: { type?: string; url?: string; message?: string; damagedFile?: string | null }) => {
+        damagedFile = message.damagedFile ?? damagedFile;
         if (message.type === "ready") resolve({ url: message.url ?? address });
         if (message.type === "error") reject(new Error(message.message));
       });
@@ -70,10 +79,12 @@ export function createLocalServer(settings: Settings) {
     try {
       const ready = await Promise.race([answered, ended, late]);
       child = started;
+      const since = Date.now();
       started.once("exit", () => {
         if (child !== started) return;
         child = null;
-        if (mayComeBack && isWanted()) comeBack();
+        if (Date.now() - since > STEADY) ends = 0;
+        comeBack();
       });
       return ready;
     } catch (error) {
@@ -86,15 +97,21 @@ export function createLocalServer(settings: Settings) {
   }
 
   function comeBack() {
-    console.warn("[velmo] the built-in server ended unasked; starting it again");
-    const back = start();
-    mayComeBack = false;
-    back.catch((error) => console.error("[velmo] the built-in server did not come back:", error));
+    if (!isWanted()) return;
+    const pause = pauses[Math.min(ends++, pauses.length - 1)]!;
+    console.warn(`[velmo] the built-in server ended unasked; starting it again in ${pause / 1000} seconds`);
+    comingBack = setTimeout(() => {
+      if (!isWanted()) return;
+      start().catch((error) => {
+        console.error("[velmo] the built-in server did not come back:", error);
+        comeBack();
+      });
+    }, pause);
   }
 
   function start(): Promise<{ url: string }> {
+    clearTimeout(comingBack);
     if (child) return Promise.resolve({ url: address });
-    mayComeBack = true;
     starting ??= launch().finally(() => {
       starting = null;
     });
@@ -102,6 +119,7 @@ export function createLocalServer(settings: Settings) {
   }
 
   async function stop(grace = stopGrace) {
+    clearTimeout(comingBack);
     await starting?.catch(() => {});
     const running = child;
     child = null;
@@ -123,6 +141,12 @@ export function createLocalServer(settings: Settings) {
       return start();
     },
     running: () => child !== null,
+    /** Where the server's database lies when it was found damaged; told once. */
+    takeDamagedFile() {
+      const file = damagedFile;
+      damagedFile = null;
+      return file;
+    },
     url: address,
   };
 }

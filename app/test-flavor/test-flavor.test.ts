@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -50,15 +50,21 @@ test("starts once for all who ask, tells the server what it needs, and ends one 
   expect(() => process.kill(pid, 0)).toThrow();
 });
 
-test("a server that ends unasked comes back once, and not at all when nobody wants it", async () => {
+test("a server that ends unasked comes back each time, also after a start that failed, until nobody wants it", async () => {
   const endsSoon = `${READY} setTimeout(() => process.exit(), 100)`;
-  const { server, logFile } = serverThat(endsSoon);
+  const { server, logFile, dir } = serverThat(endsSoon, { pauses: [0, 50] });
   const unwanted = serverThat(endsSoon, { isWanted: () => false });
   await Promise.all([server.start(), unwanted.server.start()]);
-  await expect.poll(() => starts(logFile), { timeout: 10_000 }).toBe(2);
-  await expect.poll(server.running, { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => starts(logFile), { timeout: 10_000 }).toBeGreaterThan(3);
+  renameSync(join(dir, "run.js"), join(dir, "away.js"));
   await new Promise((resolve) => setTimeout(resolve, 500));
-  expect([starts(logFile), starts(unwanted.logFile)]).toEqual([2, 1]);
+  const before = starts(logFile);
+  renameSync(join(dir, "away.js"), join(dir, "run.js"));
+  await expect.poll(() => starts(logFile), { timeout: 10_000 }).toBeGreaterThan(before);
+  await server.stop();
+  const atTheEnd = starts(logFile);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect([starts(logFile), starts(unwanted.logFile)]).toEqual([atTheEnd, 1]);
 });
 
 test.each([

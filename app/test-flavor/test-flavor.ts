@@ -43,6 +43,17 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
     }
   }
 
+  /** Said over the first window: the person would find their account gone without a word. */
+  async function tellOfDamage() {
+    const file = server.takeDamagedFile();
+    if (!file) return;
+    await ask({
+      type: "warning",
+      message: "The built-in server’s data was damaged, so it starts empty.",
+      detail: `Create your account again to go on. Nothing was deleted: the damaged data lies at ${file}.`,
+    });
+  }
+
   async function restartTestServer() {
     try {
       await server.restart();
@@ -51,6 +62,7 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
       return;
     }
     windows().reloadStudios();
+    await tellOfDamage();
   }
 
   async function ask(options: MessageBoxOptions) {
@@ -109,5 +121,5 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
     };
   }
 
-  return { startTestServer, testMenu, stop: server.stop };
+  return { startTestServer, tellOfDamage, testMenu, stop: server.stop };
 }

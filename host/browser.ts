@@ -10,10 +10,11 @@ import { Chromium } from "./chromium.ts";
 import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
 import { followDownloads } from "./downloads.ts";
 import { matchesFilter } from "./filters.ts";
+import { KEY_SECRET } from "./keys.ts";
 import { HOST_PAGES, servePage } from "./pages.ts";
 import { permissionsFor } from "./permissions.ts";
 import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
-import { KEY_QUESTION } from "./renderer/page-world.ts";
+import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
 import { hookHeaders } from "./send-request.ts";
 import { live, browsers as partitionBrowsers, type Session, setUsualUserAgent } from "./session.ts";
@@ -45,6 +46,8 @@ const UNATTENDED: PageOwner = {
   accompany: () => false,
   gone: () => {},
 };
+/** Frames without a process of their own are heard with their page. */
+export const FOLLOW_FRAMES = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
 let screenTaken = false;
 
 /** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
@@ -56,6 +59,8 @@ export class Browser {
   #downloads = followDownloads((guid) => void this.send("Browser.cancelDownload", { guid }).catch(() => {}));
   #downloadPath: string;
   #owners = new Map<string, PageOwner>();
+  /** Frames of another site, and sandboxed ones, run in processes of their own and speak over sessions of their own. */
+  #frameSessions = new Map<string, PageOwner>();
   #targets = new Map<string, PageOwner>();
   #contexts = new Map<string, Promise<string>>();
   #sessions = new Map<string, Session>();
@@ -166,6 +171,7 @@ export class Browser {
     this.#asking++;
     try {
       const { targetId, sessionId } = await this.#newTarget({ url: HOST_PAGES + path, newWindow: true, ...size });
+      this.#hostPages.add(targetId);
       await this.#letRun(sessionId);
       return targetId;
     } finally {
@@ -174,6 +180,8 @@ export class Browser {
     }
   }
   #asking = 0;
+  /** Only these may read and answer the host's own pages. */
+  #hostPages = new Set<string>();
 
   async #newTarget(options: Protocol.Target.CreateTargetRequest): Promise<Page> {
     const { targetId } = await this.send("Target.createTarget", options);
@@ -207,6 +215,7 @@ export class Browser {
     this.#owners.set(sessionId, owner);
     this.#targets.set(targetId, owner);
     owner.frames.add(targetId);
+    this.#ownContexts.add(this.#contextOf.get(targetId) ?? "");
     live.add(session);
     void this.#grant(session, owner).catch(() => {});
     this.#sessions.set(session.partition, session);
@@ -262,20 +271,25 @@ export class Browser {
 
   #take(event: DevToolsEvent) {
     if (event.sessionId) {
-      const owner = this.#owners.get(event.sessionId);
+      const owner = this.#owners.get(event.sessionId) ?? this.#frameSessions.get(event.sessionId);
+      if (event.method === "Target.attachedToTarget") return this.#hearFrame(event.params, owner);
+      if (event.method === "Target.detachedFromTarget") return void this.#frameSessions.delete(event.params.sessionId);
       if (event.method === "Page.windowOpen" && owner) {
         const { url, windowName, windowFeatures } = event.params;
         this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures, at: Date.now() });
       }
-      // A link clicked with Ctrl, Shift or the middle button asks for a window too; to the application's own pages it gets one.
-      if (event.method === "Page.frameRequestedNavigation" && owner && /^new/.test(event.params.disposition)) {
-        const { url } = event.params;
-        if (!schemeOf(url)) this.#opened.push({ opener: owner, url, frameName: "", features: [], at: Date.now() });
+      if (event.method === "Page.frameRequestedNavigation" && owner) {
+        const { url, frameId, disposition } = event.params;
+        // A link clicked with Ctrl, Shift or the middle button asks for a window too.
+        if (/^new/.test(disposition)) this.#opened.push({ opener: owner, url, frameName: "", features: [], at: Date.now() });
+        // Frames and openers may ask it of a page that isn't their own.
+        else (this.#targets.get(frameId) ?? owner).event(event);
         return;
       }
       if (event.method === "Page.frameAttached") owner?.frames.add(event.params.frameId);
       if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);
-      owner?.event(event);
+      if (this.#owners.has(event.sessionId) || /^Page\.frame(Attached|Detached|Navigated)$/.test(event.method))
+        owner?.event(event);
       return;
     }
     switch (event.method) {
@@ -295,6 +309,7 @@ export class Browser {
         this.#contextOf.delete(event.params.targetId);
         const owner = this.#targets.get(event.params.targetId);
         this.#refused.delete(event.params.targetId);
+        this.#hostPages.delete(event.params.targetId);
         this.#targets.delete(event.params.targetId);
         for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
         owner?.gone();
@@ -312,6 +327,17 @@ export class Browser {
         this.#targets.get(event.params.targetId)?.event(event);
         break;
     }
+  }
+
+  /** Follows a frame's own session, before it runs where Chromium can hold it: it may open windows and lead its page away. */
+  #hearFrame({ sessionId }: EventOf<"Target.attachedToTarget">, owner: PageOwner | undefined) {
+    if (owner) this.#frameSessions.set(sessionId, owner);
+    const steps = [
+      this.send("Page.enable", undefined, sessionId),
+      this.send("Target.setAutoAttach", FOLLOW_FRAMES, sessionId),
+      this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId),
+    ];
+    for (const step of steps) step.catch(() => {});
   }
 
   async #attach({ sessionId, targetInfo: info }: EventOf<"Target.attachedToTarget">) {
@@ -343,11 +369,15 @@ export class Browser {
       this.#openingCame = null;
       return;
     }
-    // What another DevTools client opens beside the window is a page of the application; anything else is that client's own.
+    // Another DevTools client's partition is its own affair.
+    if (!this.#ownContexts.has(info.browserContextId ?? "")) return this.#letRun(sessionId);
+    // Such a client names an address with the page that it makes. What a page or Chromium itself opened has none yet, and a
+    // window that nobody was heard asking for is one that no rule allowed.
+    if (info.openerId || !info.url) return this.#refuse(info.targetId, sessionId);
     const beside = [...this.#targets].find(([targetId]) => this.#contextOf.get(targetId) === info.browserContextId)?.[1];
-    if (!info.url.startsWith(HOST_PAGES) && beside?.accompany({ targetId: info.targetId, sessionId })) return;
-    await this.#letRun(sessionId);
+    if (!beside?.accompany({ targetId: info.targetId, sessionId })) await this.#letRun(sessionId);
   }
+  #ownContexts = new Set<string>();
 
   /** Closes a window that nobody wanted. Its opener waits for it to run, so it runs first, but reaches nothing. */
   #refuse(targetId: string, sessionId: string) {
@@ -386,10 +416,12 @@ export class Browser {
     const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
+      if (!this.#hostPages.has(frameId)) return fail("AccessDenied");
       const answer = await servePage(request.url, request.method, readBody(request));
       return this.#fulfil(paused, answer);
     }
     if (owner && schemeOf(request.url) && new URL(request.url).pathname === KEY_QUESTION) {
+      if (request.headers[KEY_HEADER] !== KEY_SECRET) return fail("AccessDenied");
       const input = JSON.parse(readBody(request)?.toString("utf8") ?? "{}");
       return this.#fulfil(paused, new Response(owner.keepsKey(input) ? "kept" : ""));
     }

@@ -1,3 +1,8 @@
+import { randomUUID } from "node:crypto";
+
+/** Goes with each question about a key, so that no page can ask one. */
+export const KEY_SECRET = randomUUID();
+
 /** The keys that the application menu answers, as pages report them: modifiers in a fixed order, then the key. */
 export const menuKeys = {
   /** `menu.ts` fills both in, so that pages need no menu to know its keys. */

@@ -1,6 +1,7 @@
 import { app } from "./app.ts";
+import { askOnPage } from "./ask-on-page.ts";
 import { menuKeys, normalKeys } from "./keys.ts";
-import { escapeHtml, offerPage, pageHtml } from "./pages.ts";
+import { escapeHtml, pageHtml } from "./pages.ts";
 import { type WebContents, webContents } from "./web-contents.ts";
 import { BaseWindow } from "./window.ts";
 
@@ -107,9 +108,7 @@ export class Menu {
   }
 
   popup(_options?: object) {
-    const path = `menu-${++popups}`;
-    offerPage(path, () => menuPage(this));
-    void openPage(path);
+    void openMenu(this);
   }
 
   static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
@@ -125,7 +124,6 @@ export class Menu {
 }
 
 let applicationMenu: Menu | null = null;
-let popups = 0;
 
 function everyItem(menu: Menu): MenuItem[] {
   return menu.items.flatMap((item) => [item, ...(item.submenu ? everyItem(item.submenu) : [])]);
@@ -139,19 +137,30 @@ menuKeys.all = () => {
 };
 
 menuKeys.press = (keys) => {
-  if (keys === "F10") return void openPage("menu");
+  if (keys === "F10") return void openMenu(applicationMenu ?? new Menu());
   const item =
     applicationMenu && everyItem(applicationMenu).find((item) => item.accelerator && normalKeys(item.accelerator) === keys);
   if (item?.enabled && item.visible) item.click();
 };
 
-async function openPage(path: string) {
-  const contents = BaseWindow.getFocusedWindow()?.page;
-  await contents?.browser?.openHostPage(path, { width: 360, height: 640 });
+let open: AbortController | null = null;
+/** Shows a menu as a small page until something is chosen. Asked for again, it goes away, as a menu does. */
+async function openMenu(menu: Menu) {
+  if (open) return open.abort();
+  open = new AbortController();
+  try {
+    const form = await askOnPage(menuHtml(menu), { width: 360, height: 640 }, open.signal);
+    const item = everyItem(menu)[Number(form?.get("item") ?? Number.NaN)];
+    if (item?.enabled) item.click();
+  } finally {
+    open = null;
+  }
 }
 
-/** The menu as a small page: F10 opens it, and a DevTools client may open its address by itself. */
-function menuPage(menu: Menu) {
+/** As people read keys: `CmdOrCtrl+Shift+R` is "Ctrl+Shift+R" here. */
+const keyLabel = (accelerator = "") => accelerator.replace(/\b(CmdOrCtrl|CommandOrControl|Control)\b/i, "Ctrl");
+
+function menuHtml(menu: Menu): string {
   const items = everyItem(menu);
   const row = (item: MenuItem): string => {
     if (!item.visible) return "";
@@ -163,17 +172,10 @@ function menuPage(menu: Menu) {
     const role = { checkbox: "menuitemcheckbox", radio: "menuitemradio" }[item.type as string] ?? "menuitem";
     const checked = role === "menuitem" ? "" : ` aria-checked="${item.checked}"`;
     const name = escapeHtml(item.label);
-    return `<li role="none"><button role="${role}"${checked} aria-label="${name}" name="item" value="${items.indexOf(item)}"${item.enabled ? "" : " disabled"}><span>${item.checked ? "✓ " : ""}${name}</span><span>${escapeHtml(item.accelerator ?? "")}</span></button>`;
+    return `<li role="none"><button role="${role}"${checked} aria-label="${name}" name="item" value="${items.indexOf(item)}"${item.enabled ? "" : " disabled"}><span>${item.checked ? "✓ " : ""}${name}</span><kbd>${escapeHtml(keyLabel(item.accelerator))}</kbd></button>`;
   };
-  return {
-    html: pageHtml(
-      "Menu",
-      `<form><menu role="menubar" aria-label="Application menu" style="flex:1">${menu.items.map(row).join("")}</menu></form>`,
-    ),
-    answer: (form: URLSearchParams) => {
-      const item = items[Number(form.get("item"))];
-      if (item?.enabled) item.click();
-    },
-  };
+  return pageHtml(
+    "Menu",
+    `<form><menu role="menubar" aria-label="Application menu">${menu.items.map(row).join("")}</menu></form>`,
+  );
 }
-offerPage("menu", () => menuPage(applicationMenu ?? new Menu()));

@@ -41,6 +41,6 @@ button.main{background:light-dark(#171717,#ececea);color:light-dark(#fff,#171717
 menu{list-style:none;margin:0;padding:0}menu menu{margin:0 0 12px 8px}menu button{width:100%;display:flex;justify-content:space-between;border:0;text-align:left}
 hr{border:0;border-top:1px solid #8884}button:disabled{opacity:.5}</style>${body}<script>
 document.addEventListener("submit",(e)=>{e.preventDefault();const f=new URLSearchParams(new FormData(e.target,e.submitter));fetch(location.href,{method:"POST",body:f})});
-document.addEventListener("keydown",(e)=>{if(e.key==="Escape")document.querySelector("[data-cancel]")?.click()});
+document.addEventListener("keydown",(e)=>{if(e.key!=="Escape")return;const c=document.querySelector("[data-cancel]");if(c)c.click();else fetch(location.href,{method:"POST"})});
 document.querySelector("[autofocus]")?.focus()</script></html>`;
 }

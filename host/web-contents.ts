@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
-import { type Browser, browserOf, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
+import { type Browser, browserOf, FOLLOW_FRAMES, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
 import { copying } from "./clipboard.ts";
 import { Debugger } from "./debugger.ts";
 import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
@@ -12,7 +12,7 @@ import { dialog } from "./dialog.ts";
 import { WebFrameMain } from "./frame.ts";
 import { PageHistory } from "./history.ts";
 import { IpcMain } from "./ipc.ts";
-import { menuKeys } from "./keys.ts";
+import { KEY_SECRET, menuKeys } from "./keys.ts";
 import { NativeImage } from "./native-image.ts";
 import { PageSize } from "./page-size.ts";
 import type { Report } from "./renderer/page-world.ts";
@@ -97,7 +97,9 @@ export type IpcMainEvent = { sender: WebContents; senderFrame: WebFrameMain | nu
 export const ipcMain = new IpcMain<IpcMainEvent>();
 
 /** A window that a page opened and the shell allowed; Chromium has made its page already. */
-export type Popup = { preferences: WebPreferences; browser: Browser; page: Page; options: Record<string, unknown> };
+export type Popup = { preferences: WebPreferences; opened: Opened; options: Record<string, unknown> };
+/** A page that Chromium has made already, and where it is on its way to. */
+type Opened = { browser: Browser; page: Page; url?: string };
 /** `window.ts` fills it in, so that a page needs no window. */
 export const popups = { open: (_popup: Popup): unknown => null };
 
@@ -133,9 +135,10 @@ export class WebContents extends EventEmitter implements PageOwner {
   /** The window's own title, shown in place of the page's; set by the window whose content this page is. */
   windowTitle: string | null = null;
 
-  constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: { browser: Browser; page: Page }) {
+  constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: Opened) {
     super();
     this.preferences = preferences;
+    this.#allowed = opened?.url ?? null;
     this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
     all.set(this.id, this);
     app.emit("web-contents-created", new Preventable(), this);
@@ -351,6 +354,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       send("Runtime.enable"),
       send("Log.enable"),
       send("Inspector.enable"),
+      send("Target.setAutoAttach", FOLLOW_FRAMES),
       send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
     if (!this.preferences.preload) {
@@ -370,7 +374,7 @@ export class WebContents extends EventEmitter implements PageOwner {
         // Frames inside the page get no bridge: what they show is not the application's own.
         send("Page.addScriptToEvaluateOnNewDocument", {
           worldName: WORLD,
-          source: `if (window === window.top) { const process = ${about};\n${preload}\n}`,
+          source: `if (window === window.top) { const process = ${about}, __velmoHostKeySecret = "${KEY_SECRET}";\n${preload}\n}`,
         }),
       );
     }
@@ -512,9 +516,15 @@ export class WebContents extends EventEmitter implements PageOwner {
     return event.defaultPrevented;
   }
 
+  /** Where a window was allowed to open: its page may ask for that once without another word. */
+  #allowed: string | null;
+
   /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */
   #asked(address: string) {
     const url = fromChromium(address);
+    const allowed = this.#allowed;
+    this.#allowed = null;
+    if (url === allowed) return;
     this.#requested.add(url);
     if (/^(https?|about|blob|data|javascript):/.test(address)) return;
     this.cdp("Page.stopLoading").catch(() => {});
@@ -593,6 +603,7 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   async #called([kind, channel, text, id]: [string, string, string, number]) {
     if (kind === "report") return this.#reported(channel as unknown as Report);
+    if (kind === "key") return menuKeys.press(channel);
     // As the frame was when it spoke: a page that has moved on since is answered nothing.
     const event: IpcMainEvent = { sender: this, senderFrame: this.mainFrame, returnValue: undefined };
     const args = decode(text) as unknown[];
@@ -611,7 +622,6 @@ export class WebContents extends EventEmitter implements PageOwner {
   #reported(report: Report) {
     if (report.type === "copied") copying.fromPage(report.text);
     if (report.type === "title") this.#retitle(report.title);
-    if (report.type === "key") menuKeys.press(report.keys);
     if (report.type === "navigate") {
       this.#requested.add(report.url);
       this.mayNavigate(report.url, "navigate", true);
@@ -665,7 +675,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     const answer = this.#decideOpen(url, frameName, features);
     if (answer.action === "deny" || !this.browser) return false;
     const preferences = { session: this.session, preload: undefined };
-    const window = popups.open({ preferences, browser: this.browser, page, options: answer.overrideBrowserWindowOptions ?? {} });
+    const opened = { browser: this.browser, page, url };
+    const window = popups.open({ preferences, opened, options: answer.overrideBrowserWindowOptions ?? {} });
     this.emit("did-create-window", window, { url, frameName, options: {}, disposition: "new-window" });
     return true;
   }

@@ -299,9 +299,9 @@ export class BrowserWindow extends BaseWindow {
   }
 }
 
-popups.open = ({ preferences, browser, page, options }: Popup) => {
-  const contents = new WebContents(preferences, undefined, { browser, page });
-  browser.own(page, contents, contents.session);
+popups.open = ({ preferences, opened, options }: Popup) => {
+  const contents = new WebContents(preferences, undefined, opened);
+  opened.browser.own(opened.page, contents, contents.session);
   return new BrowserWindow({ width: 900, height: 700, ...options }, contents);
 };
 

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, fork } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { newWebSocketRpcSession } from "capnweb";
@@ -61,14 +61,10 @@ async function signOut(page: Page) {
 
 describe("an account of one's own", () => {
   let app: Running;
-  let server: ChildProcess | undefined;
   beforeAll(async () => {
     app = await launch();
   });
-  afterAll(async () => {
-    server?.kill();
-    await app?.stop();
-  });
+  afterAll(() => app?.stop());
 
   test("a new person who came for a page is signed up, set up, and led there", async () => {
     const { page } = app;
@@ -107,37 +103,28 @@ describe("an account of one's own", () => {
     await other.close();
   });
 
-  test("a lost server leaves the screen, says so, and is found again without a reload", async () => {
-    const { page, home } = app;
+  test("a server that hangs leaves the screen and is told within seconds; a start without it keeps the person's sign-in", async () => {
+    const { page } = app;
     const account = person(page, "Ada L.");
-    const { pid, script } = serverOf(app);
-    const port = Number(new URL(app.server).port);
-    const startAgain = () => {
-      server = fork(script, { silent: true });
-      server.send({ type: "start", port, dataDir: dataOf(home), admins: [], openrouterKey: null });
-    };
     await page.evaluate(() => Object.assign(window, { sameWindow: true }));
-    process.kill(pid, "SIGKILL");
-    // The shell brings it back, but only once.
-    const back = await until(() => {
-      const next = serverOf(app);
-      expect(next.pid).not.toBe(pid);
-      return next;
-    });
-    process.kill(back.pid, "SIGKILL");
+    const pid = serverOf(app);
+    process.kill(pid, "SIGSTOP");
     const notice = page.getByText("Connection lost — reconnecting…");
-    await notice.waitFor();
+    // The next thing that the server is asked finds out.
+    await page.evaluate(() => history.pushState({}, "", "/workspace/42"));
+    await notice.waitFor({ timeout: 15_000 });
     await account.waitFor();
-    startAgain();
+    process.kill(pid, "SIGCONT");
     await notice.waitFor({ state: "hidden", timeout: 20_000 });
     expect(await page.evaluate(() => "sameWindow" in window)).toBe(true);
 
-    // A start without the server keeps the person's sign-in.
-    server!.kill("SIGKILL");
+    process.kill(pid, "SIGSTOP");
     await page.reload();
-    await page.getByText("Authentication error:").waitFor();
-    await page.getByRole("button", { name: "Retry" }).waitFor();
-    startAgain();
+    await page.getByText("Can't reach the server.").waitFor();
+    await page.getByRole("button", { name: "Try again" }).click();
+    expect(await page.getByRole("button", { name: "Sign in" }).count()).toBe(0);
+    // Ended for good, it is started again.
+    process.kill(pid, "SIGKILL");
     await account.waitFor();
   });
 
@@ -298,14 +285,14 @@ describe("a deployment that asks for a confirmed address", () => {
   });
 });
 
-/** The built-in server's process below an application, and the script it runs. */
+/** The built-in server's process below an application. */
 function serverOf(app: Running) {
   const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).split("\n");
   const row = rows
     .map((line) => line.trim().split(/\s+/))
     .find((words) => words[1] === String(app.process.pid) && words[3]?.endsWith("run.js"));
   if (!row) throw new Error("The built-in server isn't running.");
-  return { pid: Number(row[0]), script: row[3]! };
+  return Number(row[0]);
 }
 
 async function endSession(server: string, token: string) {

@@ -53,10 +53,8 @@ function callEverything(page: Page) {
 
 /** Through the application menu, which is there whatever the window shows. */
 async function toggleFullScreen(app: Running) {
-  const menu = await app.browser.contexts()[0]!.newPage();
-  await menu.goto("http://velmo-host.localhost/menu");
+  const menu = await app.menu();
   await menu.getByRole("menuitem", { name: /full ?screen/i }).click();
-  await menu.close();
 }
 
 describe("the bridge between page and shell", () => {

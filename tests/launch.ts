@@ -47,6 +47,8 @@ export type Running = {
   opened: () => string[];
   /** The dialog that is open now, or the next one. */
   dialog: (name?: string | RegExp) => Promise<Page>;
+  /** The application menu, opened with its key. It closes after a choice. */
+  menu: () => Promise<Page>;
   stop: () => Promise<void>;
 };
 
@@ -124,6 +126,15 @@ export async function launch({ home = newHome(), env = {}, args = [], build, joi
         }
         throw new Error(`No dialog${name ? ` "${name}"` : ""} opened.`);
       }, 15_000),
+    async menu() {
+      await page.keyboard.press("F10");
+      return until(async () => {
+        for (const item of pages()) {
+          if (item.url().startsWith("http://velmo-host.localhost/") && (await item.getByRole("menubar").count())) return item;
+        }
+        throw new Error("The menu did not open.");
+      }, 15_000);
+    },
     async stop() {
       await browser.close().catch(() => {});
       if (child.exitCode !== null || child.signalCode !== null) return;

@@ -106,6 +106,13 @@ describe("one run of the application", () => {
     expect(app.output()).toMatch(/bring window forward: window 1, minimized=true/);
   });
 
+  test("the application menu opens as a page and its items work", async () => {
+    const menu = await app.menu();
+    await menu.getByRole("menuitem", { name: "Privacy Policy" }).click();
+    await until(() => expect(app.opened()).toContain(`${app.server}/privacy`));
+    await until(() => expect(menu.isClosed()).toBe(true));
+  });
+
   test("comes back after a crash of its page, but not after it was ended from outside", async () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
@@ -120,14 +127,6 @@ describe("one run of the application", () => {
     for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
     await until(() => expect(app.output()).toContain("home renderer gone: killed"));
     await seen.close();
-  });
-
-  test("the application menu opens as a page and its items work", async () => {
-    const menu = await app.browser.contexts()[0]!.newPage();
-    await menu.goto("http://velmo-host.localhost/menu");
-    await menu.getByRole("menuitem", { name: "Privacy Policy" }).click();
-    await until(() => expect(app.opened()).toContain(`${app.server}/privacy`));
-    await menu.close();
   });
 });
 

@@ -3,9 +3,11 @@
  * this script's own world has, and `contextBridge`, which gives the page plain functions and values (page-world.ts).
  */
 import { decode, encode } from "../wire.ts";
-import { EXPOSE, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
+import { EXPOSE, KEY_HEADER, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
 
 declare const __velmoHostCall: (text: string) => void;
+/** Given to this world with the script. */
+declare const __velmoHostKeySecret: string;
 
 type Listener = (event: { sender: typeof ipcRenderer }, ...args: never[]) => void;
 
@@ -116,7 +118,7 @@ document.addEventListener(REPORT, (event) => {
 });
 
 // Keys of the application menu are the shell's before the page sees them, and so is any key that the shell asks for.
-let keys = new Set<string>();
+let keys = new Set(["F10"]);
 let asks = false;
 Object.defineProperty(globalThis, "__velmoHostKeys", {
   value(list: string[], shellAsks: boolean) {
@@ -132,6 +134,7 @@ function shellKeeps(event: KeyboardEvent): boolean {
   const { type, key, code, repeat, shiftKey, ctrlKey, altKey, metaKey } = event;
   const request = new XMLHttpRequest();
   request.open("POST", KEY_QUESTION, false);
+  request.setRequestHeader(KEY_HEADER, __velmoHostKeySecret);
   const held = { shift: shiftKey, control: ctrlKey, alt: altKey, meta: metaKey };
   request.send(JSON.stringify({ type: type === "keyup" ? "keyUp" : "keyDown", key, code, isAutoRepeat: repeat, ...held }));
   return request.responseText === "kept";
@@ -140,6 +143,8 @@ function shellKeeps(event: KeyboardEvent): boolean {
 window.addEventListener(
   "keydown",
   (event) => {
+    // The page's scripts can make such an event too, and only a person presses keys.
+    if (!event.isTrusted) return;
     // A page laid over this one has the keys; what it leaves comes back by another way.
     if ((event.target as HTMLElement | null)?.dataset?.velmoView) return;
     const key = event.key.length > 1 ? event.key.toUpperCase() : event.key.toLowerCase();
@@ -149,7 +154,7 @@ window.addEventListener(
     if (!kept && !keys.has(name)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (!kept) __velmoHostCall(JSON.stringify(["report", { type: "key", keys: name }]));
+    if (!kept) __velmoHostCall(JSON.stringify(["key", name]));
   },
   { capture: true },
 );

@@ -20,8 +20,7 @@ import {
 } from "./code-forms.tsx";
 import { emailProblem, newPasswordReady, usernameProblem } from "./form-rules.ts";
 import { OAuthButtons } from "./outside-buttons.tsx";
-import { prehashPassword } from "./password-hash.ts";
-import { loginWithPassword } from "./sign-in.ts";
+import { loginWithPassword, signUp as makeAccount } from "./sign-in.ts";
 import { useTask } from "./use-task.ts";
 
 const TITLES: Record<AuthMode, string> = {
@@ -145,7 +144,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
     });
   const signUp = () =>
     task.run("Account creation failed", async () => {
-      const token = await stub.createAccount(username, username, await prehashPassword(username, password), address);
+      const token = await makeAccount(stub, { username, email: address, password });
       if (!token) return "Username already exists";
       if (!emailVerificationRequired) return void finish(token);
       setSessionToken(token);

@@ -3,6 +3,7 @@ import type { RootStub } from "../foundation/rpc-session.ts";
 import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
 import { codeDigits, isWholeCode, newPasswordReady, passwordProblem, repeatProblem } from "./form-rules.ts";
 import { prehashPassword } from "./password-hash.ts";
+import { resetWithLink } from "./sign-in.ts";
 import { type Task, useTask } from "./use-task.ts";
 
 type OnToken = (token: string) => void;
@@ -231,7 +232,7 @@ export function ResetPasswordWithLinkForm({
   const ready = username.trim() !== "" && newPasswordReady(password, repeat) && !task.busy;
   const submit = () =>
     task.run("Password reset failed", async () => {
-      const token = await stub.resetPassword(linkToken, await prehashPassword(username.trim(), password));
+      const token = await resetWithLink(stub, { linkToken, username: username.trim(), password });
       if (!token) return "This reset link is invalid or has expired.";
       resetAddressToRoot();
       onSuccess(token);

@@ -5,7 +5,9 @@ import {
   authErrorMessage,
   loginWithPassword,
   PASSWORD_OUT_OF_MEMORY_MESSAGE,
+  resetWithLink,
   SIGN_IN_CONNECTION_DROPPED_MESSAGE,
+  signUp,
 } from "./sign-in.ts";
 
 const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
@@ -76,4 +78,44 @@ test.each([
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   expect(authErrorMessage(error, "Login failed")).toBe(sentence);
   expect(warn).toHaveBeenCalledTimes(error instanceof Error && sentence === "Login failed" ? 1 : 0);
+});
+
+test("a sign-up whose answer was lost is the person's own account at the second try, and nobody else's", async () => {
+  const made = new Map<string, string>();
+  let dropped = true;
+  const root = {
+    createAccount: async (name: string, _shown: string, given: Uint8Array) => {
+      const isNew = !made.has(name);
+      if (isNew) made.set(name, text(given));
+      if (dropped) throw new Error("WebSocket connection failed.");
+      return isNew ? "new" : null;
+    },
+    login: async (name: string, given: Uint8Array) => (made.get(name) === text(given) ? "own" : null),
+  } as unknown as RootStub;
+  const ask = (username: string) => signUp(root, { username, email: "a@example.com", password: "pw" }, hash);
+  await expect(ask("cleo")).rejects.toThrow("WebSocket");
+  dropped = false;
+  expect(await ask("cleo")).toBe("own");
+  expect(await ask("cleo")).toBeNull();
+});
+
+test("a password reset with a link keeps a hash that the account's own name salts, whatever was typed", async () => {
+  const account = { stored: "" };
+  const root = {
+    resetPassword: async (_link: string, given: Uint8Array) => {
+      account.stored = text(given);
+      return "token";
+    },
+    authenticate: async () => ({
+      whoami: async () => ({ username: "Alice" }),
+      changePassword: async (old: Uint8Array, next: Uint8Array) => {
+        if (text(old) === account.stored) account.stored = text(next);
+      },
+      [Symbol.dispose]: () => {},
+    }),
+  } as unknown as RootStub;
+  for (const username of ["alice", "alice@example.com"]) {
+    expect(await resetWithLink(root, { linkToken: "l", username, password: "pw" }, hashes.prehashPassword)).toBe("token");
+    expect(account.stored).toBe("alice:pw");
+  }
 });

@@ -39,6 +39,51 @@ export async function loginWithPassword(
   return oldToken;
 }
 
+/** Usernames whose sign-up was sent and never answered. The account may be there, and then it is this person's own. */
+const unanswered = new Set<string>();
+
+/** Makes an account; null when the username is somebody else's. */
+export async function signUp(
+  root: RootStub,
+  { username, email, password }: { username: string; email: string; password: string },
+  hash = prehashPassword,
+): Promise<string | null> {
+  const name = username.toLowerCase();
+  const secret = await hash(username, password);
+  const wasLost = unanswered.has(name);
+  unanswered.add(name);
+  try {
+    const token = await root.createAccount(username, username, secret, email);
+    unanswered.delete(name);
+    return token || (wasLost ? await root.login(name, secret) : null);
+  } catch (error) {
+    if (!isConnectionError(error)) unanswered.delete(name);
+    throw error;
+  }
+}
+
+/**
+ * Sets a new password with an e-mailed link; null when the link is spent. What the server keeps is salted with the account's own
+ * name, so a person who gave another one, such as their e-mail address, would never get in again: it is made good at once.
+ */
+export async function resetWithLink(
+  root: RootStub,
+  { linkToken, username, password }: { linkToken: string; username: string; password: string },
+  hash = prehashPassword,
+): Promise<string | null> {
+  const given = await hash(username, password);
+  const token = await root.resetPassword(linkToken, given);
+  if (!token) return null;
+  const account = (await root.authenticate(token)) as unknown as AccountStub;
+  try {
+    const own = (await account.whoami()).username;
+    if (own && own.toLowerCase() !== username.toLowerCase()) await account.changePassword(given, await hash(own, password));
+  } finally {
+    account[Symbol.dispose]();
+  }
+  return token;
+}
+
 export const SIGN_IN_CONNECTION_DROPPED_MESSAGE =
   "The connection to Velmo dropped. Wait a moment and try again; what you typed is kept.";
 export const PASSWORD_OUT_OF_MEMORY_MESSAGE =

@@ -4,6 +4,7 @@
  */
 import type { AttachmentReference } from "../../../server-api/index.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 
 /** What a message takes along of a file: where it was uploaded to, or the file itself as a part of the message. */
 export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart };
@@ -53,8 +54,6 @@ export type Intake = {
 
 /** A folder's files go a few at a time; whoever picks single files sees each begin at once. */
 const FOLDER_WORKERS = 4;
-
-export const sentenceOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise;
 
 /** What a list of attachments means for sending. */
 export function summarizeAttachments(attachments: readonly Attachment[]) {
@@ -113,7 +112,7 @@ export function createAttachmentTray(destination: Destination) {
       if (takeThisBack) takeBack.set(id, takeThisBack);
       update(id, { ...more, carried, state: "ready" });
     } catch (error) {
-      if (find(id) && to === goingTo) update(id, { state: "error", error: sentenceOf(error, "Upload failed") });
+      if (find(id) && to === goingTo) update(id, { state: "error", error: errorMessageOr(error, "Upload failed") });
     }
   }
   function workThroughFolders() {

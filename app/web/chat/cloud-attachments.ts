@@ -1,8 +1,9 @@
 /** Files for a chat in the cloud: each is uploaded to the chat's workspace while the person writes. */
 import type { AttachmentReference } from "../../../server-api/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
 import type { Toast } from "../ui/index.ts";
-import { type Attachment, type Destination, sentenceOf } from "./attachment-tray.ts";
+import type { Attachment, Destination } from "./attachment-tray.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
@@ -47,7 +48,7 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
       for (const [index, result] of prepared.entries()) {
         if (result.status === "rejected") {
           console.error("Failed to process chat attachment:", result.reason);
-          refuse(sentenceOf(result.reason, "Failed to process attachment"));
+          refuse(errorMessageOr(result.reason, "Failed to process attachment"));
           continue;
         }
         const { blob, mimeType } = result.value;
@@ -98,7 +99,7 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
         return { carried: { reference }, size: blob.size, discard };
       } catch (error) {
         console.error("Failed to upload chat attachment:", error);
-        if (!folder) refuse(sentenceOf(error, "Failed to upload attachment"));
+        if (!folder) refuse(errorMessageOr(error, "Failed to upload attachment"));
         throw error;
       }
     },

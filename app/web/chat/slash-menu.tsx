@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useId, useLayoutEffect, useMemo, useState } from "react";
 import type { SlashCommand } from "../../../server-api/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 import { Kbd } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
 import {
@@ -51,7 +52,7 @@ export function useSlashCommandMenu({
       (error) => {
         if (!current) return;
         console.error("Failed to list slash commands:", error);
-        setAnswer({ from: getWorkspace, error: error instanceof Error ? error.message : String(error) });
+        setAnswer({ from: getWorkspace, error: errorMessageOr(error, "The commands could not be loaded.") });
       },
     );
     return () => {

@@ -14,9 +14,10 @@ export const isConnectionError = (error: unknown) =>
 
 const TECHNICAL =
   /\[object Object\]|\b(RPC|stub|undefined|null|TypeError|ReferenceError|SyntaxError|Cannot read propert|is not a function|at \S+ \(|ERR_[A-Z_]+|E[A-Z]{3,}\b)/;
+const CONNECTION_DROPPED = "The connection to Velmo dropped. It reconnects by itself: try again in a moment.";
 /** What to tell a person of a failed call: its own sentence when it is made for people, else the caller's. */
 export function friendlyErrorMessage(error: unknown, fallback: string): string {
-  if (isConnectionError(error)) return "The connection to Velmo dropped. It reconnects by itself: try again in a moment.";
+  if (isConnectionError(error)) return CONNECTION_DROPPED;
   const text = textOf(error);
   return text.trim() && text.length <= 300 && !TECHNICAL.test(text) ? text : fallback;
 }
@@ -28,5 +29,6 @@ export const isMissingMethodError = (error: unknown) =>
 /** Said in place of a failure when the server lacks the method. */
 export const NOT_AVAILABLE_YET_MESSAGE = "This isn’t available yet. It arrives with the next Velmo update.";
 
-/** The error's own sentence, else the caller's. */
-export const errorMessageOr = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback;
+/** The error's own sentence, else the caller's; never what a broken connection says of itself. */
+export const errorMessageOr = (error: unknown, fallback: string) =>
+  isConnectionError(error) ? CONNECTION_DROPPED : (error instanceof Error && error.message) || fallback;

@@ -29,13 +29,14 @@ function serve(lives: () => number, ping: () => Promise<unknown>) {
     let breaks: (error: unknown) => void = () => {};
     const life = lives();
     if (Number.isFinite(life)) setTimeout(() => breaks(new Error("gone")), life);
-    return {
+    const stub = {
       ping,
       onRpcBroken: (callback: (error: unknown) => void) => {
         breaks = callback;
       },
       [Symbol.dispose]: () => breaks(new Error("ended")),
     };
+    return { stub };
   });
   // Its first use opens it.
   connection.get();
@@ -58,7 +59,7 @@ test("sessions that break at once are opened 1, 2, 4, 8 and then 10 seconds apar
   expect(opened.slice(6)).toEqual([35, 95, 96]);
 });
 
-test("a connection that stopped answering counts as broken at the next ping, and is back with the first answer", async () => {
+test("a server that hangs is told within seconds and replaced at the next ping; it is back with the first answer", async () => {
   let answer: () => Promise<unknown> = () => Promise.resolve();
   const { connection, opened } = serve(
     () => Number.POSITIVE_INFINITY,
@@ -69,9 +70,9 @@ test("a connection that stopped answering counts as broken at the next ping, and
   const changes: boolean[] = [];
   connection.subscribe(() => changes.push(connection.get().connectionLost));
   await vi.advanceTimersByTimeAsync(30_000);
-  expect([opened, changes]).toEqual([[0], []]);
+  expect([opened, changes]).toEqual([[0], [true]]);
   answer = () => Promise.resolve();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(opened).toEqual([0, 60]);
-  expect(changes).toEqual([true, true, false]);
+  expect(changes).toEqual([true, true, true, false]);
 });

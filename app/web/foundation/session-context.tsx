@@ -4,7 +4,7 @@ import { defineAnswer, useAnswer } from "./answers.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { createSession, type SessionState } from "./session.ts";
-import { clearSessionToken, getSessionToken } from "./token-store.ts";
+import { clearSessionToken, getSessionToken, rereadSessionToken } from "./token-store.ts";
 
 export type SessionAuth = SessionState & {
   isAuthenticated: boolean;
@@ -21,9 +21,24 @@ export function useSessionAuth(): SessionAuth {
   return session;
 }
 
+/** Windows of one application, or tabs of one browser, share the sign-in. */
+const otherWindows = typeof BroadcastChannel === "undefined" ? null : new BroadcastChannel("velmo:session");
+
 export function SessionAuthProvider({ children }: { children: ReactNode }) {
-  const [session] = useState(() => createSession({ getToken: getSessionToken, clearToken: clearSessionToken }));
+  const [session] = useState(() =>
+    createSession({
+      getToken: getSessionToken,
+      clearToken: clearSessionToken,
+      rereadToken: rereadSessionToken,
+      tellOthers: () => void rereadSessionToken().then(() => otherWindows?.postMessage("changed")),
+    }),
+  );
   const stub = useRpcStub();
+  useEffect(() => {
+    const follow = () => void session.follow();
+    otherWindows?.addEventListener("message", follow);
+    return () => otherWindows?.removeEventListener("message", follow);
+  }, [session]);
   useEffect(() => void session.connect(stub), [session, stub]);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const value = useMemo(

@@ -25,7 +25,11 @@ function setUp(saved: string | null) {
       },
     }) as unknown as RootStub;
   const store = { token: saved };
-  const session = createSession({ getToken: () => store.token, clearToken: () => (store.token = null) });
+  const session = createSession({
+    getToken: () => store.token,
+    clearToken: () => (store.token = null),
+    rereadToken: async () => store.token,
+  });
   const seen = () => {
     const { authenticatedApi, isLoading, error } = session.get();
     return { api: (authenticatedApi as unknown as { name: string } | null)?.name ?? null, isLoading, error };
@@ -49,9 +53,15 @@ test("a refused token signs out silently; a server that is down keeps it and is 
   await vi.advanceTimersByTimeAsync(1);
   expect([down.tries(), down.seen(), down.store.token]).toEqual([
     3,
-    { api: null, isLoading: false, error: "connection lost" },
+    { api: null, isLoading: false, error: "Can't reach the server." },
     "t",
   ]);
+  // A new connection tries again behind the same words.
+  const seen: unknown[] = [];
+  down.session.subscribe(() => seen.push(down.seen()));
+  down.session.connect(down.root(() => down.api("mine")));
+  await vi.runAllTimersAsync();
+  expect(seen).toEqual([{ api: "mine", isLoading: false, error: null }]);
 });
 
 test("after a reconnect the old screens stay until the new connection knows the person", async () => {
@@ -89,5 +99,37 @@ test("a sign-out forgets the token at once and doesn't wait for a dead connectio
   session.logout();
   expect([store.token, seen().api]).toEqual([null, "mine"]);
   await vi.advanceTimersByTimeAsync(3_000);
+  expect(seen()).toEqual({ api: null, isLoading: false, error: null });
+});
+
+test("a sign-out that the server didn't hear is made good on the next connection", async () => {
+  const { session, api, root, log } = setUp("t");
+  session.connect(root(() => api("mine", async () => fail("connection lost")())));
+  await vi.runAllTimersAsync();
+  await session.logout();
+  session.connect(root((token) => api(`again ${token}`)));
+  await vi.runAllTimersAsync();
+  session.connect(root((token) => api(`once more ${token}`)));
+  await vi.runAllTimersAsync();
+  expect(log.filter((line) => line.startsWith("logout"))).toEqual(["logout mine", "logout again t"]);
+});
+
+test("a window follows another one that signed somebody else in, also when it hears of it from the server alone", async () => {
+  const { session, store, api, root, seen } = setUp("ann");
+  const connect = () =>
+    session.connect(root((token) => (token === "ann" && store.token !== "ann" ? fail("Invalid session token")() : api(token))));
+  connect();
+  await vi.runAllTimersAsync();
+  store.token = "bob";
+  await session.follow();
+  expect(seen().api).toBe("bob");
+  store.token = "ann";
+  await session.follow();
+  store.token = "bob";
+  connect();
+  await vi.runAllTimersAsync();
+  expect([seen().api, store.token]).toEqual(["bob", "bob"]);
+  store.token = null;
+  await session.follow();
   expect(seen()).toEqual({ api: null, isLoading: false, error: null });
 });

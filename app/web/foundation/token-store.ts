@@ -38,6 +38,16 @@ export function createTokenStore(shellStore: () => ShellStore | null, storage: P
     storage.remove(KEY);
   }
 
+  /** The token as it is now: another window of the application may have signed in or out. */
+  async function rereadSessionToken(): Promise<string | null> {
+    const shell = shellStore();
+    if (!shell) return storage.get(KEY) || null;
+    const saved = await shell.get().catch(() => cached);
+    loaded = true;
+    cached = saved || null;
+    return cached;
+  }
+
   /** Reads the shell's token once and moves one that an older version left in the browser's storage. */
   async function migrateSessionToken() {
     const shell = shellStore();
@@ -56,10 +66,10 @@ export function createTokenStore(shellStore: () => ShellStore | null, storage: P
   }
 
   const getSessionToken = () => (shellStore() && loaded ? cached : storage.get(KEY) || null);
-  return { migrateSessionToken, getSessionToken, setSessionToken, clearSessionToken };
+  return { migrateSessionToken, rereadSessionToken, getSessionToken, setSessionToken, clearSessionToken };
 }
 
-export const { migrateSessionToken, getSessionToken, setSessionToken, clearSessionToken } = createTokenStore(
+export const { migrateSessionToken, rereadSessionToken, getSessionToken, setSessionToken, clearSessionToken } = createTokenStore(
   getBridgeAuthStore,
   localStore,
 );

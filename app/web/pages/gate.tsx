@@ -18,11 +18,12 @@ import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/rpc-context.tsx";
 import type { AccountStub } from "../foundation/rpc-session.ts";
+import { ServerAway } from "../foundation/server-away.tsx";
 import { useSignInSettings } from "../foundation/server-config.tsx";
+import { SERVER_AWAY } from "../foundation/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
-import { Button } from "../ui/index.ts";
 
 const AuthDialog = lazy(async () => {
   // The screen that it opens on is there first.
@@ -76,7 +77,7 @@ function AuthGate({ path }: { path: string }) {
 
   const signedOut = authenticatedApi === null;
   const isPublic = isAlwaysPublic(path) || (signedOut && isPublicWhenSignedOut(path));
-  const guestHome = isGuestHome(path) && signedOut && !isLoading;
+  const guestHome = isGuestHome(path) && signedOut && !isLoading && !error;
 
   if (isAgentsEmbed(path) && isDesktop() && !isLoading) {
     return (
@@ -85,15 +86,8 @@ function AuthGate({ path }: { path: string }) {
       </main>
     );
   }
-  if (isLoading && !isPublic) {
-    return (
-      <>
-        {connectionLost && <ConnectionLostPill />}
-        <WaitingScreen>{connectionLost ? "Waiting for server…" : "Loading..."}</WaitingScreen>
-      </>
-    );
-  }
-  if (error && !isPublic && !guestHome) return <SessionError error={error} />;
+  if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerAway sentence={error ?? SERVER_AWAY} />;
+  if (isLoading && !isPublic) return <WaitingScreen>Loading...</WaitingScreen>;
   if (isPublic || guestHome) {
     const offersSignIn = guestHome || path.startsWith("/invite/");
     return (
@@ -124,17 +118,6 @@ function AuthGate({ path }: { path: string }) {
         {emailVerificationRequired ? <EmailVerificationGate>{application}</EmailVerificationGate> : application}
       </UiFeatureFlagsProvider>
     </AuthProvider>
-  );
-}
-
-function SessionError({ error }: { error: string }) {
-  return (
-    <main className="grid h-full place-content-center justify-items-center gap-4 p-6 text-center">
-      <p role="alert" className="max-w-md [overflow-wrap:anywhere]">
-        Authentication error: {error}
-      </p>
-      <Button onClick={() => window.location.reload()}>Retry</Button>
-    </main>
   );
 }
 

@@ -4,13 +4,14 @@
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
 import { NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
+import { toCome } from "./foundation/open-pages.ts";
 import * as search from "./foundation/search-values.ts";
 import { RootRoute } from "./pages/gate.tsx";
 import { HomePage } from "./pages/home-page.tsx";
 
 const rootRoute = createRootRoute({ component: RootRoute });
 const parent = { getParentRoute: () => rootRoute };
-const notYet = (title: string) => () => <NotHereYet title={title} />;
+const notYet = (title: string) => toCome(() => <NotHereYet title={title} />);
 const signInRedirects = () => import("./account/sign-in-redirects.tsx");
 
 const IndexRoute = createRoute({ ...parent, path: "/", validateSearch: search.homeSearch, component: HomePage });
@@ -20,7 +21,8 @@ const AgentRoute = createRoute({
   ...parent,
   path: "/agent",
   validateSearch: search.agentSearch,
-  component: lazy(() => import("./pages/agent-page.tsx"), "AgentPage"),
+  // People who are signed in find nothing there yet.
+  component: toCome(lazy(() => import("./pages/agent-page.tsx"), "AgentPage")),
 });
 const AgentsRoute = createRoute({
   ...parent,

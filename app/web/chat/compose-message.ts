@@ -15,8 +15,8 @@ type Collaborators = {
   hasAttachments: boolean;
   /** Takes private keys out, or refuses. */
   guard: (text: string) => Promise<KeyGuardAnswer>;
-  /** The commands that this message may use. */
-  loadCommands: () => Promise<readonly SlashCommand[]>;
+  /** The commands that this message may use; null where there are none, and a "/" is only a "/". */
+  loadCommands: (() => Promise<readonly SlashCommand[]>) | null;
 };
 type Refused = { refused: Pick<Toast, "title" | "description"> };
 
@@ -52,6 +52,8 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
     const { args, commandPosition } = splitSlashCommand(current.text, command);
     request = { id: command.choice.selection, ...(commandPosition && { commandPosition }) };
     current = { text: args, tokens: tokensOf(current, "capsule") };
+  } else if (!collaborators.loadCommands) {
+    // As it stands.
   } else if (current.text.startsWith("//")) {
     current = replaceRange(current, 0, 1, "").draft;
   } else if (current.text.startsWith("/")) {
@@ -95,7 +97,7 @@ function withoutLooseSpacers(draft: Draft): Draft {
   return current;
 }
 
-async function findTypedCommand(text: string, loadCommands: Collaborators["loadCommands"]) {
+async function findTypedCommand(text: string, loadCommands: NonNullable<Collaborators["loadCommands"]>) {
   const word = findSlashToken(text, 1);
   let commands: readonly SlashCommand[];
   try {

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
 import type { Carried, Destination } from "./attachment-tray.ts";
+import type { Message } from "./message.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
 
@@ -27,6 +28,10 @@ type Shown = { shown: boolean; toggle: () => void };
 
 export type ComposerProps = {
   workspace: ComposerWorkspace;
+  /** The message takes words and files alone: no command and no connection is offered. */
+  plain?: boolean;
+  /** A message that outlives this box; without one the box begins its own. */
+  message?: Message;
   /** Where files go. Keep it the same object for the same place: the files in the box move to a new one. */
   destination: Destination;
   /** Sends the message. Tell the person of a failure and reject: everything then stays in the box. */
@@ -59,7 +64,7 @@ export type ComposerProps = {
     discard: () => void;
   } | null;
 
-  /** Each new nonce puts this text there, or none. The format stands in front of it: another one takes its place, and the person's words stay. */
+  /** Each new nonce puts this text there; without one the words stay. The format stands in front of it: another one takes its place, and the person's words stay. */
   seed?: { nonce: number | string; text?: string; format?: OutputFormat };
   /** Each new nonce attaches the files. */
   files?: { nonce: number | string; files: readonly File[] };

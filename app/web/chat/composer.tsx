@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { isSendKeyEvent } from "../foundation/preferences.ts";
 import { guardPrivateKey } from "../foundation/private-keys.ts";
@@ -14,6 +14,7 @@ import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
+import { createMessage } from "./message.ts";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
@@ -42,7 +43,7 @@ function focusUnlessMenu(box: HTMLElement | null) {
 
 /** The studio's message box. It hands a finished message to its host, which knows where it goes. */
 export function ChatComposer(props: ComposerProps) {
-  const { newChat = false, blockedReason = "", agent, consoleLogs, destination } = props;
+  const { newChat = false, blockedReason = "", agent, consoleLogs, destination, plain = false } = props;
   const getWorkspace = props.workspace.get;
   // What runs for a while asks the host as it is then.
   const host = useRef(props);
@@ -58,13 +59,15 @@ export function ChatComposer(props: ComposerProps) {
   useEffect(() => {
     if (takesFocus.current) focusUnlessMenu(textBox.current);
   }, []);
-  const box = useTokenBox(textBox, mirror);
+  const [message] = useState(() => props.message ?? createMessage(destination));
+  const { sending } = useSyncExternalStore(message.subscribe, message.get);
+  const box = useTokenBox(textBox, mirror, message);
   const { draft, caret } = box;
   const { text } = draft;
   const tokens = useMemo(() => shownTokens(draft), [draft]);
   const [command] = tokensOf(draft, "command");
 
-  const { tray, attachments } = useAttachmentTray(destination);
+  const { tray, attachments } = useAttachmentTray(destination, props.message?.tray);
   const files = summarizeAttachments(attachments);
   const full = attachments.length >= (destination.most ?? Number.POSITIVE_INFINITY);
   const addFiles = (list: readonly File[]) => {
@@ -80,14 +83,12 @@ export function ChatComposer(props: ComposerProps) {
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
 
-  const [sending, setSending] = useState(false);
-  const isSending = useRef(false);
   const canSend = !sending && !agent && !disabled && !tray.isWorking() && (text.trim() !== "" || files.ready > 0);
 
   const slash = useSlashCommandMenu({
     inputValue: text,
     cursorPosition: caret,
-    disabled: disabled || command !== undefined,
+    disabled: disabled || plain || command !== undefined,
     anchorRef: card,
     getWorkspace,
     chatExists: !newChat,
@@ -95,9 +96,9 @@ export function ChatComposer(props: ComposerProps) {
       box.edit((current) => insertToken(current, from, to, `/${choice.name}`, { kind: "command", choice })),
   });
   // Nobody is looking for anything while the box holds what the host put there.
-  const [seeded, setSeeded] = useState("");
+  const [seeded, setSeeded] = useState(text);
   function seed(next: Draft) {
-    box.reset(next);
+    box.put(next);
     setSeeded(next.text);
   }
   const suggestions = usePromptSuggestions({
@@ -108,16 +109,15 @@ export function ChatComposer(props: ComposerProps) {
     suggestPrompts: props.suggestPrompts,
     onSelect: (prompt, from, to) => box.edit((current) => replaceRange(current, from, to, prompt)),
   });
-  const picker = useConnectionPicker(box, mirror, textBox, host, api !== undefined && !disabled);
+  const picker = useConnectionPicker(box, mirror, textBox, host, api !== undefined && !disabled && !plain);
 
   async function send() {
-    if (isSending.current || disabled || agent) return;
+    if (message.get().sending || disabled || agent) return;
     const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
-    isSending.current = true;
-    setSending(true);
+    message.set({ sending: true });
     // The host may lead the person to another page before its answer is here.
     const going = tray.beginSending();
     const { carried, failed } = going;
@@ -125,15 +125,14 @@ export function ChatComposer(props: ComposerProps) {
       const composed = await composeMessage(sent, {
         hasAttachments: carried.length > 0,
         guard: guardPrivateKey,
-        loadCommands: async () => offeredCommands(await loadSlashCommands(getWorkspace), !newChat),
+        loadCommands: plain ? null : async () => offeredCommands(await loadSlashCommands(getWorkspace), !newChat),
       });
       if ("refused" in composed) {
         going.notSent();
         return addToast({ ...composed.refused, variant: "error" });
       }
-      const { message, capsules, formats } = composed;
       const { modelId = null, onSend } = host.current;
-      await onSend({ message, modelId, capsules, formats, attachments: carried });
+      await onSend({ ...composed, modelId, attachments: carried });
       going.sent();
       if (failed.length) {
         addToast({
@@ -142,15 +141,15 @@ export function ChatComposer(props: ComposerProps) {
           variant: "info",
         });
       }
-      box.reset(afterSending(box.latest().draft, sent));
-      // The button that was pressed can't keep the focus: there is nothing more to send.
-      if (card.current?.contains(document.activeElement)) textBox.current?.focus();
+      box.put(afterSending(message.get().draft, sent), { gone: true });
     } catch (error) {
       console.error("Failed to send chat message:", error);
       going.notSent();
     } finally {
-      isSending.current = false;
-      setSending(false);
+      message.set({ sending: false });
+      // A question about the message took the focus, or the button that was pressed has nothing more to send.
+      const focused = document.activeElement;
+      if (focused === document.body || card.current?.contains(focused)) focusUnlessMenu(textBox.current);
     }
   }
 
@@ -164,20 +163,20 @@ export function ChatComposer(props: ComposerProps) {
 
   const seedNow = useRef({ addFiles });
   seedNow.current = { addFiles };
-  const seededFormat = useRef<OutputFormat>(undefined);
+  /** Puts the host's format in front of the words, in place of the one before it. */
+  function seedFormat(draft: Draft, after: OutputFormat | undefined) {
+    const before = message.format;
+    message.format = after;
+    if (draft !== box.latest().draft || before?.blueprintId !== after?.blueprintId) seed(withFormatInFront(draft, before, after));
+  }
   useEffect(() => {
     const given = host.current.seed;
-    if (!given) return;
-    seededFormat.current = given.format;
-    seed(withFormatInFront({ text: given.text ?? "", tokens: [] }, undefined, given.format));
+    if (given?.text === undefined) return;
+    message.format = undefined;
+    seedFormat({ text: given.text, tokens: [] }, given.format);
     focusUnlessMenu(textBox.current);
   }, [props.seed?.nonce]);
-  useEffect(() => {
-    const [before, after] = [seededFormat.current, host.current.seed?.format];
-    if (before?.blueprintId === after?.blueprintId) return;
-    seededFormat.current = after;
-    seed(withFormatInFront(box.latest().draft, before, after));
-  }, [props.seed?.format?.blueprintId]);
+  useEffect(() => seedFormat(box.latest().draft, host.current.seed?.format), [props.seed?.format?.blueprintId]);
   useEffect(() => {
     seedNow.current.addFiles(host.current.files?.files ?? []);
   }, [props.files?.nonce]);
@@ -330,7 +329,9 @@ export function ChatComposer(props: ComposerProps) {
             onChooseFiles={() => fileChooser.current?.click()}
             onChooseFolder={() => folderChooser.current?.click()}
           />
-          {api && <AddResource label={props.attachLabel ?? "Add resource"} disabled={disabled} onClick={picker.begin} />}
+          {api && !plain && (
+            <AddResource label={props.attachLabel ?? "Add resource"} disabled={disabled} onClick={picker.begin} />
+          )}
           {props.footerStart}
           <span className="flex-1" />
           {props.footerEnd}

@@ -1,17 +1,18 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { addToast } from "../ui/index.ts";
-import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
+import { type AttachmentTray, createAttachmentTray, type Destination } from "./attachment-tray.ts";
 import { cloudDestination } from "./cloud-attachments.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
-/** A message box's files, which live and end with it and go where its message goes. */
-export function useAttachmentTray(destination: Destination) {
-  const [tray] = useState(() => createAttachmentTray(destination));
+/** A message box's files, which go where its message goes. They end with the box, unless somebody keeps their tray. */
+export function useAttachmentTray(destination: Destination, kept?: AttachmentTray) {
+  const [tray] = useState(() => kept ?? createAttachmentTray(destination));
   useEffect(() => {
+    if (tray === kept) return;
     tray.open();
     return tray.close;
-  }, [tray]);
+  }, [tray, kept]);
   useEffect(() => tray.sendTo(destination), [tray, destination]);
   return { tray, attachments: useSyncExternalStore(tray.subscribe, tray.get) };
 }

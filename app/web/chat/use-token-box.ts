@@ -10,29 +10,47 @@ import {
 } from "react";
 import { isApple } from "../ui/index.ts";
 import { createDraftHistory, type Moment } from "./draft-history.ts";
+import type { Message } from "./message.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
-import { type Draft, type Edited, EMPTY_DRAFT, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
+import { type Draft, type Edited, reconcileEdit, removeToken, shownTokens, snapOutOfToken } from "./tokens.ts";
 
+const atEnd = (draft: Draft): Moment => ({ draft, caret: draft.text.length });
 export type TokenBox = ReturnType<typeof useTokenBox>;
 export const hasCommandKey = ({ metaKey, ctrlKey }: Pick<globalThis.KeyboardEvent, "metaKey" | "ctrlKey">) =>
   isApple() ? metaKey && !ctrlKey : ctrlKey && !metaKey;
 
 /**
- * Keeps a text box's draft: typing, undo, and tokens that behave as one character. The box is an ordinary `textarea` that
+ * Edits a message's draft: typing, undo, and tokens that behave as one character. The box is an ordinary `textarea` that
  * takes `boxProps`; its layer of tokens is a `TokenMirror`.
  */
-export function useTokenBox(box: RefObject<HTMLTextAreaElement | null>, mirror: RefObject<TokenMirrorHandle | null>) {
-  const [shown, setShown] = useState<Moment>({ draft: EMPTY_DRAFT, caret: 0 });
+export function useTokenBox(
+  box: RefObject<HTMLTextAreaElement | null>,
+  mirror: RefObject<TokenMirrorHandle | null>,
+  message: Message,
+) {
+  const [shown, setShown] = useState<Moment>(() => atEnd(message.get().draft));
   // What an answer that arrives later works with: the draft as it is then.
   const latest = useRef(shown);
-  const selection = useRef<{ from: number; to: number } | null>(null);
+  const selection = useRef<{ from: number; to: number } | null>({ from: shown.caret, to: shown.caret });
   const [history] = useState(() => createDraftHistory());
   const arrow = useRef<"left" | "right" | null>(null);
 
   function show(next: Moment) {
     latest.current = next;
     setShown(next);
+    message.set({ draft: next.draft });
   }
+  // The box that sent it may be gone when the answer comes.
+  useEffect(
+    () =>
+      message.subscribe(() => {
+        const { draft } = message.get();
+        if (draft === latest.current.draft) return;
+        latest.current = atEnd(draft);
+        setShown(latest.current);
+      }),
+    [message],
+  );
   const moveCaret = (caret: number) => caret !== latest.current.caret && show({ ...latest.current, caret });
 
   /** Changes the draft; the caret goes where the edit says, or to a selection, unless the person is elsewhere. */
@@ -43,12 +61,13 @@ export function useTokenBox(box: RefObject<HTMLTextAreaElement | null>, mirror: 
     show({ draft, caret: selection.current.to });
     box.current?.focus();
   }
-  /** Puts another draft there, as when a message has gone. */
-  function reset(draft: Draft) {
-    history.clear();
-    const caret = draft.text.length;
-    selection.current = { from: caret, to: caret };
-    show({ draft, caret });
+  /** Puts another draft there. A message that has gone can't be taken back; words that others replaced can. */
+  function put(draft: Draft, { gone = false } = {}) {
+    if (gone) history.clear();
+    else history.record(latest.current, null);
+    const next = atEnd(draft);
+    selection.current = { from: next.caret, to: next.caret };
+    show(next);
   }
   /** Keeps or ends a place for something that is on its way; nobody sees it. */
   const mark = (change: (draft: Draft) => Draft) => show({ ...latest.current, draft: change(latest.current.draft) });
@@ -165,7 +184,7 @@ export function useTokenBox(box: RefObject<HTMLTextAreaElement | null>, mirror: 
     caret: shown.caret,
     latest: () => latest.current,
     edit,
-    reset,
+    put,
     mark,
     handleKey,
     boxProps: {

@@ -1,13 +1,16 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { useLocalTaskList } from "../engine/task-list.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { Kbd, returnFocus, Search } from "../ui/index.ts";
 import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
+import { useStudioProjects } from "./projects.ts";
 import { applyAnnouncedTitles, isWorkspaceDeleted } from "./workspace-news.ts";
 
 const paletteLists = defineAnswer(
@@ -40,7 +43,10 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const [query, setQuery] = useState("");
   const [chosen, setChosen] = useState(0);
   const { hits, searching } = useChatSearch(authenticatedApi, lists.workspaces, query);
-  const groups = useMemo(() => paletteGroups(lists, query, hits), [lists, query, hits]);
+  const tasks = useLocalTaskList();
+  const projects = useStudioProjects();
+  const hasPage = useHasPage();
+  const groups = paletteGroups({ ...lists, tasks, projects }, query, hits, hasPage);
   const items = groups.flatMap((group) => group.items);
   const selected = Math.min(chosen, items.length - 1);
   const navigate = useNavigate();
@@ -87,7 +93,11 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                 autoComplete="off"
                 spellCheck={false}
                 value={query}
-                onChange={(event) => setQuery(event.target.value)}
+                onChange={(event) => {
+                  setQuery(event.target.value);
+                  // Other words, other results: the best one stands first.
+                  setChosen(0);
+                }}
                 onKeyDown={onKeyDown}
               />
               <Kbd>ESC</Kbd>

@@ -1,13 +1,30 @@
 /** What the command palette offers for what was typed. */
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../server-api/index.ts";
+import { localTaskTitle } from "../engine/engine-client.ts";
+import type { LocalTask } from "../engine/task-list.ts";
 import { resetStoredLayout } from "../foundation/layout-sizes.ts";
+import type { HasPage } from "../foundation/open-pages.ts";
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
-import { AppWindow, type Icon, LayoutGrid, LayoutTemplate, MessageCircle, Plus, RotateCcw, Settings } from "../ui/index.ts";
+import {
+  AppWindow,
+  Folder,
+  type Icon,
+  Laptop,
+  LayoutGrid,
+  LayoutTemplate,
+  MessageCircle,
+  Plus,
+  RotateCcw,
+  Settings,
+} from "../ui/index.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
+import type { StudioProject } from "./projects.ts";
 
 export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
+/** What this computer keeps. */
+export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
 type Choice = { name: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
 export type PaletteItem = Choice & { key: string; label: TextRun[]; detail?: TextRun[] };
@@ -49,16 +66,27 @@ const actions = (formats: readonly OutputFormat[]): Choice[] => [
 const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
 const MOST = 8;
 
-/** The groups in the order they are shown; a group without items is left out. */
+/** The groups in the order they are shown, one with exactly the typed name first; a group without items is left out. */
 export function paletteGroups(
-  { workspaces, templates, formats }: PaletteLists,
+  { workspaces, templates, formats, tasks, projects }: PaletteLists & LocalLists,
   text: string,
   hits: ReadonlyMap<string, ChatSearchHit>,
+  hasPage: HasPage,
 ): PaletteGroup[] {
   const query = text.trim();
+  const isExact = ({ name }: { name: string }) => name.trim().toLowerCase() === query.toLowerCase();
+  const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
+    items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
   const found = (group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup => ({
     name: group,
-    items: matching(choices, ({ name }) => name, query)
+    items: exactFirst(
+      matching(
+        choices.filter((choice) => !("to" in choice) || hasPage(choice.to.to ?? "")),
+        ({ name }) => name,
+        query,
+      ),
+      ({ item }) => isExact(item),
+    )
       .slice(0, most)
       .map(({ item, indices }, index) => ({ ...item, key: `${group} ${index}`, label: highlightMatches(item.name, indices) })),
   });
@@ -74,6 +102,21 @@ export function paletteGroups(
     ? [
         found("Actions", actions(formats)),
         found("Workspaces", workspaceChoices, MOST),
+        found(
+          "Tasks on this computer",
+          tasks.map(({ id, title }) => ({
+            name: localTaskTitle(title),
+            hint: "Task",
+            icon: Laptop,
+            to: { to: "/local/$id", params: { id } },
+          })),
+          MOST,
+        ),
+        found(
+          "Projects",
+          projects.map(({ id, name }) => ({ name, hint: "Project", icon: Folder, to: { to: "/projects/$id", params: { id } } })),
+          MOST,
+        ),
         { name: "Messages", items: messages(workspaces, query, hits) },
         found(
           "Templates",
@@ -87,7 +130,8 @@ export function paletteGroups(
         ),
       ]
     : [found("Actions", actions(formats)), found("Recent workspaces", workspaceChoices, 4)];
-  return groups.filter(({ items }) => items.length);
+  const shown = groups.filter(({ items }) => items.length);
+  return query ? exactFirst(shown, ({ items }) => items.some(isExact)) : shown;
 }
 
 function messages(workspaces: readonly BrimloSummary[], query: string, hits: ReadonlyMap<string, ChatSearchHit>): PaletteItem[] {

@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { detectBrowserDownload, getSiteOrigin } from "../foundation/downloads.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import type { ThemeMode } from "../foundation/theme.ts";
 import { useTheme } from "../foundation/theme-provider.tsx";
@@ -35,6 +36,7 @@ export function ProfileMenu() {
   const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
   const { themeMode, setThemeMode } = useTheme();
   const navigate = useNavigate();
+  const hasPage = useHasPage();
   const download = detectBrowserDownload(isDesktop());
   return (
     <Menu
@@ -46,18 +48,22 @@ export function ProfileMenu() {
         </button>
       }
     >
-      <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
-        Profile
-      </MenuItem>
-      <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
-        Providers
-      </MenuItem>
+      {hasPage("/profile") && (
+        <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
+          Profile
+        </MenuItem>
+      )}
+      {hasPage("/providers") && (
+        <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
+          Providers
+        </MenuItem>
+      )}
       {download && (
         <MenuItem icon={<Download />} onSelect={() => window.location.assign(download.url)}>
           {download.label}
         </MenuItem>
       )}
-      {isAdmin && (
+      {isAdmin && hasPage("/admin") && (
         <MenuItem icon={<ShieldCheck />} onSelect={() => void navigate({ to: "/admin" })}>
           Admin
         </MenuItem>

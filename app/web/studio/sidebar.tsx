@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import {
@@ -103,8 +104,15 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
 
 function Destinations({ signIn }: { signIn: SignIn }) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const to = (name: string, icon: ReactNode, address: LinkProps["to"], active = path === address, trailing?: ReactNode) =>
-    signIn ? (
+  const hasPage = useHasPage();
+  const to = (
+    name: string,
+    icon: ReactNode,
+    address: NonNullable<LinkProps["to"]>,
+    active = path === address,
+    trailing?: ReactNode,
+  ) =>
+    !hasPage(address) ? null : signIn ? (
       <Row key={name} icon={icon} trailing={trailing} onClick={signIn}>
         {name}
       </Row>
@@ -126,35 +134,40 @@ function Destinations({ signIn }: { signIn: SignIn }) {
         const active = path === item.to || ("under" in item && path.startsWith(item.under));
         return to(item.name, item.icon, item.to, active, "trailing" in item && item.trailing);
       })}
-      {signIn ? (
-        <Row icon={<Ellipsis />} onClick={signIn}>
-          More
-        </Row>
-      ) : (
-        <MoreMenu />
-      )}
+      <More signIn={signIn} />
     </>
   );
 }
 
-function MoreMenu() {
+function More({ signIn }: { signIn: SignIn }) {
   const isAdmin = useMaybeAuthenticatedApi()?.isAdmin;
   const apps = useGatekeeperApps();
   const navigate = useNavigate();
-  const item = (name: string, to: string) => (
-    <MenuItem key={to} onSelect={() => void navigate({ to })}>
-      {name}
-    </MenuItem>
-  );
+  const hasPage = useHasPage();
+  const places = [
+    { name: "Activity", to: "/activity" },
+    { name: "Templates", to: "/blueprints" },
+    { name: "Explore", to: "/explore" },
+    ...apps.map(({ id, title }) => ({ name: title, to: "/gatekeepers/$appId", params: { appId: id } })),
+    ...(getRemoteBridge() ? [{ name: "Servers", to: "/servers" }] : []),
+    { name: "Settings", to: "/profile" },
+    ...(isAdmin ? [{ name: "Admin", to: "/admin" }] : []),
+  ].filter(({ to }) => hasPage(to));
+  if (!places.length) return null;
+  if (signIn) {
+    return (
+      <Row icon={<Ellipsis />} onClick={signIn}>
+        More
+      </Row>
+    );
+  }
   return (
     <Menu side="right" trigger={<Row icon={<Ellipsis />}>More</Row>}>
-      {item("Activity", "/activity")}
-      {item("Templates", "/blueprints")}
-      {item("Explore", "/explore")}
-      {apps.map(({ id, title }) => item(title, `/gatekeepers/${encodeURIComponent(id)}`))}
-      {getRemoteBridge() && item("Servers", "/servers")}
-      {item("Settings", "/profile")}
-      {isAdmin && item("Admin", "/admin")}
+      {places.map(({ name, ...place }) => (
+        <MenuItem key={name} onSelect={() => void navigate(place)}>
+          {name}
+        </MenuItem>
+      ))}
     </Menu>
   );
 }
@@ -194,6 +207,7 @@ function ProjectRow({ project }: { project: StudioProject }) {
 function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNew: () => void }) {
   const name = useMaybeAuthenticatedApi()?.currentUser?.name ?? "";
   const navigate = useNavigate();
+  const hasPage = useHasPage();
   return (
     <div className="flex h-13 flex-none items-center gap-1 border-t border-line px-3">
       {signIn ? (
@@ -204,9 +218,11 @@ function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNe
         <>
           <ProfileMenu />
           <span className="ml-1.5 min-w-0 flex-1 truncate">{name}</span>
-          <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
-            <Monitor />
-          </IconButton>
+          {hasPage("/computers") && (
+            <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
+              <Monitor />
+            </IconButton>
+          )}
           <IconButton label="What’s new" onClick={onShowWhatsNew}>
             <Sparkles />
           </IconButton>

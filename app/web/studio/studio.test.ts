@@ -143,20 +143,26 @@ test("the palette finds actions by their letters and messages by their words", (
     [{ id: "t", title: "", lastUpdated: at(3) }],
     [{ id: "t", metadata: { title: "Set list" }, addedAt: at(1) }],
   );
-  const lists = { workspaces, templates, formats: [] };
+  const tasks = [{ id: "ses", directory: "/home/ada/tent", title: "Set up a tent" }];
+  const project = { id: "p", name: "Settle in", created: 0, taskIds: [] };
+  const lists = { workspaces, templates, formats: [], tasks, projects: [project] };
   const hits = new Map([
     ["1", hit("Old settings", 1)],
     ["2", hit("Plans", 2)],
     ["gone", hit("", 3)],
   ]);
-  const shown = (text: string) =>
-    paletteGroups(lists, text, hits).map(({ name, items }) => [name, ...items.map(({ name }) => name)]);
+  const shown = (text: string, hasPage = (_address: string) => true) =>
+    paletteGroups(lists, text, hits, hasPage).map(({ name, items }) => [name, ...items.map(({ name }) => name)]);
   expect(shown(" set ")).toEqual([
     ["Actions", "Settings", "Reset layout"],
     ["Workspaces", "Old settings"],
+    ["Tasks on this computer", "Set up a tent"],
+    ["Projects", "Settle in"],
     ["Messages", "Workspace", "Untitled workspace · Plans", "Old settings"],
     ["Templates", "Set list"],
   ]);
+  expect(shown("set up a TENT")).toEqual([["Tasks on this computer", "Set up a tent"], expect.anything()]);
+  expect(shown("set", (address) => address !== "/profile")[0]).toEqual(["Actions", "Reset layout"]);
   expect(shown("")[1]).toEqual(["Recent workspaces", "Untitled workspace", "Old settings"]);
   expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);
 });

@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
 import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
 import { OpenSidebarButton } from "./open-sidebar-button.tsx";
 import { formatCredits, planLabel } from "./plan.ts";
@@ -29,10 +30,11 @@ export function StudioTopBar({ left, right }: { left?: ReactNode; right?: ReactN
   );
 }
 
-export function StudioModelPicker() {
+/** `fixed` where the choice would change nothing. */
+export function StudioModelPicker({ fixed = false }: { fixed?: boolean }) {
   const { guest, models, selectedModel, setSelectedModel } = useStudio();
-  const name = models.find(({ id }) => id === selectedModel)?.name ?? "Velmo";
-  if (guest || !models.length) return <span className="px-1.5 font-semibold">{name}</span>;
+  const name = (!fixed && models.find(({ id }) => id === selectedModel)?.name) || "Velmo";
+  if (guest || fixed || !models.length) return <span className="px-1.5 font-semibold">{name}</span>;
   return (
     <Menu
       className="min-w-55"
@@ -57,12 +59,19 @@ export function StudioPlanChip() {
   const { guest, billing } = useStudio();
   const navigate = useNavigate();
   if (guest || !billing?.enabled) return null;
+  const hasBilling = useHasPage()("/profile");
   const openBilling = () => void navigate({ to: "/profile", hash: "billing" });
+  const credits = (
+    <>
+      <Zap className="size-3.5" />
+      {formatCredits(billing.creditsRemaining)}
+    </>
+  );
   return (
     <>
       <div className="flex h-7 items-center overflow-hidden rounded-control border border-line-strong font-medium">
         <span className="px-2.5 text-ink-soft">{planLabel(billing.plan)}</span>
-        {billing.plan !== "studio" && (
+        {hasBilling && billing.plan !== "studio" && (
           <button
             type="button"
             onClick={openBilling}
@@ -73,10 +82,13 @@ export function StudioPlanChip() {
         )}
       </div>
       <Tooltip label="Credits remaining">
-        <Button variant="quiet" size="small" className="gap-1 px-2 tabular-nums" onClick={openBilling}>
-          <Zap className="size-3.5" />
-          {formatCredits(billing.creditsRemaining)}
-        </Button>
+        {hasBilling ? (
+          <Button variant="quiet" size="small" className="gap-1 px-2 tabular-nums" onClick={openBilling}>
+            {credits}
+          </Button>
+        ) : (
+          <span className="flex items-center gap-1 px-2 font-medium text-ink-soft tabular-nums">{credits}</span>
+        )}
       </Tooltip>
     </>
   );

@@ -1,12 +1,13 @@
 import { type NavigateOptions, useNavigate } from "@tanstack/react-router";
 import { useState } from "react";
+import { useHasPage } from "../foundation/open-pages.ts";
 import { DEFAULT_BRAND_ICON_URL } from "../foundation/site-logo.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowRight, Dialog, IconButton, X } from "../ui/index.ts";
 
 export const WHATS_NEW_DISMISSED_KEY = "velmo:studio-whats-new-dismissed";
 
-const WHATS_NEW_ITEMS: readonly { title: string; text: string; link: NavigateOptions }[] = [
+const WHATS_NEW_ITEMS: readonly { title: string; text: string; link: NavigateOptions & { to: string } }[] = [
   {
     title: "Build anything",
     text: "Websites, apps, games, extensions and 3D buildings from one place.",
@@ -63,10 +64,11 @@ export function WhatsNewCard({ onShow }: { onShow: () => void }) {
 
 export function WhatsNewDialog({ onClose }: { onClose: () => void }) {
   const navigate = useNavigate();
+  const hasPage = useHasPage();
   return (
     <Dialog open onOpenChange={onClose} label="What's new in Velmo Studio" title="What’s new" icon={<BrandIcon />}>
       <ul className="-mx-2 grid gap-0.5">
-        {WHATS_NEW_ITEMS.map(({ title, text, link }) => (
+        {WHATS_NEW_ITEMS.filter(({ link }) => hasPage(link.to)).map(({ title, text, link }) => (
           <li key={title}>
             <button
               type="button"

@@ -7,12 +7,12 @@ import { TrayChip } from "./tray-chip.tsx";
 
 type TrayProps = PlaceProps & { projectId: string | null; onProjectChange: (id: string | null) => void };
 
-/** Above the message box: where the task runs, and the project that will hold it. */
+/** Above the message box: where the task runs and, in the cloud, the project that will hold it. */
 export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayProps) {
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-1.5">
       {hasLocalBridge() ? <TaskPlaceMenu {...place} /> : <UploadChip {...place} />}
-      <ProjectChip projectId={projectId} onChange={onProjectChange} />
+      {place.place.kind === "cloud" && <ProjectChip projectId={projectId} onChange={onProjectChange} />}
     </div>
   );
 }

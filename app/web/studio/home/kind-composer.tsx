@@ -1,11 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { loadAgentMode, saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
-import { taskDestination } from "../../chat/task-attachments.ts";
-import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
@@ -14,8 +12,8 @@ import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../..
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
-import { useNewWorkspace } from "./new-workspace.ts";
 import { startInCloud, startOnThisComputer } from "./start-task.ts";
+import { choicesSoFar, taskInHand, tellWhetherItRunsHere } from "./task-in-hand.ts";
 import {
   CLOUD,
   initialTaskPlace,
@@ -45,14 +43,18 @@ type Props = {
   filesSeed?: FilesSeed;
 };
 
-const DEFAULT_TASK_PLACEHOLDER = "Assign a task or type / for more";
+const CLOUD_ONLY_NOTE =
+  "Slides, documents, sheets, diagrams and designs are made in the cloud, where they can be previewed and exported.";
+const PROJECT_NOTE = "The tasks of a project run in the cloud.";
+const DEFAULT_TASK_PLACEHOLDER = "Describe what you want to build or create";
 
 /** The message box that starts a task, in the cloud or on this computer, and leads the person to it. */
 export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: givenProjectId = null, seed, filesSeed }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { selectedModel } = useStudio();
   const navigate = useNavigate();
-  const workspace = useNewWorkspace(api);
+  const task = taskInHand({ api, modelId: selectedModel });
+  const { workspace } = task;
   const isHere = useIsMounted();
 
   const [mode, setMode] = useState(loadAgentMode);
@@ -60,23 +62,41 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
     setMode(next);
     saveAgentMode(next);
   }
-  const [projectId, setProjectId] = useState(givenProjectId);
-  useEffect(() => setProjectId(givenProjectId), [givenProjectId]);
+  const [before] = useState(() => ({ ...choicesSoFar(task) }));
+  const [projectId, setProjectId] = useState(givenProjectId ?? before.projectId);
+  function chooseProject(next: string | null) {
+    task.chosen.projectId = next;
+    setProjectId(next);
+  }
 
   const formatId = kind?.formatId ?? givenFormatId;
   const automation = isAutomationPrompt(seed?.text);
-  const cloudOnly = automation || isCloudOnlyFormat(formatId);
-  const [place, setPlace] = useState<TaskPlace>(() => (automation ? CLOUD : initialTaskPlace(formatId, hasLocalBridge())));
+  // A project holds tasks of the cloud.
+  const cloudOnly = automation || isCloudOnlyFormat(formatId) || givenProjectId !== null;
+  const [place, setPlaceAlone] = useState<TaskPlace>(() =>
+    cloudOnly ? CLOUD : (before.place ?? initialTaskPlace(formatId, hasLocalBridge())),
+  );
+  const setPlace = useCallback(
+    (next: TaskPlace) => {
+      task.chosen.place = next;
+      setPlaceAlone(next);
+    },
+    [task],
+  );
   const placedFor = useRef(formatId);
   useEffect(() => {
     if (placedFor.current === formatId) return;
     placedFor.current = formatId;
-    setPlace(initialTaskPlace(formatId, hasLocalBridge()));
+    setPlaceAlone(initialTaskPlace(formatId, hasLocalBridge()));
   }, [formatId]);
   useEffect(() => {
     if (automation) setPlace(CLOUD);
-  }, [automation, seed?.nonce]);
+  }, [automation, seed?.nonce, setPlace]);
   const here = place.kind === "local";
+  useLayoutEffect(() => {
+    tellWhetherItRunsHere(here);
+    return () => tellWhetherItRunsHere(false);
+  }, [here]);
 
   const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);
 
@@ -85,14 +105,6 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
     setPlace(next);
     rememberTaskPlace(next);
   }
-  // Files go where the task goes, also when that changes.
-  const model = useRef(selectedModel);
-  model.current = selectedModel;
-  const [toCloud] = useState(() => workspaceFiles(workspace.get, () => model.current));
-  const [toThisComputer] = useState(() =>
-    taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) }),
-  );
-
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
   const attach = (files: readonly File[]) => setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
   useEffect(() => {
@@ -107,6 +119,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
   }
 
   const [starting, setStarting] = useState(false);
+  /** A start takes a while, and the person may have gone on to something else; the sidebar lists the task. */
   async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
       const id = await startOnThisComputer(request, {
@@ -115,11 +128,10 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
         onFolder: setPlace,
         onStarting: setStarting,
       });
-      // It can take a minute, and the person may have gone on to something else; the sidebar lists the task.
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {
       const { id, chat } = await startInCloud(request, { kind, workspace, mode, projectId });
-      void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
+      if (isHere.current) void navigate({ to: "/workspace/$id", params: { id }, search: { chat } });
     }
   }
 
@@ -131,13 +143,17 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
           place={place}
           onPlaceChange={choosePlace}
           projectId={projectId}
-          onProjectChange={setProjectId}
+          onProjectChange={chooseProject}
           onUploadFiles={() => fileChooser.current?.click()}
           onUploadFolder={() => folderChooser.current?.click()}
-          cloudOnly={cloudOnly}
+          cloudOnly={givenProjectId !== null ? PROJECT_NOTE : cloudOnly && CLOUD_ONLY_NOTE}
         />
       </div>
       <ChatComposer
+        key={task.account}
+        message={task.message}
+        // The coding engine takes no commands and connections, decides by itself how far it goes, and has a model of its own.
+        plain={here}
         newChat
         autoFocus
         minRows={2}
@@ -145,12 +161,12 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
         placeholder={kind?.placeholder ?? DEFAULT_TASK_PLACEHOLDER}
         modelId={selectedModel}
         workspace={{ get: workspace.get, connect: (account, url) => workspace.get().newGatekeeper(account, url) }}
-        destination={here ? toThisComputer : toCloud}
+        destination={here ? task.toThisComputer : task.toCloud}
         suggestPrompts={async (text, signal) => {
           const prompts = await api.suggestPrompts(text);
           return signal.aborted ? [] : prompts;
         }}
-        seed={{ nonce: seed?.nonce ?? 0, text: seed?.text, format: here ? undefined : format }}
+        seed={{ nonce: seed?.nonce ?? 0, text: seed?.text || undefined, format: here ? undefined : format }}
         files={chosenFiles}
         onFormatChosen={({ output }) => {
           if (!here) return;
@@ -163,29 +179,33 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
         }}
         onSend={send}
         footerStart={
-          <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
-            <Button
-              size="small"
-              className="rounded-full aria-pressed:border-accent aria-pressed:bg-tint"
-              aria-pressed={mode === "agent"}
-              onClick={() => changeMode(mode === "agent" ? "build" : "agent")}
-            >
-              Approve for me
-            </Button>
-          </Tooltip>
+          !here && (
+            <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
+              <Button
+                size="small"
+                className="rounded-full aria-pressed:border-accent aria-pressed:bg-tint"
+                aria-pressed={mode === "agent"}
+                onClick={() => changeMode(mode === "agent" ? "build" : "agent")}
+              >
+                Approve for me
+              </Button>
+            </Tooltip>
+          )
         }
         footerEnd={
-          <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
-            <Button
-              variant="quiet"
-              data-square=""
-              aria-label="Chat only"
-              aria-pressed={mode === "chat"}
-              onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
-            >
-              <MessageCircle />
-            </Button>
-          </Tooltip>
+          !here && (
+            <Tooltip label={mode === "chat" ? "Chat only: answers without building" : "Chat only"}>
+              <Button
+                variant="quiet"
+                data-square=""
+                aria-label="Chat only"
+                aria-pressed={mode === "chat"}
+                onClick={() => changeMode(mode === "chat" ? "build" : "chat")}
+              >
+                <MessageCircle />
+              </Button>
+            </Tooltip>
+          )
         }
       />
       {starting && (

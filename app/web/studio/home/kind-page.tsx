@@ -4,11 +4,11 @@ import { isDesktop } from "../../foundation/desktop.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { Button } from "../../ui/index.ts";
-import { StudioTopBar } from "../top-bar.tsx";
 import { type ComposerSeed, StudioKindComposer } from "./kind-composer.tsx";
 import type { KindExample } from "./kind-examples.ts";
 import { findStudioKind, type StudioKind } from "./kinds.ts";
 import { RunnerGame } from "./runner-game.tsx";
+import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
 /** The page of `/studio/$kind`; what has none leads to where it is made. */
@@ -26,7 +26,7 @@ function StudioKindPage({ kind }: { kind: StudioKind }) {
   const { examples, examplesLabel } = kind;
   return (
     <div className="flex h-full flex-col">
-      <StudioTopBar />
+      <TaskTopBar />
       <div className="home-scroll">
         <div className="kind-page">
           {kind.id === "game" ? (

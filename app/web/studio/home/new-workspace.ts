@@ -1,4 +1,3 @@
-import { useEffect, useRef, useState } from "react";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/rpc-session.ts";
 
@@ -33,20 +32,4 @@ export function createNewWorkspace() {
       held = null;
     },
   };
-}
-
-/** One for as long as the view is there. `get` is always the same function. */
-export function useNewWorkspace(api: AccountStub) {
-  const session = useRef(api);
-  session.current = api;
-  const [workspace] = useState(() => {
-    const { get, release } = createNewWorkspace();
-    return { get: () => get(session.current), release };
-  });
-  useEffect(
-    // The message box goes at the same moment, and takes its files back through the workspace.
-    () => () => void setTimeout(workspace.release),
-    [workspace],
-  );
-  return workspace;
 }

@@ -8,8 +8,6 @@ import { TrayChip } from "./tray-chip.tsx";
 
 const SHOWN_FOLDERS = 6;
 const NEW_FOLDER_HINT = "A new folder is made for this task when you send it";
-const CLOUD_ONLY_NOTE =
-  "Slides, documents, sheets, diagrams and designs are made in the cloud, where they can be previewed and exported.";
 // No folder's path is one of these.
 const IN_CLOUD = "cloud";
 const IN_NEW_FOLDER = "new";
@@ -19,8 +17,8 @@ export type PlaceProps = {
   onPlaceChange: (place: TaskPlace) => void;
   onUploadFiles: () => void;
   onUploadFolder: () => void;
-  /** The task can't run on this computer. */
-  cloudOnly: boolean;
+  /** Why the task can't run on this computer; false when it can. */
+  cloudOnly: string | false;
 };
 
 /** Chooses between the cloud, a new folder on this computer, and a folder that is there. */
@@ -70,7 +68,7 @@ export function TaskPlaceMenu({ place, onPlaceChange, onUploadFiles, onUploadFol
       <MenuSeparator />
       <MenuLabel>{thisComputer()}</MenuLabel>
       {cloudOnly ? (
-        <p className="px-2.5 pb-1.5 text-small text-ink-soft">{CLOUD_ONLY_NOTE}</p>
+        <p className="px-2.5 pb-1.5 text-small text-ink-soft">{cloudOnly}</p>
       ) : (
         <>
           {bridge?.newTaskFolder && (

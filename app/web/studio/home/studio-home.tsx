@@ -2,7 +2,6 @@ import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
 import { LayoutGrid, Sparkles } from "../../ui/index.ts";
-import { StudioTopBar } from "../top-bar.tsx";
 import {
   BuildCardArt,
   CreateCardArt,
@@ -14,6 +13,7 @@ import {
 import { type ComposerSeed, type FilesSeed, StudioKindComposer } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
+import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
 /** Where every task begins. `prompt` and `format` are what a link to the home asks for. */
@@ -44,7 +44,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
   const [files, setFiles] = useState<FilesSeed>();
   return (
     <div className="flex h-full flex-col">
-      <StudioTopBar />
+      <TaskTopBar />
       <div className="home-scroll">
         <div className="home-front">
           {picker ? (

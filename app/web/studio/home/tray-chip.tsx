@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Button, type ButtonProps, Tooltip } from "../../ui/index.ts";
+import { Button, type ButtonProps, ChevronDown, Tooltip } from "../../ui/index.ts";
 
 type ChipProps = Omit<ButtonProps, "variant" | "size" | "children"> & {
   icon: ReactNode;
@@ -8,12 +8,13 @@ type ChipProps = Omit<ButtonProps, "variant" | "size" | "children"> & {
   active?: boolean;
   tooltip?: string;
 };
-/** One of the choices that stand above the message box. */
+/** One of the choices that stand above the message box: it opens a menu. */
 export function TrayChip({ icon, label, active, tooltip, className = "", ...props }: ChipProps) {
   const chip = (
     <Button {...props} variant="quiet" size="small" className={`gap-1.5 px-2.5 ${active ? "bg-tint text-ink" : ""} ${className}`}>
       {icon}
       <span className="max-w-40 truncate">{label}</span>
+      <ChevronDown className="size-3.5 text-ink-faint" />
     </Button>
   );
   return tooltip ? <Tooltip label={tooltip}>{chip}</Tooltip> : chip;

@@ -1,0 +1,33 @@
+import type { OutputFormat } from "../../../server-api/index.ts";
+import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
+import { type Draft, EMPTY_DRAFT } from "./tokens.ts";
+
+type State = {
+  draft: Draft;
+  /** It is on its way; the answer decides whether it stays. */
+  sending: boolean;
+};
+
+/**
+ * A message while it is written: its words and its files. A box makes its own and ends it; a host that keeps one gives it to the
+ * next box, which goes on with it, also while it is being sent.
+ */
+export function createMessage(destination: Destination) {
+  let state: State = { draft: EMPTY_DRAFT, sending: false };
+  const listeners = new Set<() => void>();
+  return {
+    tray: createAttachmentTray(destination),
+    /** The format that the host put in front of the words. */
+    format: undefined as OutputFormat | undefined,
+    get: () => state,
+    set(change: Partial<State>) {
+      state = { ...state, ...change };
+      for (const listener of listeners) listener();
+    },
+    subscribe(listener: () => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+export type Message = ReturnType<typeof createMessage>;

@@ -1,0 +1,98 @@
+/**
+ * What a person is about to have made: their message with its files, and where it is to run. It is theirs and not a page's:
+ * every page that starts tasks shows it, until it is sent or cleared.
+ */
+import { useSyncExternalStore } from "react";
+import { createMessage } from "../../chat/message.ts";
+import { taskDestination } from "../../chat/task-attachments.ts";
+import { LOGO_SPACER, withFormatInFront } from "../../chat/tokens.ts";
+import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
+import { looksLikePasswordMessage } from "../../foundation/password-in-message.ts";
+import { containsPrivateKey } from "../../foundation/private-keys.ts";
+import type { AccountStub } from "../../foundation/rpc-session.ts";
+import { localStore } from "../../foundation/storage.ts";
+import { getSessionToken } from "../../foundation/token-store.ts";
+import { addToast } from "../../ui/index.ts";
+import { createNewWorkspace } from "./new-workspace.ts";
+import type { TaskPlace } from "./task-place.ts";
+
+const STORAGE_KEY = "velmo:task-in-hand";
+/** Whoever signs in next must not find it. */
+const account = () => getSessionToken()?.split(":")[0] ?? "";
+
+type Around = { api: AccountStub; modelId: string | null };
+
+function begin(first: Around) {
+  // Uploads and connections ask for these later, and the session may be another one by then.
+  let around = first;
+  const held = createNewWorkspace();
+  const workspace = { get: () => held.get(around.api), release: held.release };
+  const toCloud = workspaceFiles(workspace.get, () => around.modelId);
+  const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });
+  return {
+    account: account(),
+    message: createMessage(toCloud),
+    workspace,
+    toCloud,
+    toThisComputer,
+    /** What the person chose for it, as far as they did. */
+    chosen: { place: null as TaskPlace | null, projectId: null as string | null },
+    follow(now: Around) {
+      around = now;
+    },
+  };
+}
+type TaskInHand = ReturnType<typeof begin>;
+
+let inHand: TaskInHand | null = null;
+
+/** What was chosen for words or files that are there already; with neither, everything is open again. */
+export function choicesSoFar(task: TaskInHand) {
+  const untouched = !task.message.get().draft.text.trim() && !task.message.tray.get().length;
+  if (untouched) task.chosen = { place: null, projectId: null };
+  return task.chosen;
+}
+
+/** The one that is being written, or a new one. */
+export function taskInHand(around: Around): TaskInHand {
+  if (inHand?.account !== account()) {
+    inHand?.message.tray.close();
+    inHand?.workspace.release();
+    inHand = begin(around);
+    const text = takeWords(inHand.account);
+    if (text) inHand.message.set({ draft: { text, tokens: [] } });
+  }
+  inHand.follow(around);
+  return inHand;
+}
+
+/** The words outlast a reload; what nobody should find on a disk doesn't. */
+function keepWords() {
+  if (!inHand || inHand.message.get().sending) return;
+  const { draft } = inHand.message.get();
+  const text = withFormatInFront(draft, inHand.message.format, undefined).text.replaceAll(LOGO_SPACER, "");
+  if (!text.trim() || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;
+  localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text }));
+}
+function takeWords(owner: string): string {
+  try {
+    const kept = JSON.parse(localStore.take(STORAGE_KEY) ?? "{}");
+    return kept.account === owner && typeof kept.text === "string" ? kept.text : "";
+  } catch {
+    return "";
+  }
+}
+globalThis.window?.addEventListener("pagehide", keepWords);
+
+let runsHere = false;
+const watchers = new Set<() => void>();
+/** For what stands around the message box: a task on this computer has no use for some of it. */
+export function tellWhetherItRunsHere(here: boolean) {
+  runsHere = here;
+  for (const watcher of watchers) watcher();
+}
+function watch(watcher: () => void) {
+  watchers.add(watcher);
+  return () => void watchers.delete(watcher);
+}
+export const useRunsHere = () => useSyncExternalStore(watch, () => runsHere);

@@ -232,8 +232,8 @@ test("somebody who goes on to something else while the engine starts is left the
   await box().fill("Count to three");
   await send();
   await page.getByText("Starting Velmo on this PC.").waitFor();
-  await page.getByRole("link", { name: "Connectors" }).click();
+  await page.getByRole("link", { name: /^Create your video/ }).click();
   await until(() => expect(model.work()[0]?.said).toContain("Count to three"), 60_000);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
-  expect(page.url()).toBe(`${HOME}gatekeepers`);
+  expect(page.url()).toBe(`${HOME}studio/video`);
 });

@@ -32,9 +32,9 @@ async function secondWindow(page: Page): Promise<Page> {
   return other;
 }
 
-async function chooseOption(page: Page, row: string, option: string) {
+async function chooseOption(page: Page, row: string, ...options: string[]) {
   await sidebar(page).getByRole("link", { name: row }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: option }).click();
+  for (const name of options) await page.getByRole("menuitem", { name }).click();
 }
 
 test("signed out, the sidebar leads to the sign-in and the keys do nothing", async () => {
@@ -45,7 +45,7 @@ test("signed out, the sidebar leads to the sign-in and the keys do nothing", asy
     await dialog.waitFor();
     await page.keyboard.press("Escape");
     for (const key of ["Control+k", "Control+\\"]) await page.keyboard.press(key);
-    for (const name of ["Computers", "Search", "Agents New", "Library", "Connectors", "More", "New project", "Sign in"]) {
+    for (const name of ["Search", "New project", "Sign in"]) {
       expect(await page.getByRole("dialog").count()).toBe(0);
       await sidebar(page).getByRole("button", { name, exact: true }).click();
       await dialog.waitFor();
@@ -146,8 +146,8 @@ describe("the studio of a person", () => {
         ({ name, taskIds }) => `${name} ${taskIds.length}`,
       );
     await page.getByText("No tasks yet. Start one below").waitFor();
-    await chooseOption(page, "Bakery site", "Move to Spring");
-    await chooseOption(other, "Bakery site", "Move to Autumn");
+    await chooseOption(page, "Bakery site", "Move to…", "Move to Spring");
+    await chooseOption(other, "Bakery site", "Move to…", "Move to Autumn");
     expect(await inProjects()).toEqual(["Autumn 1", "Spring 0"]);
 
     // The page of a project follows what other windows do to it.
@@ -188,7 +188,7 @@ describe("the studio of a person", () => {
   test("the plan shows where people pay, and damage or a failing server leaves a working page", async () => {
     const { page } = app;
     await page.getByText("Pro plan").waitFor();
-    await button(page, "12.3K").waitFor();
+    await page.getByText("12.3K").waitFor();
     await store(page, {
       "velmo:studio-projects": '[{"id":1},',
       "velmo:studio-sidebar-width": "wide",

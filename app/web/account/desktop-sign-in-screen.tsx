@@ -17,7 +17,7 @@ export function DesktopSignInScreen() {
     if (!error) openAuth("login");
   }, [error, openAuth]);
   return (
-    <div className="relative grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
+    <div className="sign-in-welcome relative grid h-full place-content-center justify-items-center gap-3 p-6 text-center">
       {hasInsetChrome() && <div className="window-drag absolute inset-x-0 top-0 h-12" />}
       <h1 className="flex items-center gap-3.5">
         <SiteLogo size={40} />
@@ -25,7 +25,7 @@ export function DesktopSignInScreen() {
       </h1>
       <p className="text-read text-ink-soft">Sign in to pick up your chats, agents and code.</p>
       <div className="mt-4 flex gap-2">
-        <Button variant="primary" size="large" onClick={() => openAuth("login")}>
+        <Button variant="primary" size="large" autoFocus onClick={() => openAuth("login")}>
           Sign in
         </Button>
         <Button size="large" onClick={() => openAuth("signup")}>

@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useRef, useState } from "react";
+import { type DragEvent, useEffect, useId, useRef, useState } from "react";
 import { invalidateAvatar, prepareAvatarImage } from "../foundation/avatars.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { saveSelectedAgentId } from "../foundation/selected-model.ts";
@@ -47,12 +47,18 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
   const { authenticatedApi, currentUser, reloadUser } = useAuthenticatedApi();
   const siteName = useSiteName();
   useDocumentTitle("Setup");
+  const form = useId();
   const [step, setStep] = useState(0);
-  const [name, setName] = useState("");
+  const firstField = useRef<HTMLInputElement>(null);
+  const [typedName, setName] = useState<string | null>(null);
   const [avatar, setAvatar] = useState<Uint8Array | null>(null);
   const [finishing, setFinishing] = useState(false);
   const startingName = currentUser?.name ?? "";
-  useEffect(() => setName(startingName), [startingName]);
+  const name = typedName ?? startingName;
+  // Selected, so that typing replaces what only stands in for a name.
+  useEffect(() => {
+    if (step === 0) firstField.current?.select();
+  }, [step, startingName]);
 
   async function finish() {
     setFinishing(true);
@@ -109,8 +115,13 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
             className="flex items-stretch transition-transform duration-300 ease-out"
             style={{ transform: `translateX(-${step * 100}%)` }}
           >
-            <section
+            <form
+              id={form}
               inert={step !== 0}
+              onSubmit={(event) => {
+                event.preventDefault();
+                setStep(1);
+              }}
               className="grid min-h-[420px] [@media(max-height:720px)]:min-h-0 w-full flex-none content-start gap-6 p-7"
             >
               <header>
@@ -124,9 +135,10 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
                   onChange={(event) => setName(event.currentTarget.value)}
                   placeholder="How should we call you?"
                   autoComplete="name"
+                  ref={firstField}
                 />
               </Field>
-            </section>
+            </form>
             <section inert={!last} className="min-h-[420px] [@media(max-height:720px)]:min-h-0 w-full flex-none p-7">
               <OnboardingWelcomeStep active={last} siteName={siteName} />
             </section>
@@ -141,12 +153,12 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
             <span />
           )}
           {last ? (
-            <Button variant="primary" busy={finishing} onClick={finish}>
+            <Button key="finish" variant="primary" autoFocus busy={finishing} onClick={finish}>
               {finishing ? "Setting up..." : "Let's build"}
               {!finishing && <ArrowRight />}
             </Button>
           ) : (
-            <Button variant="primary" onClick={() => setStep(step + 1)}>
+            <Button key="next" variant="primary" type="submit" form={form}>
               Next
               <ArrowRight />
             </Button>

@@ -27,7 +27,8 @@ export function AttachmentList({
   const single = attachments.filter(({ folder }) => !folder);
   const { failed } = summarizeAttachments(attachments);
   return (
-    <div className="grid gap-2 px-3 pb-2">
+    // However many there are, the message and its Send stay in view.
+    <div className="grid max-h-[min(176px,25vh)] gap-2 overflow-y-auto px-3 pb-2">
       {[...folders].map(([id, files]) => (
         <FolderUploadProgress
           key={id}

@@ -286,6 +286,7 @@ export function ChatComposer(props: ComposerProps) {
           />
           <textarea
             ref={textBox}
+            dir="auto"
             {...box.boxProps}
             role="combobox"
             aria-label="Message"

@@ -108,7 +108,7 @@ export const TokenMirror = memo(function TokenMirror({
   }
   return (
     <div className="composer-mirror" aria-hidden="true" data-disabled={disabled ? "" : undefined}>
-      <div ref={layer}>
+      <div ref={layer} dir="auto">
         {pieces}
         {text.slice(at)}
         {ghost && <span className="composer-ghost">{ghost}</span>}

@@ -90,6 +90,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                 aria-expanded="true"
                 aria-controls={listId}
                 aria-activedescendant={items.length ? `${listId}-${selected}` : undefined}
+                dir="auto"
                 autoComplete="off"
                 spellCheck={false}
                 value={query}

@@ -3,7 +3,7 @@ import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { Button, Ellipsis, Folder, Menu, MessageCircle, Row } from "../ui/index.ts";
+import { Button, Ellipsis, Folder, LayoutGrid, Menu, Row } from "../ui/index.ts";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
 import { StudioKindComposer } from "./home/kind-composer.tsx";
 import { ProjectMenuItems } from "./project-menu-items.tsx";
@@ -97,8 +97,10 @@ function TaskLink({ task: { id, title, lastActive } }: { task: BrimloSummary }) 
   return (
     <Row asChild>
       <Link to="/workspace/$id" params={{ id }}>
-        <MessageCircle />
-        <span className="ui-row-label">{title || "Untitled task"}</span>
+        <LayoutGrid />
+        <span className="ui-row-label" dir="auto">
+          {title || "Untitled task"}
+        </span>
         <span className="flex-none text-small text-ink-faint tabular-nums">{formatTimeAgo(lastActive)}</span>
       </Link>
     </Row>

@@ -13,7 +13,18 @@ import {
 import { requestTaskPanel } from "../engine/task-panel-request.ts";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
-import { FolderOpen, Laptop, MenuItem, MenuSeparator, Pencil, Pin, SquarePen, Star, Trash2 } from "../ui/index.ts";
+import {
+  ExternalLink,
+  FolderOpen,
+  Laptop,
+  MenuItem,
+  MenuSeparator,
+  Pencil,
+  Pin,
+  PinOff,
+  SquarePen,
+  Trash2,
+} from "../ui/index.ts";
 import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 
 /** The tasks on this computer, ready for the sidebar's list. */
@@ -100,10 +111,10 @@ function SidebarLocalTaskRow({ task, active }: { task: ListedTask; active: boole
               Delete…
             </MenuItem>
             {(files?.open || files?.reveal) && <MenuSeparator />}
-            {files?.open && folderItem(<FolderOpen />, "Open with default app", files.open)}
+            {files?.open && folderItem(<ExternalLink />, "Open with default app", files.open)}
             {files?.reveal && folderItem(<FolderOpen />, "Show in folder", files.reveal)}
             <MenuSeparator />
-            <MenuItem icon={<Star />} onSelect={() => setLocalTaskPin(id, !pinned)}>
+            <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => setLocalTaskPin(id, !pinned)}>
               {pinned ? "Remove from favorites" : "Add to favorites"}
             </MenuItem>
           </>

@@ -1,6 +1,7 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
-import { type ReactNode, useState } from "react";
-import { ContextMenu, Ellipsis, Menu, Row } from "../ui/index.ts";
+import { type ReactNode, useId, useState } from "react";
+import { localStore } from "../foundation/storage.ts";
+import { ChevronRight, ContextMenu, Ellipsis, Menu, Row, SectionLabel } from "../ui/index.ts";
 import type { PlacedTask } from "./task-order.ts";
 
 /** A row of the sidebar that leads somewhere. */
@@ -22,10 +23,34 @@ export function SidebarLink({
     <Row asChild selected={active}>
       <Link {...link} aria-current={active ? "page" : undefined}>
         {icon}
-        <span className="ui-row-label">{children}</span>
+        <span className="ui-row-label" dir="auto">
+          {children}
+        </span>
         {trailing}
       </Link>
     </Row>
+  );
+}
+
+/** A group of rows under its name, which folds them away; this computer remembers it. */
+export function SidebarSection({ name, children }: { name: string; children: ReactNode }) {
+  const key = `velmo:studio-sidebar-folded:${name}`;
+  const [folded, setFolded] = useState(() => localStore.get(key) === "1");
+  const rows = useId();
+  function toggle() {
+    localStore.set(key, folded ? "0" : "1");
+    setFolded(!folded);
+  }
+  return (
+    <>
+      <SectionLabel className="mt-3 p-0">
+        <button type="button" className="studio-section" aria-expanded={!folded} aria-controls={rows} onClick={toggle}>
+          {name}
+          <ChevronRight />
+        </button>
+      </SectionLabel>
+      <div id={rows}>{!folded && children}</div>
+    </>
   );
 }
 

@@ -9,17 +9,19 @@ import {
   AppWindow,
   Building2,
   FileText,
-  FolderPlus,
+  Folder,
+  FolderInput,
   Globe,
   type Icon,
   ImageIcon,
+  LayoutGrid,
   MenuItem,
   MenuSeparator,
-  MessageCircle,
+  MenuSub,
   Pencil,
   Pin,
+  PinOff,
   Presentation,
-  Star,
   Table2,
   Trash2,
   Undo2,
@@ -99,7 +101,7 @@ function MoreRows({ onReached }: { onReached: () => void }) {
   const reached = useRef(onReached);
   useEffect(() => {
     const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && reached.current(), {
-      root: end.current?.parentElement,
+      root: end.current?.closest(".studio-sidebar-list"),
       rootMargin: "600px",
     });
     observer.observe(end.current!);
@@ -122,7 +124,8 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   const { onTogglePin, onRename, onDelete } = useSidebarWorkspaces();
   const { id, title, pinned } = workspace;
   const holder = projectOfTask(projects, id);
-  const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? MessageCircle);
+  const others = projects.filter((project) => project !== holder);
+  const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? LayoutGrid);
 
   async function rename() {
     const name = await askForName({
@@ -140,19 +143,26 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
       label={`Options for ${title || "task"}`}
       items={
         <>
-          <MenuItem icon={<Star />} onSelect={() => void onTogglePin(workspace)}>
+          <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void onTogglePin(workspace)}>
             {pinned ? "Remove from favorites" : "Add to favorites"}
           </MenuItem>
           <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
             Rename
           </MenuItem>
-          {projects
-            .filter((project) => project !== holder)
-            .map((project) => (
-              <MenuItem key={project.id} icon={<FolderPlus />} onSelect={() => moveTaskToProject(id, project.id)}>
-                Move to {project.name}
-              </MenuItem>
-            ))}
+          {others.length > 0 && (
+            <MenuSub icon={<FolderInput />} label="Move to…">
+              {others.map((project) => (
+                <MenuItem
+                  key={project.id}
+                  icon={<Folder />}
+                  aria-label={`Move to ${project.name}`}
+                  onSelect={() => moveTaskToProject(id, project.id)}
+                >
+                  {project.name}
+                </MenuItem>
+              ))}
+            </MenuSub>
+          )}
           {holder && (
             <MenuItem icon={<Undo2 />} onSelect={() => moveTaskToProject(id, null)}>
               Remove from {holder.name}

@@ -27,7 +27,6 @@ import {
   Plug,
   Row,
   Search,
-  SectionLabel,
   Sparkles,
   SquarePen,
 } from "../ui/index.ts";
@@ -35,7 +34,7 @@ import { openCommandPalette } from "./command-palette-event.ts";
 import { ProfileMenu } from "./profile-menu.tsx";
 import { ProjectMenuItems } from "./project-menu-items.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
-import { SidebarLink, SidebarRowMenu } from "./sidebar-rows.tsx";
+import { SidebarLink, SidebarRowMenu, SidebarSection } from "./sidebar-rows.tsx";
 import { SidebarTaskList } from "./sidebar-tasks.tsx";
 import { useStudio } from "./studio-context.tsx";
 import { WhatsNewCard } from "./whats-new.tsx";
@@ -57,10 +56,12 @@ export function StudioSidebar({ onShowWhatsNew }: { onShowWhatsNew: () => void }
       <SidebarTop signIn={signIn} />
       <div className="studio-sidebar-list">
         <Destinations signIn={signIn} />
-        <SectionLabel className="mt-3">Projects</SectionLabel>
-        <Projects signIn={signIn} />
-        <SectionLabel className="mt-3">Tasks</SectionLabel>
-        {guest ? <p className="px-2.25 py-1.5 text-ink-faint">No tasks yet</p> : <SidebarTaskList />}
+        <SidebarSection name="Projects">
+          <Projects signIn={signIn} />
+        </SidebarSection>
+        <SidebarSection name="Tasks">
+          {guest ? <p className="px-2.25 py-1.5 text-ink-faint">No tasks yet</p> : <SidebarTaskList />}
+        </SidebarSection>
       </div>
       <WhatsNewCard onShow={onShowWhatsNew} />
       <SidebarFoot signIn={signIn} onShowWhatsNew={onShowWhatsNew} />

@@ -25,8 +25,14 @@ export type Studio = {
   setSelectedModel: (id: string | null) => void;
   /** Null until it is known, and when the server can't tell. */
   billing: BillingStatus | null;
+  /** It doesn't stand beside the page: the person hid it, or the window has no room for it. */
   sidebarCollapsed: boolean;
+  /** Shows or hides it; without room beside the page it lies over it. */
   toggleSidebar: () => void;
+  /** It lies over the page. */
+  sidebarOver: boolean;
+  /** Called by the frame when the room for it comes or goes. */
+  setSidebarFolds: (folds: boolean) => void;
   sidebarWidth: number;
   /** `persist` remembers the width; leave it out while it is still being dragged. */
   setSidebarWidth: (width: number, persist?: boolean) => void;
@@ -54,7 +60,9 @@ export function StudioProvider({ children }: { children: ReactNode }) {
   const { value: models = NO_MODELS } = useAnswer(modelList, api);
   const [selectedModel, select] = useState<string | null>(null);
   const { value: billing = null } = useAnswer(billingStatus, api);
-  const [sidebarCollapsed, setCollapsed] = useState(() => localStore.get(SIDEBAR_COLLAPSED_KEY) === "1");
+  const [hidden, setHidden] = useState(() => localStore.get(SIDEBAR_COLLAPSED_KEY) === "1");
+  const [folds, setFolds] = useState(false);
+  const [sidebarOver, setOver] = useState(false);
   const [sidebarWidth, setWidth] = useState(() => clampSidebarWidth(readStoredNumber(SIDEBAR_WIDTH_KEY) ?? Number.NaN));
   const [topBars, setTopBars] = useState(0);
 
@@ -64,7 +72,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
 
   useEffect(() => {
     const reset = () => {
-      setCollapsed(false);
+      setHidden(false);
       setWidth(SIDEBAR_DEFAULT_WIDTH);
     };
     window.addEventListener(LAYOUT_RESET_EVENT, reset);
@@ -76,9 +84,14 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     saveSelectedAgentId(id);
   }, []);
   const toggleSidebar = useCallback(() => {
-    setCollapsed(!sidebarCollapsed);
-    writeStoredValue(SIDEBAR_COLLAPSED_KEY, sidebarCollapsed ? "0" : "1");
-  }, [sidebarCollapsed]);
+    if (folds) return setOver((over) => !over);
+    setHidden(!hidden);
+    writeStoredValue(SIDEBAR_COLLAPSED_KEY, hidden ? "0" : "1");
+  }, [hidden, folds]);
+  const setSidebarFolds = useCallback((next: boolean) => {
+    setFolds(next);
+    setOver(false);
+  }, []);
   const setSidebarWidth = useCallback((width: number, persist = false) => {
     const next = clampSidebarWidth(width);
     setWidth(next);
@@ -89,6 +102,7 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     return () => setTopBars((count) => count - 1);
   }, []);
 
+  const sidebarCollapsed = hidden || folds;
   const guest = api === null;
   const hasTopBar = topBars > 0;
   const studio = useMemo(
@@ -100,6 +114,8 @@ export function StudioProvider({ children }: { children: ReactNode }) {
       billing,
       sidebarCollapsed,
       toggleSidebar,
+      sidebarOver,
+      setSidebarFolds,
       sidebarWidth,
       setSidebarWidth,
       hasTopBar,
@@ -113,6 +129,8 @@ export function StudioProvider({ children }: { children: ReactNode }) {
       billing,
       sidebarCollapsed,
       toggleSidebar,
+      sidebarOver,
+      setSidebarFolds,
       sidebarWidth,
       setSidebarWidth,
       hasTopBar,

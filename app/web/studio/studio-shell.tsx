@@ -1,15 +1,16 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
-import { PanelResizeHandle } from "../ui/index.ts";
+import { Drawer, PanelResizeHandle } from "../ui/index.ts";
 import { CommandPalette } from "./command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
 import { OpenSidebarButton } from "./open-sidebar-button.tsx";
+import { shareRoom, useWindowWidth } from "./room.ts";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
 import { useWorkbench } from "./workbench.ts";
 import { WorkbenchProvider } from "./workbench-provider.tsx";
@@ -32,9 +33,13 @@ export function StudioLayout({ children }: { children: ReactNode }) {
 }
 
 function StudioShell({ children }: { children: ReactNode }) {
-  const { guest, sidebarCollapsed, sidebarWidth, hasTopBar } = useStudio();
+  const { guest, sidebarCollapsed, sidebarOver, toggleSidebar, setSidebarFolds, sidebarWidth, hasTopBar } = useStudio();
   const { open: panelOpen, expanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
+  const windowWidth = useWindowWidth();
+  const onTask = path.startsWith("/local/");
+  const { sidebarFolds, panelOver, pageWidth } = shareRoom({ windowWidth, sidebarWidth, panelOpen, onTask });
+  useLayoutEffect(() => setSidebarFolds(sidebarFolds), [sidebarFolds, setSidebarFolds]);
   const inset = useTrafficLightInset();
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
@@ -42,6 +47,7 @@ function StudioShell({ children }: { children: ReactNode }) {
   // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);
+  const sidebar = <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} />;
   const sidebarGround = <div className="flex-none bg-sunken" style={{ width: sidebarWidth }} />;
 
   // An editor page draws its own head, which would collide with a strip above it.
@@ -52,22 +58,22 @@ function StudioShell({ children }: { children: ReactNode }) {
     <div className="relative flex h-full" style={style}>
       {!sidebarCollapsed && (
         <>
-          <Suspense fallback={sidebarGround}>
-            {withSidebar ? <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} /> : sidebarGround}
-          </Suspense>
+          <Suspense fallback={sidebarGround}>{withSidebar ? sidebar : sidebarGround}</Suspense>
           <SidebarHandle />
         </>
+      )}
+      {sidebarOver && (
+        <Drawer label="Sidebar" onClose={toggleSidebar}>
+          <Suspense fallback={sidebarGround}>{sidebar}</Suspense>
+          <CloseWhenDone path={path} busy={paletteOpen || whatsNewOpen} close={toggleSidebar} />
+        </Drawer>
       )}
       {sidebarCollapsed && editor && (
         <div className="fixed top-3 z-10" style={{ left: leftOfHead }}>
           <OpenSidebarButton />
         </div>
       )}
-      <div
-        className={`relative min-w-0 flex-1 flex-col max-[1100px]:basis-75 ${panelOpen && expanded ? "hidden" : "flex"}`}
-        // A task has its own panel beside the chat; in a window that is too small for both, all give way.
-        style={panelOpen && path.startsWith("/local/") ? { flexBasis: 660 } : undefined}
-      >
+      <div className={`relative flex-1 flex-col ${panelOpen && expanded ? "hidden" : "flex"}`} style={{ minWidth: pageWidth }}>
         {sidebarCollapsed && !editor && !hasTopBar && (
           <div className="window-drag flex h-12 flex-none items-center" style={{ paddingLeft: leftOfHead }}>
             <OpenSidebarButton />
@@ -78,7 +84,7 @@ function StudioShell({ children }: { children: ReactNode }) {
       </div>
       {panelOpen && (
         <Suspense>
-          <SidePanel />
+          <SidePanel over={panelOver} />
         </Suspense>
       )}
       {/* Not loaded on demand: whoever opens it types on at once. */}
@@ -91,6 +97,18 @@ function StudioShell({ children }: { children: ReactNode }) {
       <StudioDialogHost />
     </div>
   );
+}
+
+/** The sidebar that lies over the page goes when it has led somewhere. */
+function CloseWhenDone({ path, busy, close }: { path: string; busy: boolean; close: () => void }) {
+  const [from] = useState(path);
+  const done = busy || path !== from;
+  const latest = useRef(close);
+  latest.current = close;
+  useEffect(() => {
+    if (done) latest.current();
+  }, [done]);
+  return null;
 }
 
 function SidebarHandle() {

@@ -14,9 +14,9 @@ import {
   MenuSub,
   Minimize2,
   NotebookText,
+  Paintbrush,
   PanelResizeHandle,
   PanelRight,
-  Pencil,
   Plus,
   Tab,
   TabList,
@@ -39,7 +39,7 @@ import { CanvasTab } from "./workbench-canvas.tsx";
 const KINDS: Record<PanelTabKind, { label: string; Icon: Icon; view: (tab: PanelTab) => ReactNode }> = {
   files: { label: "Files", Icon: Files, view: () => <LocalFilesTab /> },
   browser: { label: "Browser", Icon: Globe, view: (tab) => <BrowserTab key={tab.id} tab={tab} /> },
-  canvas: { label: "Canvas", Icon: Pencil, view: ({ id }) => <CanvasTab tabId={id} /> },
+  canvas: { label: "Canvas", Icon: Paintbrush, view: ({ id }) => <CanvasTab tabId={id} /> },
 };
 const NEW_DOCUMENT_KINDS = [
   ["document", "Document"],
@@ -48,19 +48,21 @@ const NEW_DOCUMENT_KINDS = [
   ["diagram", "Diagram"],
 ] as const;
 
-/** The person's workbench at the right of every page. */
-export function SidePanel() {
+/** The person's workbench at the right of every page, or over it where there is no room beside it. */
+export function SidePanel({ over }: { over: boolean }) {
   const { tabs, activeId, expanded, width, selectTab, setExpanded, setOpen } = useWorkbench();
   return (
     <>
-      {!expanded && <ResizeHandle />}
+      {!expanded && !over && <ResizeHandle />}
       <section
         aria-label="Side panel"
         data-side-panel=""
-        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : ""}`}
+        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over ? "studio-panel-over" : ""}`}
         // In a small window the panel gives way before the page does.
         style={
-          expanded ? undefined : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
+          expanded
+            ? undefined
+            : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: over ? "100%" : `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
         }
       >
         <Tabs value={activeId ?? ""} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">

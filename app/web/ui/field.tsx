@@ -52,12 +52,14 @@ export function Field({
 
 /** One line of text. Outside a `Field` it needs an `aria-label`. */
 export function TextInput({ className = "", ...props }: ComponentProps<"input">) {
-  return <input {...useField()} spellCheck={false} {...props} className={`ui-input ${className}`} />;
+  return <input {...useField()} dir="auto" spellCheck={false} {...props} className={`ui-input ${className}`} />;
 }
 
 /** Several lines of text; `grows` makes it as tall as what is in it. */
 export function TextArea({ className = "", grows, ...props }: ComponentProps<"textarea"> & { grows?: boolean }) {
-  return <textarea {...useField()} {...props} data-grows={grows ? "" : undefined} className={`ui-input ${className}`} />;
+  return (
+    <textarea {...useField()} dir="auto" {...props} data-grows={grows ? "" : undefined} className={`ui-input ${className}`} />
+  );
 }
 
 /** A password that its owner can look at while typing. */

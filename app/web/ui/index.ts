@@ -6,6 +6,7 @@ export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./bu
 export { Checkbox, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./choices.tsx";
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
+export { Drawer } from "./drawer.tsx";
 export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
 export { returnFocus } from "./focus-trail.ts";
 export * from "./icons.ts";

@@ -1,7 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { savePendingHomePrompt, takePendingHomePrompt } from "../../foundation/pending-prompt.ts";
-import { LayoutGrid, Sparkles } from "../../ui/index.ts";
+import { Hammer, Shapes } from "../../ui/index.ts";
 import {
   BuildCardArt,
   CreateCardArt,
@@ -57,7 +57,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
               </div>
               <div className="home-cards">
                 <StudioHomeCard
-                  icon={<LayoutGrid />}
+                  icon={<Hammer />}
                   title="Build"
                   subtitle="Websites, apps, and games"
                   art={<BuildCardArt />}
@@ -65,7 +65,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
                   onClick={() => openPicker("build")}
                 />
                 <StudioHomeCard
-                  icon={<Sparkles />}
+                  icon={<Shapes />}
                   title="Create"
                   subtitle="Slides, images, and videos"
                   art={<CreateCardArt />}

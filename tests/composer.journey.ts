@@ -118,6 +118,23 @@ test("an address becomes a whole token that the server gets as a connection", as
   await until(async () => expect(await text()).toBe(""));
 });
 
+test("a resource that is chosen by name stands where the caret was, and the person types on behind it", async () => {
+  await connect("sample-drive", "eve@example.com");
+  await type("See now");
+  for (let step = 0; step < 3; step++) await press("ArrowLeft");
+  await page.getByRole("button", { name: "Add resource" }).click();
+  const dialog = page.getByRole("dialog", { name: "Add resource" });
+  await dialog.getByRole("button", { name: /^Folder/ }).waitFor();
+  await page.keyboard.type("folder");
+  await press("Enter");
+  await until(async () => expect(await dialog.getByLabel("Link or name").inputValue()).toMatch(/:folder$/));
+  await page.keyboard.type("plans");
+  await dialog.getByRole("button", { name: /eve@example.com/ }).click();
+  await dialog.waitFor({ state: "detached" });
+  await page.keyboard.type("right ");
+  await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*plans right now$/));
+});
+
 test("the tokens' layer has every letter where the text box has it, wrapped and scrolled", async () => {
   const addFormat = async (noun: string) => {
     await page.getByRole("button", { name: "Open chat options" }).click();

@@ -2,6 +2,8 @@ import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
 import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
+const TOLD_FAILURES = 3;
+
 /** The files that a message will carry: a card for each folder, then a tile for each file. */
 export function AttachmentList({
   attachments,
@@ -48,7 +50,11 @@ export function AttachmentList({
       )}
       {single.length > 0 && failed.length > 0 && (
         <p role="alert" className="px-1 text-small text-bad [overflow-wrap:anywhere]">
-          {failed.map(({ name, reason }) => words.failure(name, reason)).join(" ")}
+          {failed
+            .slice(0, TOLD_FAILURES)
+            .map(({ name, reason }) => words.failure(name, reason))
+            .join(" ")}
+          {failed.length > TOLD_FAILURES && ` The same goes for ${failed.length - TOLD_FAILURES} more.`}
         </p>
       )}
     </div>

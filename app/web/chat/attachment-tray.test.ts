@@ -110,3 +110,12 @@ test("files follow their message to another place and back, and what was uploade
 });
 
 const part = (text: string) => ({ type: "text", synthetic: true, text: expect.stringContaining(`\n${text}\n`) });
+
+test("of more files than the cloud takes, the first go there and the others say why not", async () => {
+  const { destination, waiting } = trayWith({ max: 2 });
+  const tray = createAttachmentTray(taskDestination({ say: () => {} }));
+  await tray.addFiles(["a.txt", "b.txt", "c.txt"].map((name) => new File([name], name)));
+  tray.sendTo(destination);
+  await expect.poll(waiting).toEqual(["a.txt", "b.txt"]);
+  expect(tray.get().map(({ error }) => error)).toEqual([undefined, undefined, "A message for the cloud takes up to 2 files."]);
+});

@@ -186,6 +186,8 @@ export function createAttachmentTray(destination: Destination) {
         void discard(takeBack.get(id));
         takeBack.delete(id);
       }
+      // As if they came in again: each counts once it is taken.
+      attachments = attachments.map((item) => ({ ...item, state: "error" }));
       begin(attachments.map(({ id }) => id));
     },
 

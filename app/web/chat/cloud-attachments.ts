@@ -90,6 +90,9 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
       );
     },
 
+    // Files that come over from a task on this computer, which takes more of them.
+    refuses: (_file, others) => (others.length >= most ? `A message for the cloud takes up to ${most} files.` : null),
+
     async carry({ name, mimeType, source, folder }) {
       try {
         // Single pictures were made smaller before they came in.

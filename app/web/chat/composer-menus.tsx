@@ -118,7 +118,7 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
   );
 }
 
-/** Begins to mention a resource; without a label it is the icon alone. */
+/** Opens the choice of a resource for the message; without a label it is the icon alone. */
 export function AddResource({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) {
   if (!label) {
     return (

@@ -5,6 +5,7 @@ import { guardPrivateKey } from "../foundation/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendor-branding.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
+import { AddResourceDialog } from "./add-resource-dialog.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
@@ -110,6 +111,8 @@ export function ChatComposer(props: ComposerProps) {
     onSelect: (prompt, from, to) => box.edit((current) => replaceRange(current, from, to, prompt)),
   });
   const picker = useConnectionPicker(box, mirror, textBox, host, api !== undefined && !disabled && !plain);
+
+  const [adding, setAdding] = useState(false);
 
   async function send() {
     if (message.get().sending || disabled || agent) return;
@@ -331,7 +334,7 @@ export function ChatComposer(props: ComposerProps) {
             onChooseFolder={() => folderChooser.current?.click()}
           />
           {api && !plain && (
-            <AddResource label={props.attachLabel ?? "Add resource"} disabled={disabled} onClick={picker.begin} />
+            <AddResource label={props.attachLabel ?? "Add resource"} disabled={disabled} onClick={() => setAdding(true)} />
           )}
           {props.footerStart}
           <span className="flex-1" />
@@ -361,6 +364,7 @@ export function ChatComposer(props: ComposerProps) {
       </div>
       <FileInput inputRef={fileChooser} onFiles={addFiles} />
       <FileInput inputRef={folderChooser} folder onFiles={addFolder} />
+      {adding && api && <AddResourceDialog api={api} onConnect={picker.add} onClose={() => setAdding(false)} />}
       {slash.popup}
       {suggestions.popup}
     </div>

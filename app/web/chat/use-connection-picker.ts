@@ -62,19 +62,37 @@ export function useConnectionPicker(
     return next ? { from: from + next.start, to: from + next.end } : null;
   }
 
+  /** Makes the connection, and the token that stands for it; null when the account may not reach the address. */
+  async function connect({ account, vendor }: AccountItem, url: string) {
+    const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(url));
+    if (!gatekeeper) return null;
+    try {
+      const [gatekeeperId, description] = await Promise.all([gatekeeper.getId(), gatekeeper.describe()]);
+      return {
+        title: (vendor.description.logo?.url ? LOGO_SPACER : "") + description.title,
+        token: { kind: "capsule", gatekeeperId, description, vendorId: vendor.id } as const,
+      };
+    } finally {
+      gatekeeper[Symbol.dispose]();
+    }
+  }
+
   return {
     open,
     url: span?.url ?? "",
     keys,
     busy,
     bottom,
-    /** Begins an address, so that everything that can be connected is listed. */
-    begin: () =>
+    /** Connects a resource that was chosen elsewhere, and mentions it at the caret. */
+    async add(item: AccountItem, url: string): Promise<boolean> {
+      const made = await connect(item, url);
+      if (!made) return false;
       box.edit((current) => {
-        const at = snapOutOfToken(box.latest().caret, shownTokens(current), "nearest");
-        const gap = at === 0 || /\s/.test(current.text[at - 1] as string) ? "" : " ";
-        return replaceRange(current, at, at, `${gap}https://`);
-      }),
+        const at = snapOutOfToken(Math.min(box.latest().caret, current.text.length), shownTokens(current), "nearest");
+        return insertToken(current, at, at, made.title, made.token);
+      });
+      return true;
+    },
     goOn() {
       const element = textBox.current;
       const next = span && element && selectPlaceholder(span.url, span.start, element.selectionEnd);
@@ -88,38 +106,28 @@ export function useConnectionPicker(
         select: (end) => selectPlaceholder(url, span.start, 0) ?? { from: end, to: end },
       });
     },
-    async choose({ account, vendor }: AccountItem) {
+    async choose(item: AccountItem) {
       if (!span || busy) return;
       const id = ++lastPlace;
       const place = { kind: "place", id, start: span.start, length: span.url.length } as const;
       box.mark((current) => ({ ...current, tokens: [...current.tokens, place] }));
-      setBusy(account.id);
+      setBusy(item.account.id);
       try {
-        const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(span.url));
-        if (!gatekeeper) return console.error("Failed to create capsule gatekeeper");
-        try {
-          const [gatekeeperId, description] = await Promise.all([gatekeeper.getId(), gatekeeper.describe()]);
-          // The person may have typed on, or changed their mind about the address.
-          const now = tokensOf(box.latest().draft, "place").find((token) => token.id === id);
-          if (!now) return;
-          const caretNow = box.latest().caret;
-          const end = now.start + now.length;
-          const before = box.latest().draft.text.length;
-          const title = (vendor.description.logo?.url ? LOGO_SPACER : "") + description.title;
-          box.edit(
-            (current) =>
-              insertToken(current, now.start, end, title, { kind: "capsule", gatekeeperId, description, vendorId: vendor.id }),
-            {
-              select(after) {
-                const moved = caretNow > end ? caretNow + box.latest().draft.text.length - before : caretNow;
-                const at = caretNow >= now.start && caretNow <= end ? after : moved;
-                return { from: at, to: at };
-              },
-            },
-          );
-        } finally {
-          gatekeeper[Symbol.dispose]();
-        }
+        const made = await connect(item, span.url);
+        if (!made) return console.error("Failed to create capsule gatekeeper");
+        // The person may have typed on, or changed their mind about the address.
+        const now = tokensOf(box.latest().draft, "place").find((token) => token.id === id);
+        if (!now) return;
+        const caretNow = box.latest().caret;
+        const end = now.start + now.length;
+        const before = box.latest().draft.text.length;
+        box.edit((current) => insertToken(current, now.start, end, made.title, made.token), {
+          select(after) {
+            const moved = caretNow > end ? caretNow + box.latest().draft.text.length - before : caretNow;
+            const at = caretNow >= now.start && caretNow <= end ? after : moved;
+            return { from: at, to: at };
+          },
+        });
       } catch (error) {
         console.error("Failed to create capsule:", error);
       } finally {

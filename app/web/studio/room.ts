@@ -1,17 +1,14 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
-import { useSyncExternalStore } from "react";
+import { useLayoutEffect, useSyncExternalStore } from "react";
 import { PANEL_MIN_WIDTH } from "./workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
-export const PAGE_MIN_WIDTH = 480;
-/** A task has a panel of its own beside its chat. */
-const TASK_MIN_WIDTH = 660;
+const PAGE_MIN_WIDTH = 480;
 
-type Wishes = { windowWidth: number; sidebarWidth: number; panelOpen: boolean; onTask: boolean };
+type Wishes = { windowWidth: number; sidebarWidth: number; panelOpen: boolean; pageWidth: number };
 
 /** The sidebar folds first; then the panel lies over the page. */
-export function shareRoom({ windowWidth, sidebarWidth, panelOpen, onTask }: Wishes) {
-  const pageWidth = panelOpen && onTask ? TASK_MIN_WIDTH : PAGE_MIN_WIDTH;
+export function shareRoom({ windowWidth, sidebarWidth, panelOpen, pageWidth }: Wishes) {
   const needed = pageWidth + (panelOpen ? PANEL_MIN_WIDTH : 0);
   return {
     pageWidth: Math.min(pageWidth, windowWidth),
@@ -25,3 +22,25 @@ function followSize(change: () => void) {
   return () => window.removeEventListener("resize", change);
 }
 export const useWindowWidth = () => useSyncExternalStore(followSize, () => window.innerWidth);
+
+let wanted = PAGE_MIN_WIDTH;
+const listeners = new Set<() => void>();
+function want(width: number) {
+  wanted = width;
+  for (const listener of listeners) listener();
+}
+function followWish(change: () => void) {
+  listeners.add(change);
+  return () => void listeners.delete(change);
+}
+/** The least width of the page that is shown. */
+export const usePageWidth = () => useSyncExternalStore(followWish, () => wanted);
+
+/** For a page that has a panel of its own: the least width of the two together, while it is open. */
+export function useRoomForOwnPanel(open: boolean) {
+  useLayoutEffect(() => {
+    if (!open) return;
+    want(660);
+    return () => want(PAGE_MIN_WIDTH);
+  }, [open]);
+}

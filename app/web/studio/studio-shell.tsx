@@ -10,7 +10,7 @@ import { Drawer, PanelResizeHandle } from "../ui/index.ts";
 import { CommandPalette } from "./command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
 import { OpenSidebarButton } from "./open-sidebar-button.tsx";
-import { shareRoom, useWindowWidth } from "./room.ts";
+import { shareRoom, usePageWidth, useWindowWidth } from "./room.ts";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
 import { useWorkbench } from "./workbench.ts";
 import { WorkbenchProvider } from "./workbench-provider.tsx";
@@ -37,8 +37,8 @@ function StudioShell({ children }: { children: ReactNode }) {
   const { open: panelOpen, expanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const windowWidth = useWindowWidth();
-  const onTask = path.startsWith("/local/");
-  const { sidebarFolds, panelOver, pageWidth } = shareRoom({ windowWidth, sidebarWidth, panelOpen, onTask });
+  const room = shareRoom({ windowWidth, sidebarWidth, panelOpen, pageWidth: usePageWidth() });
+  const { sidebarFolds } = room;
   useLayoutEffect(() => setSidebarFolds(sidebarFolds), [sidebarFolds, setSidebarFolds]);
   const inset = useTrafficLightInset();
   const [paletteOpen, setPaletteOpen] = useState(false);
@@ -73,7 +73,10 @@ function StudioShell({ children }: { children: ReactNode }) {
           <OpenSidebarButton />
         </div>
       )}
-      <div className={`relative flex-1 flex-col ${panelOpen && expanded ? "hidden" : "flex"}`} style={{ minWidth: pageWidth }}>
+      <div
+        className={`relative flex-1 flex-col ${panelOpen && expanded ? "hidden" : "flex"}`}
+        style={{ minWidth: room.pageWidth }}
+      >
         {sidebarCollapsed && !editor && !hasTopBar && (
           <div className="window-drag flex h-12 flex-none items-center" style={{ paddingLeft: leftOfHead }}>
             <OpenSidebarButton />
@@ -84,7 +87,7 @@ function StudioShell({ children }: { children: ReactNode }) {
       </div>
       {panelOpen && (
         <Suspense>
-          <SidePanel over={panelOver} />
+          <SidePanel over={room.panelOver} />
         </Suspense>
       )}
       {/* Not loaded on demand: whoever opens it types on at once. */}

@@ -4,6 +4,7 @@ import { localTaskTitle } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName } from "../../engine/paths.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
+import { useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
@@ -42,6 +43,7 @@ export function LocalTaskPage({ id }: { id: string }) {
   usePreviewRestore(id, useRemotePreviewState());
 
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
+  useRoomForOwnPanel(panel.open);
   const edits = useMemo(() => countEdits(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);

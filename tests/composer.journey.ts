@@ -127,7 +127,7 @@ test("a resource that is chosen by name stands where the caret was, and the pers
   await dialog.getByRole("button", { name: /^Folder/ }).waitFor();
   await page.keyboard.type("folder");
   await press("Enter");
-  await until(async () => expect(await dialog.getByLabel("Link or name").inputValue()).toMatch(/:folder$/));
+  await until(async () => expect(await dialog.getByLabel("Link or name").inputValue()).toMatch(/folders\/$/));
   await page.keyboard.type("plans");
   await dialog.getByRole("button", { name: /eve@example.com/ }).click();
   await dialog.waitFor({ state: "detached" });

@@ -21,6 +21,7 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   await page.setViewportSize({ width: 900, height: 600 });
+  await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
   await page.goto(HOME);
   await box().waitFor();
   await box().fill("");

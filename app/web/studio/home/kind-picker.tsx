@@ -9,7 +9,7 @@ export function KindThumbnail({ kind }: { kind: string }) {
   return <span className="kind-thumbnail">{KIND_THUMBNAILS[kind]}</span>;
 }
 
-const focusOnce = (element: HTMLElement | null) => element?.focus();
+const focusOnce = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
 
 /** Every kind of one collection, in place of the home's cards. */
 export function KindPickerDialog({ picker, onClose }: { picker: KindPicker; onClose: () => void }) {

@@ -34,7 +34,7 @@ const AutomationsRoute = createRoute({ ...parent, path: "/automations", componen
 const BlueprintsRoute = createRoute({ ...parent, path: "/blueprints", component: notYet("Templates") });
 const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
 const ContextRoute = createRoute({ ...parent, path: "/context", component: notYet("Context & Skills") });
-const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Creations") });
+const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Websites") });
 const ExploreRoute = createRoute({ ...parent, path: "/explore", component: notYet("Explore") });
 const GatekeepersRoute = createRoute({
   ...parent,

@@ -1,5 +1,6 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
+import { SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { PANEL_MIN_WIDTH } from "./workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
@@ -7,13 +8,15 @@ const PAGE_MIN_WIDTH = 480;
 
 type Wishes = { windowWidth: number; sidebarWidth: number; panelOpen: boolean; pageWidth: number };
 
-/** The sidebar folds first; then the panel lies over the page. */
+/** The sidebar gets narrower, then folds; after that the panel lies over the page. */
 export function shareRoom({ windowWidth, sidebarWidth, panelOpen, pageWidth }: Wishes) {
   const needed = pageWidth + (panelOpen ? PANEL_MIN_WIDTH : 0);
+  const left = windowWidth - needed;
   return {
     pageWidth: Math.min(pageWidth, windowWidth),
-    sidebarFolds: windowWidth - sidebarWidth < needed,
-    panelOver: panelOpen && windowWidth < needed,
+    sidebarWidth: Math.min(sidebarWidth, Math.max(left, SIDEBAR_MIN_WIDTH)),
+    sidebarFolds: left < SIDEBAR_MIN_WIDTH,
+    panelOver: panelOpen && left < 0,
   };
 }
 

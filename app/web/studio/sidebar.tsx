@@ -48,11 +48,11 @@ const DESTINATIONS = [
 ] as const;
 
 /** The studio's left column: where to go, the person's projects, and all their tasks. */
-export function StudioSidebar({ onShowWhatsNew }: { onShowWhatsNew: () => void }) {
-  const { guest, sidebarWidth } = useStudio();
+export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShowWhatsNew: () => void }) {
+  const { guest } = useStudio();
   const signIn = useSignIn();
   return (
-    <nav aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width: sidebarWidth }}>
+    <nav aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width }}>
       <SidebarTop signIn={signIn} />
       <div className="studio-sidebar-list">
         <Destinations signIn={signIn} />

@@ -47,8 +47,8 @@ function StudioShell({ children }: { children: ReactNode }) {
   // Somebody who has yet to sign in can do that first; the sidebar, where every row leads there, follows a moment later.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);
-  const sidebar = <StudioSidebar onShowWhatsNew={() => setWhatsNewOpen(true)} />;
-  const sidebarGround = <div className="flex-none bg-sunken" style={{ width: sidebarWidth }} />;
+  const sidebar = <StudioSidebar width={room.sidebarWidth} onShowWhatsNew={() => setWhatsNewOpen(true)} />;
+  const sidebarGround = <div className="flex-none bg-sunken" style={{ width: room.sidebarWidth }} />;
 
   // An editor page draws its own head, which would collide with a strip above it.
   const editor = path.startsWith("/workspace/");

@@ -119,7 +119,7 @@ export function StudioKindComposer({ kind, formatId: givenFormatId, projectId: g
   }
 
   const [starting, setStarting] = useState(false);
-  /** A start takes a while, and the person may have gone on to something else; the sidebar lists the task. */
+  /** Leads to the new task, unless the person has gone on to something else meanwhile: the sidebar lists it. */
   async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
       const id = await startOnThisComputer(request, {

@@ -131,6 +131,7 @@ test("a resource that is chosen by name stands where the caret was, and the pers
   await page.keyboard.type("plans");
   await dialog.getByRole("button", { name: /eve@example.com/ }).click();
   await dialog.waitFor({ state: "detached" });
+  await until(async () => expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Message"));
   await page.keyboard.type("right ");
   await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*plans right now$/));
 });

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { addToast, Dialog, TextInput } from "../ui/index.ts";
 import { ConnectionResourceList, type PickerKeys } from "./connection-picker.tsx";
@@ -8,14 +8,19 @@ import { urlPlaceholders } from "./resource-patterns.ts";
 /** Lets the person choose what the task may use: its address, and the account of theirs that reaches it. */
 export function AddResourceDialog({
   api,
+  textBox,
   onConnect,
   onClose,
 }: {
   api: AccountStub;
+  /** Where the person was writing, and writes on. */
+  textBox: RefObject<HTMLElement | null>;
   /** Makes the connection; answers false when the account may not reach the address. */
   onConnect: (item: AccountItem, url: string) => Promise<boolean>;
   onClose: () => void;
 }) {
+  // Not before the dialog is gone: it holds the focus.
+  useEffect(() => () => void setTimeout(() => textBox.current?.focus()), [textBox]);
   const [url, setUrl] = useState("");
   const [busy, setBusy] = useState<string | null>(null);
   const keys = useRef<PickerKeys>(null);

@@ -364,7 +364,7 @@ export function ChatComposer(props: ComposerProps) {
       </div>
       <FileInput inputRef={fileChooser} onFiles={addFiles} />
       <FileInput inputRef={folderChooser} folder onFiles={addFolder} />
-      {adding && api && <AddResourceDialog api={api} onConnect={picker.add} onClose={() => setAdding(false)} />}
+      {adding && api && <AddResourceDialog api={api} textBox={textBox} onConnect={picker.add} onClose={() => setAdding(false)} />}
       {slash.popup}
       {suggestions.popup}
     </div>

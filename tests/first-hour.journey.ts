@@ -122,17 +122,19 @@ test("a start in the cloud that takes its time leaves the person where they went
       before = before.then(() => (String(message).includes('"newChat"') ? held : undefined)).then(() => server.send(message));
     });
   });
-  await page.reload();
-  await box().fill("Names for a bakery");
+  await page.goto(`${HOME}studio/website`);
+  await until(async () => expect(await box().inputValue()).toMatch(/Site $/));
+  await box().press("End");
+  await page.keyboard.type("Names for a bakery");
   await box().press("Enter");
   await until(async () => expect(await button("Send message").getAttribute("aria-busy")).toBe("true"));
-  await page.getByRole("link", { name: /^Create your video/ }).click();
-  await page.waitForURL(/studio\/video/);
+  await sidebar().getByRole("link", { name: "New task" }).click();
+  await until(async () => expect(await box().inputValue()).toBe("Names for a bakery"));
   await box().press("End");
   await page.keyboard.type(" and then a film");
   start();
   await until(async () => expect(await box().inputValue()).toBe(" and then a film"));
-  expect(page.url()).toBe(`${HOME}studio/video`);
+  expect(page.url()).toBe(HOME);
   await page.unrouteAll({ behavior: "ignoreErrors" });
 });
 

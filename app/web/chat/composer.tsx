@@ -15,7 +15,7 @@ import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
-import { createMessage } from "./message.ts";
+import { createMessage, ownWords } from "./message.ts";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
@@ -121,6 +121,7 @@ export function ChatComposer(props: ComposerProps) {
     if (!sent.text.trim() && !summary.ready) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
     message.set({ sending: true });
+    const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.
     const going = tray.beginSending();
     const { carried, failed } = going;
@@ -144,7 +145,9 @@ export function ChatComposer(props: ComposerProps) {
           variant: "info",
         });
       }
-      box.put(afterSending(message.get().draft, sent), { gone: true });
+      // Another page may show the message by now, with a format of its own.
+      const rest = afterSending(ownWords(message), sentWords);
+      box.put(withFormatInFront(rest, undefined, message.format), { gone: true });
     } catch (error) {
       console.error("Failed to send chat message:", error);
       going.notSent();

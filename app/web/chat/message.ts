@@ -1,6 +1,6 @@
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { createAttachmentTray, type Destination } from "./attachment-tray.ts";
-import { type Draft, EMPTY_DRAFT } from "./tokens.ts";
+import { type Draft, EMPTY_DRAFT, withFormatInFront } from "./tokens.ts";
 
 type State = {
   draft: Draft;
@@ -31,3 +31,6 @@ export function createMessage(destination: Destination) {
   };
 }
 export type Message = ReturnType<typeof createMessage>;
+
+/** What the person wrote, without the format that the host put in front of it. */
+export const ownWords = (message: Message, draft = message.get().draft) => withFormatInFront(draft, message.format, undefined);

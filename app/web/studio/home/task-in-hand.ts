@@ -3,9 +3,9 @@
  * every page that starts tasks shows it, until it is sent or cleared.
  */
 import { useSyncExternalStore } from "react";
-import { createMessage } from "../../chat/message.ts";
+import { createMessage, ownWords } from "../../chat/message.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
-import { LOGO_SPACER, withFormatInFront } from "../../chat/tokens.ts";
+import { LOGO_SPACER } from "../../chat/tokens.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
 import { looksLikePasswordMessage } from "../../foundation/password-in-message.ts";
 import { containsPrivateKey } from "../../foundation/private-keys.ts";
@@ -48,7 +48,7 @@ let inHand: TaskInHand | null = null;
 
 /** What was chosen for words or files that are there already; with neither, everything is open again. */
 export function choicesSoFar(task: TaskInHand) {
-  const untouched = !task.message.get().draft.text.trim() && !task.message.tray.get().length;
+  const untouched = !ownWords(task.message).text.trim() && !task.message.tray.get().length;
   if (untouched) task.chosen = { place: null, projectId: null };
   return task.chosen;
 }
@@ -69,8 +69,7 @@ export function taskInHand(around: Around): TaskInHand {
 /** The words outlast a reload; what nobody should find on a disk doesn't. */
 function keepWords() {
   if (!inHand || inHand.message.get().sending) return;
-  const { draft } = inHand.message.get();
-  const text = withFormatInFront(draft, inHand.message.format, undefined).text.replaceAll(LOGO_SPACER, "");
+  const text = ownWords(inHand.message).text.replaceAll(LOGO_SPACER, "");
   if (!text.trim() || containsPrivateKey(text) || looksLikePasswordMessage(text)) return;
   localStore.set(STORAGE_KEY, JSON.stringify({ account: inHand.account, text }));
 }

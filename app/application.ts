@@ -1,6 +1,7 @@
 /** The composition root: what the application is made of, and the order in which it starts and ends. */
 import { join } from "node:path";
 import { app, Menu } from "electron";
+import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
@@ -11,11 +12,13 @@ import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
 import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
+import { adoptShellPath } from "./login-path.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
 import type { SessionStore } from "./session-token/session-store.ts";
 import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
+import { setUpUpdates } from "./updates/set-up.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
@@ -38,8 +41,15 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const testFlavor = flavor.localServerPort
     ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
     : null;
+  // What a terminal finds, the engine, its commands and projects find too.
+  void adoptShellPath();
   // It takes longest, so it starts while the rest is made ready.
   const testServer = testFlavor?.startTestServer();
+
+  const analytics = flavor.separate
+    ? NOOP_ANALYTICS
+    : createAnalytics({ appDir: folder, userDataDir: app.getPath("userData"), version: app.getVersion() });
+  analytics.capture("desktop_app_opened", { locale: app.getLocale(), packaged: app.isPackaged });
 
   const windows = createWindows({
     uiUrl,
@@ -73,6 +83,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     devEnv,
     instructionsFile: join(folder, "agent-instructions.md"),
     workspace: () => services.workspace ?? null,
+    identify: analytics.identify,
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
@@ -94,13 +105,21 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     browser: setUpBrowser(windows),
     preview: setUpPreview({ windows, browser: () => services.browser }),
     bringForward: () => bringForward(windows.mainAppWindow()),
+    allowAnalytics: analytics.allow,
   };
+  const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture });
   function setMenu() {
-    Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, testMenu: testFlavor?.testMenu ?? null }));
+    const { checkForUpdate } = updates;
+    const testMenu = testFlavor?.testMenu ?? null;
+    Menu.setApplicationMenu(buildMenu({ windows, zoom: studioZoom, uiUrl, appUrl, checkForUpdate, testMenu }));
   }
 
   // Quitting takes these down from here on, also while the rest is still being made ready.
-  endings.first.push(engine.shutdownCodeAgent, () => services.workspace?.shutdown());
+  endings.first.push(
+    () => void analytics.shutdown(),
+    engine.shutdownCodeAgent,
+    () => services.workspace?.shutdown(),
+  );
   endings.last.push(
     engine.shutdownCodeAgent,
     () => terminals.closeAll(),
@@ -126,6 +145,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   answerForMissingServices(bridge);
   windows.createWindow();
   void testFlavor?.tellOfDamage();
+  updates.keepCurrent();
   app.on("activate", () => {
     if (!windows.mainAppWindow()) windows.createWindow();
   });

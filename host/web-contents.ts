@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
 import { type Browser, browserOf, FOLLOW_FRAMES, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
@@ -205,8 +205,10 @@ export class WebContents extends EventEmitter implements PageOwner {
     return finished;
   }
 
-  loadFile(path: string) {
-    return this.loadURL(`file://${path}`);
+  loadFile(path: string, { query = {} }: { query?: Record<string, string> } = {}) {
+    const url = pathToFileURL(path);
+    url.search = new URLSearchParams(query).toString();
+    return this.loadURL(url.href);
   }
 
   reload = () => void this.cdp("Page.reload", {}).catch(() => {});
@@ -572,7 +574,17 @@ export class WebContents extends EventEmitter implements PageOwner {
       this.#failed(this.#failure || "net::ERR_FAILED", url);
       return;
     }
-    this.emit("did-navigate", new Preventable(), url, this.#status, "");
+    const tell = (status: number) => this.emit("did-navigate", new Preventable(), url, status, "");
+    // The responses of the application's own pages aren't followed; one from the web knows its status itself.
+    if (this.preferences.preload && /^https?:/.test(url)) {
+      const ask = `performance.getEntriesByType("navigation")[0]?.responseStatus`;
+      void this.runIn("", "velmo-status", ask, false).then(
+        (status) => tell(Number(status) || 200),
+        () => tell(200),
+      );
+      return;
+    }
+    tell(this.#status);
     this.#status = 200;
   }
 

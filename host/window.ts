@@ -288,7 +288,7 @@ export class BrowserWindow extends BaseWindow {
   }
 
   loadURL = (url: string) => this.webContents.loadURL(url);
-  loadFile = (path: string) => this.webContents.loadFile(path);
+  loadFile: WebContents["loadFile"] = (path, options) => this.webContents.loadFile(path, options);
   reload = () => this.webContents.reload();
 
   static override getAllWindows(): BrowserWindow[] {

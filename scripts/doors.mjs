@@ -18,7 +18,7 @@ const HOUSES = {
     ["engine"],
     ["questions"],
     ["tools"],
-    ["exports", "session-token", "test-flavor"],
+    ["exports", "session-token", "test-flavor", "updates", "analytics"],
     ["window"],
     ["bridge"],
     ["common"],

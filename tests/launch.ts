@@ -59,6 +59,8 @@ type Options = {
   build?: Build;
   /** How long the application is left alone first: whoever joins a window while it opens slows it down. */
   joinAfter?: number;
+  /** What the address of the window's page begins with. */
+  startsAt?: string;
 };
 export type Build = { folder: string; serverPort: number };
 
@@ -79,7 +81,14 @@ export async function ownBuild(): Promise<Build> {
 }
 
 /** Starts the built application with a home of its own and joins its window. */
-export async function launch({ home = newHome(), env = {}, args = [], build, joinAfter = 0 }: Options = {}): Promise<Running> {
+export async function launch({
+  home = newHome(),
+  env = {},
+  args = [],
+  build,
+  joinAfter = 0,
+  startsAt = "http://velmo-app.localhost/",
+}: Options = {}): Promise<Running> {
   const { folder, serverPort } = build ?? (await ownBuild());
   const debugging = await freePort();
   const openedFile = join(home, "opened.txt");
@@ -107,7 +116,7 @@ export async function launch({ home = newHome(), env = {}, args = [], build, joi
   const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000);
   const browser = await joined.catch(failed);
   const pages = () => browser.contexts().flatMap((context) => context.pages());
-  const studio = () => required(pages().find((item) => item.url().startsWith("http://velmo-app.localhost/")));
+  const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
   const page = await until(studio, 15_000).catch(failed);
   return {
     page,

@@ -49,6 +49,8 @@ export const velmoDesktop = {
     get: request("auth:get", nothing, of<string | null>()),
     set: send("auth:set", (token: string) => text(token)),
     clear: send("auth:clear", nothing),
+    /** What the person who is signed in has chosen. */
+    allowAnalytics: send("auth:allow-analytics", (allowed: boolean) => allowed === true),
   },
   local: {
     start: request("local:start", nothing, of<R.LocalStart>()),

@@ -9,6 +9,7 @@ const LARGE_TEST_TIMEOUT_MS = 600_000;
 /** Windows' own tools are run from here by their full paths, never found through PATH. */
 export const SYSTEM32 = win32.join(process.env.SystemRoot || process.env.windir || "C:\\Windows", "System32");
 export const TASKKILL = win32.join(SYSTEM32, "taskkill.exe");
+export const POWERSHELL = win32.join(SYSTEM32, "WindowsPowerShell", "v1.0", "powershell.exe");
 
 /** The time limit of a command line in ms: the one given, else that of its class. */
 export function commandTimeout(command: string, explicit?: number): number {

@@ -1,6 +1,5 @@
 import { execFile } from "node:child_process";
-import { win32 } from "node:path";
-import { SYSTEM32, TASKKILL } from "./commands.ts";
+import { POWERSHELL, TASKKILL } from "./commands.ts";
 
 export type RunningProcess = {
   pid: number;
@@ -29,8 +28,7 @@ const WINDOWS_QUERY =
 /** Every process that runs; none when they can't be listed. */
 export async function listProcesses(): Promise<RunningProcess[]> {
   if (process.platform === "win32") {
-    const powershell = win32.join(SYSTEM32, "WindowsPowerShell", "v1.0", "powershell.exe");
-    return fromWindowsListing(await systemOutput(powershell, ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_QUERY]));
+    return fromWindowsListing(await systemOutput(POWERSHELL, ["-NoProfile", "-NonInteractive", "-Command", WINDOWS_QUERY]));
   }
   const listed = await systemOutput("ps", ["-A", "-ww", "-o", "pid=,ppid=,pgid=,stat=,args="]);
   return [...listed.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s(.*)$/gm)].flatMap(([, pid, ppid, group, state, cmd = ""]) =>

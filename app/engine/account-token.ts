@@ -14,9 +14,7 @@ type Collaborators = {
 };
 
 /** The account of a token: what stands before its first colon. */
-export function accountFromToken(token: string | null): string | null {
-  return token?.split(":", 1)[0] || null;
-}
+const accountFromToken = (token: string | null) => /^([^\s:]+):\S+$/.exec(token ?? "")?.[1] ?? null;
 
 /**
  * Reads the session token of the person who is signed in: the shell's own, else the one that an older studio keeps in its

@@ -1,8 +1,8 @@
 /** The shell's side of the bridge: how a handler is registered on a channel of the table, and who may call it. */
-import { join } from "node:path";
 import { app, type BaseWindow, ipcMain, type WebContents, type WebFrameMain } from "electron";
 import type { AnswerOf, PayloadOf, RequestChannel, SendChannel } from "../bridge/channels.ts";
 import type { Windows } from "../window/main-window.ts";
+import { offlinePage } from "../window/offline.ts";
 import { openWindows } from "../window/open-windows.ts";
 import { isStudioSender } from "../window/policy.ts";
 import { appSenderCheck, isOfflinePageSender } from "./callers.ts";
@@ -24,7 +24,6 @@ type Acting<Channel extends SendChannel, From> = (message: From, payload: Payloa
  */
 export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiUrl: string; folder: string }) {
   const ipcSender = appSenderCheck(app.isPackaged, uiUrl);
-  const offlinePage = join(folder, "chrome", "offline.html");
   const handled = new Set<RequestChannel | SendChannel>();
   const showing = (page: WebContents) => openWindows().find((window) => windows.homeView(window)?.webContents === page);
 
@@ -88,7 +87,8 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
       });
     },
     /** Whether the offline page, shown in a window's home view, sent the message. */
-    fromOfflinePage: (message: Message) => showing(message.sender) !== undefined && isOfflinePageSender(message, offlinePage),
+    fromOfflinePage: (message: Message) =>
+      showing(message.sender) !== undefined && isOfflinePageSender(message, offlinePage(folder)),
     /** Shows an address in the window's home view; a load that fails reports itself through the page's events. */
     loadHome(window: BaseWindow | null, url: string) {
       const page = windows.homeView(window)?.webContents;

@@ -17,6 +17,7 @@ import type { CodeWorkspace } from "../workspace/set-up.ts";
 export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
+  allowAnalytics: (allowed: boolean) => void;
   workspace?: CodeWorkspace;
   engine?: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
   engineBridge?: EngineBridge;

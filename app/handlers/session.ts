@@ -11,7 +11,9 @@ export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: 
   });
   onFromApp("auth:clear", () => {
     session.clear();
+    services.allowAnalytics(false);
     services.engine?.accountChanged();
   });
+  onFromApp("auth:allow-analytics", (_message, allowed) => services.allowAnalytics(allowed === true));
   onFromApp("window:bring-forward", bringForward);
 }

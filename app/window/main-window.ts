@@ -5,6 +5,7 @@ import type { EventChannel, EventOf } from "../bridge/channels.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 import { guardHome } from "./guards.ts";
+import { offlinePage, showOfflineWhenUnreachable } from "./offline.ts";
 import { closeUnseen, openWindows } from "./open-windows.ts";
 import { isUiOrigin } from "./policy.ts";
 import { usablePosition } from "./window-state.ts";
@@ -127,6 +128,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     }, 3_000);
 
     guardHome(page, { uiUrl, appUrl });
+    showOfflineWhenUnreachable(page, { uiUrl, file: offlinePage(folder) });
     events.created(window, page);
     layoutViews(window);
     // A failed load reports itself through the page's own events.

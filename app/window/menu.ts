@@ -8,13 +8,22 @@ type Collaborators = {
   zoom: Pick<ZoomController, "zoomIn" | "zoomOut" | "reset">;
   uiUrl: string;
   appUrl: string;
+  checkForUpdate: (options: { userInitiated: boolean }) => unknown;
   /** The menu of the test flavour's own server; none in every other build. */
   testMenu: (() => MenuItemConstructorOptions) | null;
   platform?: NodeJS.Platform;
 };
 
 /** The application menu: what belongs to the native application rather than to the studio page. */
-export function menuTemplate({ windows, zoom, uiUrl, appUrl, testMenu, platform = process.platform }: Collaborators) {
+export function menuTemplate({
+  windows,
+  zoom,
+  uiUrl,
+  appUrl,
+  checkForUpdate,
+  testMenu,
+  platform = process.platform,
+}: Collaborators) {
   const mac = platform === "darwin";
   const page = () => windows.activeTabView()?.webContents;
   const separator: MenuItemConstructorOptions = { type: "separator" };
@@ -22,6 +31,11 @@ export function menuTemplate({ windows, zoom, uiUrl, appUrl, testMenu, platform 
     label,
     click: () => void openExternal(appUrl + path),
   });
+
+  const updates: MenuItemConstructorOptions = {
+    label: "Check for Updates…",
+    click: () => void checkForUpdate({ userInitiated: true }),
+  };
 
   const template: MenuItemConstructorOptions[] = [
     {
@@ -73,6 +87,7 @@ export function menuTemplate({ windows, zoom, uiUrl, appUrl, testMenu, platform 
       label: "Help",
       submenu: [
         site("Help and Support", "/support/"),
+        ...(mac ? [] : [updates]),
         separator,
         site("Open Velmo in Browser", ""),
         site("About Velmo", "/about"),
@@ -82,9 +97,10 @@ export function menuTemplate({ windows, zoom, uiUrl, appUrl, testMenu, platform 
     },
   ];
   if (!mac) return template;
-  const standard = ["about", "-", "services", "-", "hide", "hideOthers", "unhide", "-", "quit"] as const;
-  const submenu = standard.map((role): MenuItemConstructorOptions => (role === "-" ? separator : { role }));
-  return [{ label: app.name, submenu }, ...template];
+  const standard = ["services", "-", "hide", "hideOthers", "unhide", "-", "quit"] as const;
+  const rest = standard.map((role): MenuItemConstructorOptions => (role === "-" ? separator : { role }));
+  const first: MenuItemConstructorOptions[] = [{ role: "about" }, updates, separator];
+  return [{ label: app.name, submenu: [...first, ...rest] }, ...template];
 }
 
 export const buildMenu = (collaborators: Collaborators) => Menu.buildFromTemplate(menuTemplate(collaborators));

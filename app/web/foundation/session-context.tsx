@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import type { CurrentUser } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
+import { getDesktopBridge } from "./desktop.ts";
 import { useRpcStub } from "./rpc-context.tsx";
 import type { AccountStub } from "./rpc-session.ts";
 import { createSession, type SessionState } from "./session.ts";
@@ -51,6 +52,8 @@ export function SessionAuthProvider({ children }: { children: ReactNode }) {
 const whoIsSignedIn = defineAnswer((api: AccountStub) => api.whoami(), { what: "who is signed in" });
 const administration = defineAnswer((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
 
+const consent = defineAnswer((api: AccountStub) => api.getConsent(), { what: "what the person allows" });
+
 export type SignedIn = {
   authenticatedApi: AccountStub;
   logout: () => Promise<void>;
@@ -81,6 +84,10 @@ export function AuthProvider({
 }) {
   const { value: currentUser = null, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
   const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
+  const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
+  useEffect(() => {
+    if (allowed !== undefined) getDesktopBridge()?.auth?.allowAnalytics?.(allowed);
+  }, [allowed]);
   const value = useMemo(
     () => ({ authenticatedApi, logout: onLogout, currentUser, reloadUser, isAdmin }),
     [authenticatedApi, onLogout, currentUser, reloadUser, isAdmin],

@@ -1,0 +1,40 @@
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { listProcesses } from "./common/processes.ts";
+import { adoptShellPath, mergePath, parseShellPath, readLoginShellPath } from "./login-path.ts";
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "velmo-login-"));
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("PATH", "/usr/bin::/bin:/usr/bin");
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test("folders only the person's terminal knows come first, each once, and never a relative one", async () => {
+  writeFileSync(join(home, ".bash_profile"), 'echo "Welcome!"\nexport PATH="/opt/mine:./node_modules/.bin:$PATH"\n');
+  vi.stubEnv("SHELL", "/bin/bash");
+  const adopting = adoptShellPath();
+  expect(process.env.PATH).toMatch(/^\/usr\/bin:\/bin(?!.*\/usr\/bin:)/);
+  await adopting;
+  expect(process.env.PATH).toMatch(/^\/opt\/mine:(?!.*node_modules).*\/usr\/bin/);
+  expect(mergePath(["/a", "", "b", "/a"], ["/c", "/a"])).toBe("/a:/c");
+});
+
+test("start-up files that hang delay nothing and are ended, with what they wait for", async () => {
+  const shell = join(home, "shell");
+  writeFileSync(shell, "#!/bin/bash\ntrap '' TERM INT HUP\nsleep 300 & echo $! > \"$HOME/pid\"\nwait\n");
+  chmodSync(shell, 0o755);
+  const began = Date.now();
+  expect(await readLoginShellPath({ shell, timeoutMs: 300 })).toBeNull();
+  expect(Date.now() - began).toBeLessThan(2_000);
+  const pid = Number(readFileSync(join(home, "pid"), "utf8"));
+  await vi.waitFor(async () => expect((await listProcesses()).some((item) => item.pid === pid)).toBe(false));
+  expect(await readLoginShellPath({ shell: join(home, "missing") })).toBeNull();
+  expect(parseShellPath("__VELMO_PATH__/a")).toBeNull();
+});

@@ -1,0 +1,65 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { app, dialog } from "electron";
+import { POWERSHELL } from "../common/commands.ts";
+import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
+import { openExternal } from "../window/guards.ts";
+import type { Windows } from "../window/main-window.ts";
+import { createUpdater } from "./updater.ts";
+import { verifyAuthenticode } from "./verify.ts";
+
+const FIRST_CHECK = 6_000;
+const BETWEEN_CHECKS = 24 * 60 * 60_000;
+
+type Given = {
+  flavor: Flavor;
+  appUrl: string;
+  windows: Windows;
+  capture: (event: string, properties: Record<string, unknown>) => void;
+};
+
+function whyKept(flavor: Flavor) {
+  if (flavor.separate) return "separate";
+  if (!app.isPackaged) return "unpackaged";
+  return (process as { windowsStore?: boolean }).windowsStore ? "store" : null;
+}
+
+async function runPowerShell(script: string, env: Record<string, string>): Promise<string> {
+  const args = ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-Command", script];
+  const options = { env: { ...process.env, ...env }, timeout: 60_000, windowsHide: true };
+  return (await promisify(execFile)(POWERSHELL, args, options)).stdout;
+}
+
+/** The updates of this application, looked for once it stands and every day. */
+export function setUpUpdates({ flavor, appUrl, windows, capture }: Given) {
+  const updater = createUpdater({
+    kept: whyKept(flavor),
+    appName: flavor.name,
+    version: app.getVersion(),
+    appUrl,
+    packagedFor: PRODUCTION_SERVER,
+    site: new URL(PRODUCTION_SERVER).hostname,
+    getAutoUpdater: async () => (await import("electron-updater")).default.autoUpdater,
+    async ask(question) {
+      const options = { ...question, noLink: true, defaultId: 0, cancelId: question.buttons ? 1 : 0 };
+      const window = windows.primaryWindow();
+      const { response } = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+      return response;
+    },
+    hasWindow: () => windows.primaryWindow() !== null,
+    quit: () => app.quit(),
+    onQuit: (last) => void app.once("quit", last),
+    openExternal,
+    capture,
+    checkSignature: (publisherNames, file) => verifyAuthenticode({ file, publisherNames, runPowerShell }),
+  });
+  return {
+    ...updater,
+    /** Begins to look, a moment after the window is there. */
+    keepCurrent() {
+      const check = () => void updater.checkForUpdate({ userInitiated: false });
+      setTimeout(check, FIRST_CHECK).unref();
+      setInterval(check, BETWEEN_CHECKS).unref();
+    },
+  };
+}

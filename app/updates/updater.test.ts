@@ -1,0 +1,164 @@
+import { EventEmitter } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, request, type Server } from "node:http";
+import { createRequire } from "node:module";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createUpdater, type UpdateClient } from "./updater.ts";
+import { sha512Base64 } from "./verify.ts";
+
+// The library's ways to the network and to the application are Electron's; here they are Node's.
+const load = createRequire(import.meta.url);
+const { AppImageUpdater } = load("electron-updater");
+const { HttpExecutor, configureRequestUrl } = load("builder-util-runtime");
+class NodeRequests extends HttpExecutor {
+  createRequest(options: object, callback: (response: unknown) => void) {
+    return request(options, callback);
+  }
+  download(
+    url: URL,
+    destination: string,
+    options: { cancellationToken: { createPromise: (work: unknown) => Promise<unknown> } },
+  ) {
+    return options.cancellationToken.createPromise(
+      (resolve: (file: string) => void, reject: (e: Error) => void, onCancel: unknown) => {
+        const target = {};
+        configureRequestUrl(url, target);
+        const callback = (error: Error | null) => (error ? reject(error) : resolve(destination));
+        this.doDownload(target, { destination, options, onCancel, callback, responseHandler: null }, 0);
+      },
+    );
+  }
+}
+
+const NEW = Buffer.from(`#!/bin/sh\ntouch "$(dirname "$0")/installed"\n`);
+let folder: string;
+let server: Server;
+let feed: { version: string; sha512: string; size: number; minimum: string | null };
+let lifetime: EventEmitter;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "velmo-updates-"));
+  feed = { version: "1.2.0", sha512: sha512Base64(NEW), size: NEW.length, minimum: null };
+  lifetime = new EventEmitter();
+  server = createServer((asked, answer) => {
+    if (asked.url?.includes("desktop-policy.json")) {
+      answer.writeHead(feed.minimum ? 200 : 404).end(JSON.stringify({ minimumVersion: feed.minimum }));
+    } else if (asked.url?.includes(".yml")) {
+      const { version, sha512, size } = feed;
+      const other = `  - url: Velmo-arm64.AppImage\n    sha512: ${sha512Base64(Buffer.from("other"))}\n    size: 5\n`;
+      const file = `  - url: Velmo.AppImage\n    sha512: ${sha512}\n    size: ${size}\n`;
+      answer.end(`version: ${version}\nfiles:\n${file + other}path: Velmo.AppImage\nsha512: ${sha512}\n`);
+    } else answer.end(NEW);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  writeFileSync(join(folder, "Velmo.AppImage"), "old");
+  vi.stubEnv("APPIMAGE", join(folder, "Velmo.AppImage"));
+  for (const level of ["warn", "info", "error"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
+afterEach(() => {
+  server.closeAllConnections();
+  server.close();
+  rmSync(folder, { recursive: true, force: true });
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
+
+/** An installed application of version 1.1.0, whose person presses the given buttons and then nothing more. */
+function installed(...answers: number[]) {
+  const appUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const client = new AppImageUpdater(null, {
+    version: "1.1.0",
+    name: "velmo",
+    isPackaged: true,
+    appUpdateConfigPath: join(folder, "app-update.yml"),
+    userDataPath: folder,
+    baseCachePath: folder,
+    whenReady: async () => {},
+    quit: () => {},
+    relaunch: () => {},
+    onQuit: (last: (code: number) => void) => lifetime.once("quit", () => last(0)),
+  });
+  writeFileSync(join(folder, "app-update.yml"), "updaterCacheDirName: cache\n");
+  client.httpExecutor = new NodeRequests();
+  const quitAndInstall = vi.spyOn(client, "quitAndInstall").mockImplementation(() => {});
+  const asked: { message: string; detail: string; signal?: AbortSignal }[] = [];
+  const quit = vi.fn();
+  const updater = createUpdater({
+    kept: null,
+    appName: "Velmo",
+    version: "1.1.0",
+    appUrl,
+    packagedFor: "https://velmo.example",
+    site: "velmo.example",
+    getAutoUpdater: async () => client as UpdateClient,
+    ask: (question) => {
+      asked.push(question);
+      const answer = answers.shift();
+      return new Promise((resolve) => {
+        if (answer !== undefined) resolve(answer);
+        question.signal?.addEventListener("abort", () => resolve(1));
+      });
+    },
+    hasWindow: () => true,
+    quit,
+    onQuit: (last) => lifetime.once("quit", last),
+    openExternal: async () => {},
+    capture: () => {},
+    checkSignature: async () => null,
+  });
+  return { updater, asked, quitAndInstall, quit, check: () => updater.checkForUpdate({ userInitiated: false }) };
+}
+const messages = (asked: { message: string }[]) => asked.map(({ message }) => message);
+
+test("a newer version is fetched and offered, and installs when the application ends, unless its file was changed meanwhile", async () => {
+  const app = installed(1);
+  await app.check();
+  await vi.waitFor(() => expect(messages(app.asked)).toEqual(["Update ready to install."]));
+  expect(app.asked[0]!.detail).toMatch(/^Version 1\.2\.0 downloaded\./);
+  const fetched = join(folder, "cache/pending/Velmo.AppImage");
+  expect(readFileSync(fetched)).toEqual(NEW);
+  writeFileSync(fetched, "#!/bin/sh\ntouch /tmp/never\n");
+  lifetime.emit("quit");
+  expect(readFileSync(join(folder, "Velmo.AppImage"), "utf8")).toBe("old");
+
+  rmSync(join(folder, "cache"), { recursive: true });
+  const next = installed(1);
+  await next.check();
+  await vi.waitFor(() => expect(next.asked).toHaveLength(1));
+  lifetime.emit("quit");
+  expect(existsSync(join(folder, "installed"))).toBe(true);
+  expect(readFileSync(join(folder, "Velmo.AppImage"))).toEqual(NEW);
+});
+
+test("a file that is not the feed's is neither offered nor installed, and holds nobody up", async () => {
+  feed.sha512 = sha512Base64(Buffer.from("something else"));
+  feed.minimum = "1.1.5";
+  const app = installed(0);
+  await app.check();
+  await vi.waitFor(() => expect(app.asked.some(({ signal }) => signal?.aborted)).toBe(true));
+  lifetime.emit("quit");
+  expect(app.quitAndInstall).not.toHaveBeenCalled();
+  expect(app.quit).not.toHaveBeenCalled();
+  expect(readFileSync(join(folder, "Velmo.AppImage"), "utf8")).toBe("old");
+});
+
+test("below the minimum the update is all that is left, once there is one", async () => {
+  feed.minimum = "1.1.5";
+  feed.version = "1.1.0";
+  const stuck = installed();
+  await stuck.check();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(stuck.asked).toEqual([]);
+
+  feed.version = "1.2.0";
+  const app = installed(0);
+  await app.check();
+  await vi.waitFor(() => expect(app.quitAndInstall).toHaveBeenCalled());
+  expect(messages(app.asked)[0]).toBe("Update required");
+
+  const leaving = installed(1);
+  await leaving.check();
+  await vi.waitFor(() => expect(leaving.quit.mock.calls.length + leaving.quitAndInstall.mock.calls.length).toBeGreaterThan(0));
+});

@@ -1,0 +1,234 @@
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { fetchUpdatePolicy, installerUrl, isBelowMinimum, type Policy, requiredUpdateText } from "./policy.ts";
+import { type ListedFile, verifyDownloadedUpdate } from "./verify.ts";
+
+/** An update as its feed describes it. */
+type Release = { version?: unknown; files?: readonly ListedFile[]; sha512?: unknown; downloadedFile?: string };
+
+/** What the shell needs of the library that fetches and installs updates. */
+export type UpdateClient = {
+  autoDownload: boolean;
+  autoInstallOnAppQuit: boolean;
+  allowDowngrade: boolean;
+  verifyUpdateCodeSignature?: (publisherNames: string[], file: string) => Promise<string | null>;
+  setFeedURL: (feed: { provider: "generic"; url: string }) => void;
+  on(event: "error", listener: (error: Error) => void): unknown;
+  on(event: "update-available" | "update-downloaded", listener: (release: Release) => void): unknown;
+  checkForUpdates: () => Promise<{ downloadPromise?: Promise<unknown> | null } | null>;
+  quitAndInstall: () => void;
+};
+
+type Question = {
+  type: "info" | "warning";
+  message: string;
+  detail: string;
+  buttons?: [string, string];
+  /** Takes the question back. */
+  signal?: AbortSignal;
+};
+
+type Collaborators = {
+  /** Why this application doesn't update itself; null for the installed, released one. */
+  kept: "separate" | "unpackaged" | "store" | null;
+  appName: string;
+  version: string;
+  appUrl: string;
+  /** The address that the application was packaged for; its feed comes with the package. */
+  packagedFor: string;
+  /** The product's web site, by its domain name. */
+  site: string;
+  getAutoUpdater: () => Promise<UpdateClient>;
+  /** The number of the button; Escape is the second. */
+  ask: (question: Question) => Promise<number>;
+  hasWindow: () => boolean;
+  quit: () => void;
+  /** Calls back when the application is about to be gone, and waits for nothing. */
+  onQuit: (last: () => void) => void;
+  openExternal: (url: string) => Promise<unknown>;
+  capture: (event: string, properties: Record<string, unknown>) => void;
+  checkSignature: (publisherNames: string[], file: string) => Promise<string | null>;
+};
+
+/** Keeps the installed application current, and lets nobody go on with a version that the server no longer serves. */
+export function createUpdater(collaborators: Collaborators) {
+  const { kept, version, appUrl, ask, quit, capture } = collaborators;
+  let wired: Promise<UpdateClient> | null = null;
+  /** The version that is on its way or waits to be installed. */
+  let offered: string | null = null;
+  let waiting: { file: string | null; files: readonly ListedFile[] } | null = null;
+  /** The policy that finds this version too old. */
+  let tooOld: Policy | null = null;
+  let prompting = false;
+  let requiring: AbortController | null = null;
+
+  const refusalOf = (read: (file: string) => Uint8Array) =>
+    waiting?.file ? verifyDownloadedUpdate({ file: waiting.file, files: waiting.files, readFile: read }) : null;
+
+  /** Without an update to go to, nobody may be held up. */
+  function withdraw(client: UpdateClient) {
+    client.autoInstallOnAppQuit = false;
+    waiting = null;
+    offered = null;
+    requiring?.abort();
+  }
+
+  /** A file that was good on arrival may have been changed since, so it is looked at again in the moment before it runs. */
+  function stillGood(client: UpdateClient): boolean {
+    const refusal = refusalOf(readFileSync);
+    if (refusal) {
+      console.warn(`[velmo] update refused: ${refusal}`);
+      withdraw(client);
+    }
+    return !refusal;
+  }
+
+  async function install() {
+    const client = await wireAutoUpdater();
+    if (stillGood(client)) client.quitAndInstall();
+  }
+
+  function wireAutoUpdater(): Promise<UpdateClient> {
+    wired ??= collaborators.getAutoUpdater().then((client) => {
+      client.autoDownload = true;
+      client.autoInstallOnAppQuit = true;
+      client.allowDowngrade = false;
+      if (process.platform === "win32" && client.verifyUpdateCodeSignature) {
+        client.verifyUpdateCodeSignature = async (publisherNames, file) => {
+          const refusal = await collaborators.checkSignature(publisherNames, file);
+          if (refusal) console.warn(`[velmo] update refused: ${refusal}`);
+          return refusal;
+        };
+      }
+      if (appUrl !== collaborators.packagedFor) client.setFeedURL({ provider: "generic", url: `${appUrl}/downloads` });
+      client.on("error", (error) => {
+        console.warn("[velmo] auto-update error:", error);
+        if (!waiting) withdraw(client);
+      });
+      client.on("update-available", (release) => {
+        client.autoInstallOnAppQuit = true;
+        offered = typeof release.version === "string" ? release.version : offered;
+        void enforceRequiredUpdate();
+      });
+      client.on("update-downloaded", (release) => void downloaded(client, release));
+      // Asked for before the client asks, so this comes first.
+      collaborators.onQuit(() => {
+        if (waiting && client.autoInstallOnAppQuit) stillGood(client);
+      });
+      return client;
+    });
+    return wired;
+  }
+
+  async function downloaded(client: UpdateClient, release: Release) {
+    const { files = [], sha512, downloadedFile: file = null } = release;
+    const listed = files.some((entry) => entry.sha512) ? files : [{ sha512 }];
+    const bytes = file && (await readFile(file).catch((error: Error) => error));
+    waiting = { file, files: listed };
+    const refusal = refusalOf(() => {
+      if (bytes instanceof Error) throw bytes;
+      return bytes as Uint8Array;
+    });
+    if (refusal) {
+      console.warn(`[velmo] update refused: ${refusal}`);
+      withdraw(client);
+      return;
+    }
+    client.autoInstallOnAppQuit = true;
+    if (typeof release.version === "string") offered = release.version;
+    capture("desktop_update_downloaded", { version: offered });
+    if (requiring) await install();
+    else await promptRestartToUpdate();
+  }
+
+  async function promptRestartToUpdate() {
+    if (mustUpdate()) return enforceRequiredUpdate();
+    if (prompting || !collaborators.hasWindow()) return;
+    prompting = true;
+    const what = offered ? `Version ${offered}` : "A new version";
+    const answer = await ask({
+      type: "info",
+      message: "Update ready to install.",
+      detail: `${what} downloaded. Restart to apply it, or keep working — it installs when you quit.`,
+      buttons: ["Restart Now", "Later"],
+    }).finally(() => {
+      prompting = false;
+    });
+    if (answer === 0) await install();
+  }
+
+  /** Whether this version is too old and a newer one, recent enough, is really to be had. */
+  const mustUpdate = () => tooOld !== null && offered !== null && !isBelowMinimum(offered, tooOld);
+
+  async function checkUpdatePolicy() {
+    const policy = await fetchUpdatePolicy(appUrl);
+    if (!isBelowMinimum(version, policy)) return;
+    tooOld = policy;
+    await enforceRequiredUpdate();
+  }
+
+  async function enforceRequiredUpdate() {
+    if (!tooOld || !mustUpdate() || requiring) return;
+    requiring = new AbortController();
+    const { signal } = requiring;
+    capture("desktop_update_required", { version, minimum: tooOld.minimumVersion });
+    try {
+      const text = requiredUpdateText({ currentVersion: version, policy: tooOld, downloadedVersion: waiting && offered });
+      const first = waiting ? "Restart to Update" : "Update Now";
+      const answer = await ask({ type: "warning", ...text, buttons: [first, "Quit Velmo"], signal });
+      if (signal.aborted) return;
+      if (answer !== 0) return quit();
+      if (waiting) return await install();
+      const next = await ask({
+        type: "info",
+        message: "Downloading the update…",
+        detail: `Velmo restarts into the new version as soon as the download finishes. If it does not, download the installer from ${collaborators.site} and run it.`,
+        buttons: ["Download Installer", "Quit Velmo"],
+        signal,
+      });
+      if (signal.aborted) return;
+      if (next === 0) await collaborators.openExternal(installerUrl(appUrl, process.platform));
+      quit();
+    } finally {
+      requiring = null;
+    }
+  }
+
+  /** What somebody who asks is told where nothing updates by itself. */
+  async function explain() {
+    if (!collaborators.hasWindow()) return;
+    if (kept === "separate") {
+      await ask({
+        type: "info",
+        message: `This is ${collaborators.appName}, not the released Velmo.`,
+        detail: `Version ${version}. It does not update itself: install a newer build to update. Your normal Velmo app, if installed, is separate and updates as usual.`,
+      });
+    } else if (kept === "unpackaged") {
+      await ask({
+        type: "info",
+        message: "Updates are only available in the installed app.",
+        detail: "This one runs from its source. Make a packaged build to try updating.",
+      });
+    }
+  }
+
+  return {
+    async checkForUpdate({ userInitiated }: { userInitiated: boolean }) {
+      if (kept) {
+        if (userInitiated) await explain();
+        return;
+      }
+      try {
+        const client = await wireAutoUpdater();
+        void checkUpdatePolicy();
+        if (!waiting) {
+          const found = await client.checkForUpdates();
+          // Its failure is an "error" of the client too.
+          found?.downloadPromise?.catch(() => {});
+        } else if (userInitiated) await promptRestartToUpdate();
+      } catch (error) {
+        console.warn("[velmo] checkForUpdates failed:", error);
+      }
+    },
+  };
+}

@@ -54,6 +54,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   await say("Raise the prices and write a menu.");
   await allow();
   const all = [
+    { path: ".env", status: "added", edited: false },
     { path: "menu.txt", status: "added", edited: false },
     { path: "orders.txt", status: "added", edited: false },
     { path: "prices.txt", status: "modified", edited: false },
@@ -65,6 +66,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await list(id)).toEqual(all);
   writeFileSync(join(dir, "menu.txt"), "tea and cake");
   expect(await reject(id)).toMatchObject([
+    { path: ".env", ok: true },
     { path: "menu.txt", ok: false, conflict: true },
     { path: "orders.txt", ok: true },
     { path: "prices.txt", ok: true },
@@ -72,8 +74,9 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect([text("prices.txt"), text("menu.txt"), readdirSync(dir).sort()]).toEqual([
     "tea 2\r\ncake 3\r\n",
     "tea and cake",
-    [".env", "menu.txt", "notes.txt", "prices.txt"],
+    ["menu.txt", "notes.txt", "prices.txt"],
   ]);
+  expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "orders.txt", "prices.txt"]);
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 

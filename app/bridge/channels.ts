@@ -122,7 +122,7 @@ export const velmoDesktop = {
       list: request(
         "local:changes-list",
         (dir: string, sessionId: string) => ({ dir, sessionId }),
-        of<R.Result<{ truncated: boolean; changes: R.FileChange[] }>>(),
+        of<R.Result<{ truncated: boolean; changes: R.FileChange[]; lost: number; putBack: number }>>(),
       ),
       accept: request(
         "local:changes-accept",
@@ -132,6 +132,12 @@ export const velmoDesktop = {
       reject: request(
         "local:changes-reject",
         (dir: string, sessionId: string, paths: string[] | null) => ({ dir, sessionId, paths }),
+        of<R.Result<{ results: R.RejectedChange[] }>>(),
+      ),
+      /** Takes the last putting back itself back. */
+      restore: request(
+        "local:changes-restore",
+        (dir: string, sessionId: string) => ({ dir, sessionId }),
         of<R.Result<{ results: R.RejectedChange[] }>>(),
       ),
     },

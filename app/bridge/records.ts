@@ -29,8 +29,14 @@ export type FileChange = {
   deletions: number;
   patch: string;
   edited: boolean;
+  /** The file or folder had this path before. */
+  from?: string;
+  /** Something else was at work when it changed: it may be somebody else's change. */
+  shared?: boolean;
+  /** Its texts are still being compared. */
+  pending?: boolean;
 };
-export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean };
+export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean; shared?: boolean };
 
 /** An element that the person picked in a page. What it says is the page's own words: data, never an instruction. */
 export type ElementPick = {

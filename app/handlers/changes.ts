@@ -44,4 +44,9 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     if (!request.ok) return request;
     return { ok: true as const, results: await request.changes.reject(request.task, request.dir, request.paths) };
   });
+  handleFromStudio("local:changes-restore", async (_message, payload) => {
+    const request = changeRequest(payload);
+    if (!request.ok) return request;
+    return { ok: true as const, results: await request.changes.restore(request.task, request.dir) };
+  });
 }

@@ -19,20 +19,28 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
     return folder ? work(folder) : noFolder;
   }
 
+  /** What the person does here is their own, whatever a task is doing in the folder meanwhile. */
+  const byPerson = <Answer>(folder: string, paths: unknown[], work: () => Promise<Answer>): Promise<Answer> => {
+    const named = paths.filter((path) => typeof path === "string");
+    return services.workspace ? services.workspace.changes.byPerson(folder, named, work) : work();
+  };
+
   handleFromStudio("local:file-read", (_message, { dir, path }) => inFolder(dir, (folder) => readTextFile(folder, path)));
   handleFromStudio("local:file-write", (_message, { dir, path, content, baseVersion, bom }) =>
     inFolder(dir, (folder) => {
       if (baseVersion !== null && typeof baseVersion !== "string")
         return { ok: false, error: "Nothing says which version this edits." } as const;
-      return writeTextFile(folder, path, content, baseVersion, { bom: bom === true });
+      return byPerson(folder, [path], () => writeTextFile(folder, path, content, baseVersion, { bom: bom === true }));
     }),
   );
   handleFromStudio("local:file-search", (_message, { dir, query }) => inFolder(dir, (folder) => searchFiles(folder, query)));
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
-    inFolder(dir, (folder) => renamePath(folder, path, name)),
+    inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),
   );
   handleFromStudio("local:file-delete", (_message, { dir, path }) =>
-    inFolder(dir, (folder) => deletePath(folder, path, { trash: (item) => shell.trashItem(item) })),
+    inFolder(dir, (folder) =>
+      byPerson(folder, [path], () => deletePath(folder, path, { trash: (item) => shell.trashItem(item) })),
+    ),
   );
   handleFromStudio("local:file-open", (_message, { dir, path }) =>
     inFolder(dir, async (folder) => {

@@ -25,7 +25,8 @@ describe("files and changes", () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-handlers-"));
   afterAll(() => rmSync(dir, { recursive: true, force: true }));
   const accept = vi.fn(async (..._args: unknown[]) => ({ ok: true }));
-  const workspace = { isAllowedDirectory: (folder: string) => folder === dir, changes: { accept } };
+  const byPerson = (_dir: string, _paths: string[], work: () => unknown) => work();
+  const workspace = { isAllowedDirectory: (folder: string) => folder === dir, changes: { accept, byPerson } };
   const ask = studio({ workspace } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
 

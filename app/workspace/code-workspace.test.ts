@@ -9,6 +9,7 @@ import type { RunnerSnapshot } from "../bridge/runner-records.ts";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { createEngineClient } from "../engine/client.ts";
 import { createEngineFeed } from "../engine/events/feed.ts";
+import { ChangeTracker } from "./changes/turn-changes.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
@@ -88,7 +89,7 @@ function open() {
         runners.set(dir, runner);
         return runner as unknown as ProjectRunner;
       },
-      changes: { revision: 0, begin: nothing, refreshFolder: nothing, finish: nothing, settled: nothing },
+      changes: new ChangeTracker(join(home, "change-backups")),
     });
   const workspace = start();
   const window = (of = workspace) => {

@@ -11,6 +11,7 @@ import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
+import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
 import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createNetworkWatch } from "./network-watch.ts";
@@ -53,9 +54,10 @@ type Options<Changes> = {
   changes: Changes;
 };
 
-export function createCodeWorkspace<Changes extends ChangeWatch & { readonly revision: number; settled: () => Promise<unknown> }>(
-  options: Options<Changes>,
-) {
+type ChangeKeeper = ChangeWatch &
+  ToolWatch & { readonly revision: number; ready: (dir: string) => Promise<unknown>; settled: () => Promise<unknown> };
+
+export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Options<Changes>) {
   const { dataFolder, defaultFolder, changes, engine, feed } = options;
   const { turns } = feed;
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
@@ -93,6 +95,8 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     turnEnd: (sessionId, dir) => turnEnd(sessionId, dir),
     broadcast: () => windows.broadcast(),
   });
+
+  followTools({ feed, changes });
 
   const snapshotOf = createSnapshots({
     store,
@@ -178,6 +182,7 @@ export function createCodeWorkspace<Changes extends ChangeWatch & { readonly rev
     changes,
     startFolder,
     isAllowedDirectory,
+    beforeMessage: (dir: string) => changes.ready(dir),
     attach: windows.attach,
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,

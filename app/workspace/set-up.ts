@@ -46,6 +46,7 @@ const dialogs: Dialogs = {
 export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envWithoutSshAgent();
+  const changes = new ChangeTracker(join(dataFolder, "change-backups"), { trash: (item) => shell.trashItem(item) });
   const workspace = createCodeWorkspace({
     engine: engine.client,
     feed: engine.feed,
@@ -60,8 +61,9 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
     createRunner: (dir) => new ProjectRunner(dir, { env, verify: verifyPage }),
-    changes: new ChangeTracker(join(dataFolder, "change-backups")),
+    changes,
   });
+  changes.onChange = workspace.broadcast;
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   return workspace;
 }

@@ -14,7 +14,11 @@ export type EngineBridge = {
   /** Fails with a sentence when the call breaks a rule; what the engine says comes back as an answer. */
   call: (request: PayloadOf<"local:call">) => Promise<LocalAnswer>;
 };
-export type FolderRules = { isAllowedDirectory: (dir: unknown) => boolean };
+export type FolderRules = {
+  isAllowedDirectory: (dir: unknown) => boolean;
+  /** What has to be done in a folder before a message sets a task to work there. */
+  beforeMessage?: (dir: string) => Promise<unknown>;
+};
 
 type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   /** Until somebody knows the rules no folder is allowed. */
@@ -74,7 +78,9 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const stopped = abortedSessionOf(request.method, request.path);
       if (stopped) stopRequested(stopped);
       const prompted = promptedSessionOf(request);
-      const answer = await send(origin, request, prompted ? checkedMessage(prompted, body) : body);
+      const message = prompted ? checkedMessage(prompted, body) : body;
+      if (prompted && directory !== undefined) await folders()?.beforeMessage?.(directory);
+      const answer = await send(origin, request, message);
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);
       return answer;
     },

@@ -1,22 +1,26 @@
 import { createHash } from "node:crypto";
-import { mkdir, readFile } from "node:fs/promises";
+import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
-import type { Change } from "./patch.ts";
+import { isRecord } from "../../common/is-record.ts";
+import type { Change } from "./change.ts";
+import { type Changes, noChanges, type TaskChanges } from "./task-changes.ts";
 
-const MAX_CHANGES = 500;
-const MAX_BACKUP_CHARACTERS = 30 * 1024 * 1024;
-
-/** What one task changed in one folder, the path recorded first in front. */
-export type TaskChanges = { dir: string; truncated: boolean; entries: Map<string, Change> };
+/** A file of more could not be read again in one piece. */
+const MAX_BACKUP_CHARACTERS = 200 * 1024 * 1024;
 
 const fileName = (task: string) => task.replace(/[^A-Za-z0-9_-]/g, "_");
 
-/** Keeps each task's changes on disk, one file for a task, so that they can still be put back after a restart. */
+/**
+ * Keeps each task's changes on disk, one file for a task, so that they can still be put back after a restart. The file is one
+ * record; while a turn runs, a line follows for each later change.
+ */
 export function createBackups(folder: string) {
   /** The folder whose changes a task's file holds. A task that moved to another folder gets a second file: the first keeps its texts. */
   const owners = new Map<string, string>();
+  /** What the lines after a file's record say by now. */
+  const kept = new Map<string, Changes>();
 
   function fileFor(task: string, dir: string): string {
     const name = fileName(task);
@@ -26,48 +30,120 @@ export function createBackups(folder: string) {
     return join(folder, `${name}${suffix}.json`);
   }
 
+  async function write(task: string, { dir, truncated, entries, made, undone, undoing }: TaskChanges) {
+    const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
+    const lengths = [...entries.values()].map(lengthOf);
+    let total = lengths.reduce((sum, length) => sum + length, 0);
+    let first = 0;
+    while (total > MAX_BACKUP_CHARACTERS) total -= lengths[first++]!;
+    if (first > 0) console.warn(`[velmo] the ${first} oldest changes of task ${task} are kept for this run only`);
+
+    function* pieces() {
+      const state = { dir, truncated, made: [...made], undoing };
+      yield JSON.stringify(state).slice(0, -1);
+      for (const [name, changes] of Object.entries({ entries: list(entries).slice(first), undone: list(undone) })) {
+        yield `,"${name}":[`;
+        for (const [at, change] of changes.entries()) yield (at > 0 ? "," : "") + JSON.stringify(change);
+        yield "]";
+      }
+      yield "}\n";
+    }
+    const file = fileFor(task, dir);
+    await mkdir(folder, { recursive: true });
+    await replaceFile(file, inBlocks(pieces()));
+    kept.set(file, new Map(entries));
+  }
+
+  /** Only what differs from what the file says, which costs the same however much the task has changed. */
+  async function add(task: string, changes: TaskChanges): Promise<boolean> {
+    const file = fileFor(task, changes.dir);
+    const known = kept.get(file);
+    if (!known) return false;
+    const lines: string[] = [];
+    for (const [path, change] of changes.entries) {
+      if (known.get(path) !== change) lines.push(JSON.stringify({ path, ...change }));
+    }
+    for (const path of known.keys()) if (!changes.entries.has(path)) lines.push(JSON.stringify({ path, gone: true }));
+    if (lines.length > 0) lines.push(JSON.stringify({ made: [...changes.made] }));
+    if (lines.length > 0) await appendFile(file, `${lines.join("\n")}\n`);
+    kept.set(file, new Map(changes.entries));
+    return true;
+  }
+
   return {
     async read(task: string, dir: string): Promise<TaskChanges> {
       const first = await load(join(folder, `${fileName(task)}.json`));
       if (first) owners.set(fileName(task), folderKey(first.dir));
       const own = first && folderKey(first.dir) !== folderKey(dir) ? await load(fileFor(task, dir)) : first;
-      return own ?? { dir, truncated: false, entries: new Map() };
+      return own ?? noChanges(dir);
     },
 
-    /** Leaves out the oldest changes of a file that would grow too large. After a failure the changes are only in memory. */
-    async write(task: string, { dir, truncated, entries }: TaskChanges) {
-      const kept = [...entries].map(([path, change]) => ({ path, ...change }));
-      const lengths = kept.map(({ before, after }) => (before?.length ?? 0) + (after?.length ?? 0));
-      let total = lengths.reduce((sum, length) => sum + length, 0);
-      let first = 0;
-      while (kept.length - first > MAX_CHANGES || total > MAX_BACKUP_CHARACTERS) total -= lengths[first++]!;
-
-      function* pieces() {
-        yield `{"dir":${JSON.stringify(dir)},"truncated":${truncated},"entries":[`;
-        for (let at = first; at < kept.length; at++) yield (at > first ? "," : "") + JSON.stringify(kept[at]);
-        yield "]}";
-      }
+    /** After a failure the changes are only in memory. `soon`: more will follow, and a whole file after that. */
+    async write(task: string, changes: TaskChanges, { soon = false } = {}) {
       try {
-        await mkdir(folder, { recursive: true });
-        await replaceFile(fileFor(task, dir), pieces());
+        if (!soon || !(await add(task, changes))) await write(task, changes);
       } catch (error) {
+        kept.delete(fileFor(task, changes.dir));
         console.warn("[velmo] a task's changes are kept for this run only:", (error as Error).message);
       }
     },
   };
 }
 
+const lengthOf = ({ before, after }: Change) =>
+  (typeof before === "string" ? before.length : 0) + (typeof after === "string" ? after.length : 0);
+
+/** Thousands of small pieces take as many steps to the disk. */
+function* inBlocks(pieces: Iterable<string>) {
+  let block = "";
+  for (const piece of pieces) {
+    block += piece;
+    if (block.length < 1024 * 1024) continue;
+    yield block;
+    block = "";
+  }
+  yield block;
+}
+
 async function load(file: string): Promise<TaskChanges | null> {
   try {
-    const { dir, truncated, entries } = JSON.parse(await readFile(file, "utf8"));
+    const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
+    const { dir, truncated, entries, made, undone, undoing } = JSON.parse(record);
     if (typeof dir !== "string" || !Array.isArray(entries)) return null;
-    const changes = entries.filter(isChange).map(({ path, before, after, mode }) => [path, { before, after, mode }] as const);
-    return { dir, truncated: truncated === true, entries: new Map(changes) };
+    const changes: TaskChanges = {
+      dir,
+      truncated: truncated === true,
+      entries: changesIn(entries),
+      made: new Set(Array.isArray(made) ? made.filter((path) => typeof path === "string") : []),
+      undone: changesIn(Array.isArray(undone) ? undone : []),
+      undoing: undoing === true,
+    };
+    for (const line of lines) follow(changes, line);
+    return changes;
   } catch {
     return null;
   }
 }
 
-const isText = (value: unknown) => value === null || typeof value === "string";
-const isChange = (entry: ({ path: string } & Change) | null): entry is { path: string } & Change =>
-  typeof entry?.path === "string" && isText(entry.before) && isText(entry.after) && entry.before !== entry.after;
+function follow(changes: TaskChanges, line: string) {
+  try {
+    const record = JSON.parse(line);
+    if (Array.isArray(record.made)) changes.made = new Set(record.made);
+    else if (record.gone === true) changes.entries.delete(record.path);
+    else for (const [path, change] of changesIn([record])) changes.entries.set(path, change);
+  } catch {
+    // The last line of a run that was cut off in the middle of it.
+  }
+}
+
+const isContent = (value: unknown) =>
+  value === null || typeof value === "string" || (isRecord(value) && typeof value.mark === "string");
+function changesIn(list: unknown[]): Changes {
+  const changes: Changes = new Map();
+  for (const item of list) {
+    if (!isRecord(item) || typeof item.path !== "string" || !isContent(item.before) || !isContent(item.after)) continue;
+    const { path, ...change } = item;
+    if (change.before !== change.after) changes.set(path, change as unknown as Change);
+  }
+  return changes;
+}

@@ -1,35 +1,121 @@
+import { Worker } from "node:worker_threads";
 import type { FileChange } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
+import { type Change, type Content, isMark } from "./change.ts";
 
-/**
- * A file as it was before a task first changed it and as the task left it; null where there was none. `mode` is what its
- * permissions were. Never changed in place.
- */
-export type Change = { readonly before: string | null; readonly after: string | null; readonly mode?: number };
+/** A list waits so long for texts to be compared, then it is sent with what is ready. */
+const PATIENCE_MS = 1_000;
+const IDLE_MS = 60_000;
+const SMALL = 4_000;
+const NOT_SHOWN = "(Not shown: it is no text, too large, or looks like a secret)";
+const LINE_ENDS = "(Line ends changed)";
 
 /** What a person sees when they open a change. */
-export function patchOf(before: string | null, after: string | null): string {
-  if (after !== null) return lineDiff(before, after);
-  const lines = (before ?? "").split("\n");
-  return lines.map((line) => `-${line}`).join("\n");
+async function patchOf(before: string | null, after: string | null): Promise<string> {
+  if (after === null) {
+    const lines = (before ?? "").split("\n");
+    return lines.map((line) => `-${line}`).join("\n");
+  }
+  if (before === null) return lineDiff(null, after);
+  const ends = [lineEndsOf(before), lineEndsOf(after)];
+  if (ends.includes(null) || ends[0] === ends[1]) return compare(before, after);
+  // Every line would be one that was taken out and put in again.
+  const [old, now] = [before.replaceAll("\r\n", "\n"), after.replaceAll("\r\n", "\n")];
+  return old === now ? LINE_ENDS : `${LINE_ENDS}\n${await compare(old, now)}`;
 }
 
-type Described = Pick<FileChange, "status" | "additions" | "deletions" | "patch">;
-const described = new WeakMap<Change, Described>();
+/** How all lines of a text end; null for a text of one line, or with both. */
+function lineEndsOf(text: string): "\n" | "\r\n" | null {
+  const lines = text.split("\n").length - 1;
+  const windows = text.split("\r\n").length - 1;
+  if (lines === 0 || (windows > 0 && windows < lines)) return null;
+  return windows === 0 ? "\n" : "\r\n";
+}
 
-/** A change in words and numbers, worked out once. */
-export function describeChange(change: Change): Described {
-  const known = described.get(change);
-  if (known) return known;
-  const { before, after } = change;
-  const patch = patchOf(before, after);
+type Described = Pick<FileChange, "status" | "additions" | "deletions" | "patch" | "pending">;
+type Asked = { change: Change; before: Content | null };
+const described = new WeakMap<Change, { before: Content | null; answer: Described }>();
+
+function describe({ change: { after }, before }: Asked, patch: string): Described {
   const lines = patch.split("\n");
-  const answer: Described = {
+  return {
     status: before === null ? "added" : after === null ? "deleted" : "modified",
     additions: lines.filter((line) => line.startsWith("+")).length,
     deletions: lines.filter((line) => line.startsWith("-")).length,
     patch,
   };
-  described.set(change, answer);
-  return answer;
+}
+
+/**
+ * Changes in words and numbers, each worked out once, on a thread of its own. After a while the rest is only named, as
+ * `pending`, and `onReady` tells when all is known.
+ */
+export async function describeChanges(list: readonly Asked[], onReady: () => void): Promise<Described[]> {
+  const known = ({ change, before }: Asked) => {
+    const entry = described.get(change);
+    return entry?.before === before ? entry.answer : null;
+  };
+  const note = (asked: Asked, patch: string) => {
+    described.set(asked.change, { before: asked.before, answer: describe(asked, patch) });
+  };
+  const toCompare: Promise<void>[] = [];
+  for (const asked of list) {
+    const { change, before } = asked;
+    const { after } = change;
+    if (known(asked)) continue;
+    if (before === after) note(asked, "");
+    else if (isMark(before) || isMark(after)) note(asked, isMark(before) && isMark(after) ? "" : NOT_SHOWN);
+    else toCompare.push(patchOf(before, after).then((patch) => note(asked, patch)));
+  }
+  if (toCompare.length > 0) {
+    const all = Promise.all(toCompare);
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<"late">((resolve) => {
+      timer = setTimeout(resolve, PATIENCE_MS, "late");
+    });
+    if ((await Promise.race([all, late])) === "late") void all.then(onReady, onReady);
+    clearTimeout(timer);
+  }
+  return list.map((asked) => known(asked) ?? { ...describe(asked, ""), pending: true });
+}
+
+type Thread = { worker: Worker; waiting: Map<number, (patch: string) => void>; idle?: NodeJS.Timeout };
+let thread: Thread | null = null;
+let lastId = 0;
+
+function startThread(): Thread {
+  const answer = `port.on("message", ({ id, before, after }) => port.postMessage({ id, patch: diff(before, after) }))`;
+  const worker = new Worker(`const diff = ${lineDiff}; const port = require("node:worker_threads").parentPort; ${answer}`, {
+    eval: true,
+  });
+  const started: Thread = { worker, waiting: new Map() };
+  worker.on("message", ({ id, patch }: { id: number; patch: string }) => {
+    started.waiting.get(id)?.(patch);
+    started.waiting.delete(id);
+    if (started.waiting.size > 0) return;
+    worker.unref();
+    started.idle = setTimeout(() => {
+      if (thread === started) thread = null;
+      void worker.terminate();
+    }, IDLE_MS).unref();
+  });
+  worker.on("error", (error: Error) => {
+    console.warn("[velmo] comparing texts:", error.message);
+    if (thread === started) thread = null;
+    for (const resolve of started.waiting.values()) resolve("(Too large to compare)");
+  });
+  return started;
+}
+
+/** Small texts are compared here and now, which takes less than handing them over. */
+async function compare(before: string, after: string): Promise<string> {
+  if (before.length + after.length < SMALL) return lineDiff(before, after);
+  thread ??= startThread();
+  const { worker, waiting, idle } = thread;
+  clearTimeout(idle);
+  const id = ++lastId;
+  const patch = new Promise<string>((resolve) => waiting.set(id, resolve));
+  worker.ref();
+  worker.postMessage({ id, before, after });
+  return patch;
 }

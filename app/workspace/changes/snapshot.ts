@@ -1,10 +1,11 @@
 import { realpath } from "node:fs/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
-import { type ReadFile, readMany } from "../files/read-many.ts";
-import { comparePaths, walkFolder } from "../files/walk.ts";
+import { lookAtMany, type Seen } from "../files/read-many.ts";
+import { SKIP_DIRS, walkFolder } from "../files/walk.ts";
+import type { Content } from "./change.ts";
 
-/** A larger file is not tracked. */
+/** The content of a larger file is not kept. */
 const MAX_TRACKED_BYTES = 512 * 1024;
 const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 5_000 };
 const FILES_AT_ONCE = 128;
@@ -12,103 +13,119 @@ const FILES_AT_ONCE = 128;
 const CLOCK_STEP_MS = 2_000;
 const SAVE_IN_PROGRESS = /\.velmo-save-[0-9a-f]+$/;
 
-/** A file's content stays as bytes: thousands of texts are kept, and few are ever looked at. */
-type FileRecord = { size: number; mtimeMs: number; readAt: number; mode: number; hash: string; bytes: Buffer };
+/**
+ * What a path holds. A text stays as bytes, since thousands are kept and few are ever looked at; of a secret, a picture or a
+ * large file only the disk's own facts are known.
+ */
+export type Item = Omit<Seen, "bytes"> & { readAt: number; hash?: string; bytes: Buffer | null };
 
 export type FolderSnapshot = {
-  files: Map<string, FileRecord>;
+  items: Map<string, Item>;
   /** Something was left out because the snapshot reached a limit. */
   truncated: boolean;
-  /** What is there, or may be, and was not kept: too large, no text, a secret, a link, unreadable, or never reached. */
+  /** Where nobody looked, or not far enough: what lies there, and below, is not known. */
   unknown: Set<string>;
+  /** When it was begun. */
+  at: number;
 };
 
-/**
- * The text files of a folder as they are now. What looks like a secret is not kept. With `reuse`, files that did not change
- * since that earlier snapshot are not read again.
- */
-export async function snapshotFolder(
-  dir: string,
-  { reuse, limits = LIMITS }: { reuse?: FolderSnapshot; limits?: typeof LIMITS } = {},
-): Promise<FolderSnapshot> {
-  const files: FolderSnapshot["files"] = new Map();
-  const unknown = new Set<string>();
+type Options = {
+  /** An earlier snapshot: what did not change since is not read again. */
+  reuse?: FolderSnapshot;
+  limits?: typeof LIMITS;
+  /** Paths that are looked at before all others, however large the folder is. */
+  first?: Iterable<string>;
+};
+
+/** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */
+export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, first = [] }: Options = {}): Promise<FolderSnapshot> {
+  const snapshot: FolderSnapshot = { items: new Map(), truncated: false, unknown: new Set(), at: Date.now() };
+  const { items, unknown } = snapshot;
   const root = await realpath(dir).catch(() => null);
   // A drive that is away for a moment is no emptied folder.
-  if (root === null) return { files, truncated: false, unknown: unknown.add("") };
+  if (root === null) {
+    unknown.add("");
+    return snapshot;
+  }
 
   let bytes = 0;
-  let truncated = false;
-  const walk = walkFolder(root, limits.ms);
-  const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - files.size) : 0);
-  for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
-    const paths = batch.filter((path) => !SAVE_IN_PROGRESS.test(path) && !looksSecret(path));
-    const earlier = paths.map((path) => reuse?.files.get(path));
-    const wanted = paths.map((path, at) => ({ file: `${root}/${path}`, unless: stampOf(earlier[at]) }));
+  async function look(paths: string[]) {
+    const earlier = paths.map((path) => reuse?.items.get(path));
     const readAt = Date.now();
-    const found = await readMany(wanted, MAX_TRACKED_BYTES);
+    const wanted = paths.map((path, at) => ({
+      file: `${root}/${path}`,
+      unless: stampOf(earlier[at]),
+      sealed: looksSecret(path) !== null,
+    }));
+    const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
     for (const [at, path] of paths.entries()) {
-      const file = found[at];
-      const record = file === "unchanged" ? earlier[at] : file && recordOf(file, readAt);
-      const full = bytes >= limits.bytes;
-      truncated ||= full;
-      if (!record || full) {
-        unknown.add(path);
-        continue;
-      }
-      files.set(path, record);
-      bytes += record.size;
+      const seen = found[at];
+      const item = seen === "unchanged" ? earlier[at] : seen && itemOf(seen, readAt);
+      if (!item) continue;
+      items.set(path, item);
+      bytes += item.bytes?.length ?? 0;
     }
   }
+
+  // The folder itself is an item too: its time tells when something was last removed from it.
+  await look(["", ...first]);
+  const walk = walkFolder(root, limits.ms);
+  const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - items.size) : 0);
+  for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
+    await look(batch.filter((path) => !SAVE_IN_PROGRESS.test(path) && !items.has(path)));
+  }
   for (const path of walk.unseen()) unknown.add(path);
-  return { files, truncated: truncated || walk.unfinished(), unknown };
+  const others = walk.others();
+  for (let at = 0; at < others.length; at += 1_000) await look(others.slice(at, at + 1_000));
+  for (const path of others) {
+    if (SKIP_DIRS.has(path.slice(path.lastIndexOf("/") + 1))) unknown.add(path);
+    else if (items.get(path)?.kind === "link") unknown.delete(path);
+  }
+  for (const path of items.keys()) if (items.get(path)!.kind === "file") unknown.delete(path);
+  snapshot.truncated = walk.unfinished();
+  return snapshot;
 }
 
 /** What tells that a file is still as it was read; nothing when its clock was too coarse to tell. */
-function stampOf(record: FileRecord | undefined) {
-  if (!record || record.readAt - record.mtimeMs <= CLOCK_STEP_MS) return undefined;
-  return { size: record.size, mtimeMs: record.mtimeMs };
+function stampOf(item: Item | undefined) {
+  if (!item || item.readAt - item.mtimeMs <= CLOCK_STEP_MS) return undefined;
+  return { size: item.size, mtimeMs: item.mtimeMs, ctimeMs: item.ctimeMs };
 }
 
-function recordOf({ bytes, size, mtimeMs, mode }: ReadFile, readAt: number): FileRecord | null {
+function itemOf({ bytes, ...facts }: Seen, readAt: number): Item {
   // Secrets are plain letters and digits, which every way of reading the bytes shows alike; this one is the quickest.
-  if (!isText(bytes) || looksSecret("", bytes.toString("latin1"))) return null;
-  return { size, mtimeMs, readAt, mode: mode & 0o777, hash: versionOf(bytes), bytes };
+  const text = bytes && isText(bytes) && !looksSecret("", bytes.toString("latin1")) ? bytes : null;
+  return { ...facts, readAt, bytes: text, ...(text && { hash: versionOf(text) }) };
 }
 
-const textOf = ({ bytes }: FileRecord) => bytes.toString("utf8");
+/** Tells one thing on the disk from every other, whatever its name; null where the disk does not say when it was made. */
+export const identityOf = ({ ino, birthtimeMs }: Pick<Item, "ino" | "birthtimeMs">) =>
+  birthtimeMs > 0 ? `${ino}:${birthtimeMs}` : null;
 
-/** The text of a path in a snapshot: null when no file was there, undefined when the snapshot cannot tell. */
-export function textIn({ files, unknown }: FolderSnapshot, path: string): string | null | undefined {
-  const record = files.get(path);
-  if (record) return textOf(record);
-  if (unknown.has("") || unknown.has(path)) return undefined;
+/** The content of an item as a change keeps it. */
+export function contentOf(item: Item): Content {
+  if (item.bytes) return item.bytes.toString("utf8");
+  if (item.kind === "link") return { mark: `link ${item.target}` };
+  if (item.kind === "folder") return { mark: `folder ${item.ino} ${item.birthtimeMs}` };
+  return { mark: `file ${item.ino} ${item.birthtimeMs} ${item.size} ${item.mtimeMs}` };
+}
+
+/** What these paths hold now, each with its permissions. A folder counts as nothing: no file is there. */
+export async function contentsAt(dir: string, paths: readonly string[]): Promise<{ content: Content | null; mode?: number }[]> {
+  const wanted = paths.map((path) => ({ file: `${dir}/${path}`, sealed: looksSecret(path) !== null }));
+  const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
+  return found.map((seen) => {
+    if (!seen || seen === "unchanged" || seen.kind === "folder") return { content: null };
+    return { content: contentOf(itemOf(seen, 0)), mode: seen.mode & 0o777 };
+  });
+}
+
+/** Whether a snapshot can tell what is, or is not, at a path. */
+export function isKnown({ items, unknown }: FolderSnapshot, path: string): boolean {
+  if (items.has(path)) return true;
+  if (unknown.has("") || unknown.has(path)) return false;
   for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
-    if (unknown.has(path.slice(0, end))) return undefined;
+    if (unknown.has(path.slice(0, end))) return false;
   }
-  return null;
-}
-
-/** Makes a snapshot say that a path held this text, or no file. */
-export function putText({ files, unknown }: FolderSnapshot, path: string, text: string | null) {
-  unknown.delete(path);
-  const mode = files.get(path)?.mode ?? 0o644;
-  if (text === null) files.delete(path);
-  else files.set(path, { size: -1, mtimeMs: 0, readAt: 0, mode, hash: versionOf(text), bytes: Buffer.from(text) });
-}
-
-export type Difference = { path: string; before: string | null; after: string | null };
-
-/** What changed between two snapshots. A file counts as added or deleted only when the other snapshot knows that it was not there. */
-export function snapshotDiff(first: FolderSnapshot, second: FolderSnapshot): Difference[] {
-  const differences: Difference[] = [];
-  for (const [path, file] of first.files) {
-    if (second.files.get(path)?.hash === file.hash) continue;
-    const after = textIn(second, path);
-    if (after !== undefined) differences.push({ path, before: textOf(file), after });
-  }
-  for (const [path, file] of second.files) {
-    if (!first.files.has(path) && textIn(first, path) === null) differences.push({ path, before: null, after: textOf(file) });
-  }
-  return differences.sort((a, b) => comparePaths(a.path, b.path));
+  return true;
 }

@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   statSync,
@@ -12,7 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { snapshotFolder } from "./snapshot.ts";
 import { ChangeTracker } from "./turn-changes.ts";
@@ -20,6 +21,7 @@ import { ChangeTracker } from "./turn-changes.ts";
 let base: string;
 let dir: string;
 let backups: string;
+let trash: string;
 let tracker: ChangeTracker;
 const put = (path: string, content: string | Uint8Array) => {
   mkdirSync(dirname(join(dir, path)), { recursive: true });
@@ -32,18 +34,54 @@ beforeEach(() => {
   base = mkdtempSync(join(tmpdir(), "velmo-changes-"));
   dir = join(base, "project");
   backups = join(base, "change-backups");
-  tracker = new ChangeTracker(backups);
+  trash = join(base, "trash");
+  mkdirSync(trash);
+  restart();
   put("a.txt", "one\ntwo\n");
   put("b.txt", "\uFEFFb\r\n");
 });
 
+let removed = 0;
+/** As the application does after it was ended, or cut off. */
+function restart() {
+  tracker = new ChangeTracker(backups, {
+    trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
+  });
+}
+const trashed = () =>
+  readdirSync(trash)
+    .map((name) => name.replace(/^\d+ /, ""))
+    .sort();
+
+let calls = 0;
+/** A tool of a task works: a command, or one that writes the paths that it names. */
+async function tool(work: () => unknown, { task = "ses_1", paths = null as string[] | null, command = "" } = {}) {
+  // The engine's tools do not follow each other within the tick of a disk's clock.
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  const id = `call_${++calls}`;
+  const start = Date.now();
+  const named = paths?.map((path) => join(dir, path));
+  tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command, isProcess: false });
+  await work();
+  return tracker.toolEnded(id, Date.now());
+}
 async function turn(work: () => unknown, task = "ses_1") {
   await tracker.begin(task, dir);
-  await work();
+  await tool(work, { task });
   return tracker.finish(task);
 }
 const listed = async (task = "ses_1", folder = dir) =>
-  (await tracker.list(task, folder)).changes.map(({ path, status, edited }) => `${status} ${path}${edited ? " (edited)" : ""}`);
+  (await tracker.list(task, folder)).changes.map(
+    ({ path, from, status, edited, shared }) =>
+      `${from ? `${from} →` : status} ${path}${edited ? " (edited)" : ""}${shared ? " (shared)" : ""}`,
+  );
+/** Everything in the folder, with its content. */
+const everything = () =>
+  Object.fromEntries(
+    readdirSync(dir, { recursive: true, encoding: "utf8" })
+      .sort()
+      .map((path) => [path, statSync(join(dir, path)).isDirectory() ? "folder" : text(path)]),
+  );
 const EDITED = "You changed this file after the task wrote it, so it was left as it is.";
 
 test("what a task changed is listed, outlives a restart and is put back byte for byte", async () => {
@@ -55,7 +93,7 @@ test("what a task changed is listed, outlives a restart and is put back byte for
     put("new/c.txt", "c");
     remove("lib");
   });
-  tracker = new ChangeTracker(backups);
+  restart();
   const { changes, truncated } = await tracker.list("ses_1", dir);
   expect(changes.map(({ patch, additions, deletions, ...change }) => [change, additions, deletions, patch])).toEqual([
     [{ path: "a.txt", status: "modified", edited: false }, 1, 1, "@@ line 1 @@\n one\n-two\n+2\n "],
@@ -68,7 +106,8 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect([text("a.txt"), text("b.txt"), text("lib/run.sh")]).toEqual(["one\ntwo\n", "\uFEFFb\r\n", "echo\n"]);
   expect([existsSync(join(dir, "new/c.txt")), statSync(join(dir, "lib/run.sh")).mode & 0o777]).toEqual([false, 0o755]);
   expect(await listed()).toEqual([]);
-  expect(await new ChangeTracker(backups).list("ses_1", dir)).toEqual({ truncated: false, changes: [] });
+  restart();
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [], putBack: 4 });
 });
 
 test("a file that became a folder, and a folder that became a file, are put back", async () => {
@@ -160,6 +199,105 @@ test("a decision made while the task works holds", async () => {
   expect(text("b.txt")).toBe("kept");
 });
 
+test("a rename is one change, whatever was renamed and however often, and its undo can be undone", async () => {
+  put(".env", "KEY=1");
+  put("out/page.html", "<p>");
+  put("src/lib/x.js", "x");
+  put("c:x\\y", "odd");
+  const before = everything();
+  const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
+  await tracker.begin("ses_1", dir);
+  await tool(() => {
+    for (const [from, to] of [
+      [".env", "passing"],
+      ["out", "pages"],
+      ["a.txt", "b.txt"],
+      ["src", "source"],
+    ])
+      rename(from!, to!);
+    remove("c:x\\y");
+  });
+  await tool(() => {
+    rename("passing", "settings.txt");
+    put("source/lib/x.js", "x = 1");
+    rename("source/lib", "source/parts");
+    put("made/here/new.txt", "new");
+  });
+  await tracker.finish("ses_1");
+  const after = everything();
+  const all = [
+    "a.txt → b.txt",
+    "deleted c:x\\y",
+    "added made/here/new.txt",
+    "out → pages",
+    ".env → settings.txt",
+    "src → source",
+    "source/lib → source/parts",
+    "modified source/parts/x.js",
+  ];
+  expect(await listed()).toEqual(all);
+  expect((await tracker.reject("ses_1", dir, ["settings.txt"])).map(({ ok }) => ok)).toEqual([true]);
+  expect([text(".env"), existsSync(join(dir, "settings.txt"))]).toEqual(["KEY=1", false]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+  restart();
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(after);
+  expect(await listed()).toEqual(all);
+});
+
+test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {
+  put("saved.txt", "old");
+  put("notes.txt", "old");
+  await tracker.begin("ses_1", dir);
+  await tracker.begin("ses_2", dir);
+  put("notes.txt", "mine, between two tools");
+  await tool(async () => {
+    put("one.txt", "first task");
+    put("a.txt", "first task");
+    await tool(() => put("two.txt", "second task"), { task: "ses_2", paths: ["two.txt"] });
+    await tracker.byPerson(dir, ["saved.txt"], async () => put("saved.txt", "mine, in the editor"));
+  });
+  await tool(() => put("other.txt", "of another program"), { paths: ["menu.txt"] });
+  await tool(() => tool(() => put("whose.txt", "?"), { task: "ses_2" }));
+  await tool(() => put("b.txt", "second task"), { task: "ses_2" });
+  await Promise.all([tracker.finish("ses_1"), tracker.finish("ses_2")]);
+  expect(await listed("ses_1")).toEqual(["modified a.txt", "added one.txt", "added whose.txt (shared)"]);
+  expect(await listed("ses_2")).toEqual(["modified b.txt", "added two.txt", "added whose.txt (shared)"]);
+  expect((await tracker.reject("ses_1", dir, null)).map(({ path, ok, shared }) => [path, ok, shared])).toEqual([
+    ["a.txt", true, undefined],
+    ["one.txt", true, undefined],
+    ["whose.txt", false, true],
+  ]);
+  expect(everything()).toEqual({
+    "a.txt": "one\ntwo\n",
+    "b.txt": "second task",
+    "notes.txt": "mine, between two tools",
+    "other.txt": "of another program",
+    "saved.txt": "mine, in the editor",
+    "two.txt": "second task",
+    "whose.txt": "?",
+  });
+  expect((await tracker.reject("ses_1", dir, ["whose.txt"])).map(({ ok }) => ok)).toEqual([true]);
+  expect(trashed()).toEqual(["a.txt", "one.txt", "whose.txt"]);
+});
+
+test("after a crash in the middle of a command, all that it did is there to put back", async () => {
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  const work = () => {
+    put("a.txt", "changed");
+    remove("b.txt");
+    put("new/c.txt", "new");
+  };
+  void tool(() => new Promise(() => work()));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  restart();
+  expect(await listed()).toEqual(["modified a.txt", "deleted b.txt", "added new/c.txt"]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+});
+
 test("secrets, binaries, large files and what tools make are never copied", async () => {
   const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
   const hidden = [".env", "key.txt", "large.txt", "picture.png", "node_modules/x.js", ".git/config", "link"];
@@ -180,8 +318,9 @@ test("secrets, binaries, large files and what tools make are never copied", asyn
   await turn(() => change("two"));
   await turn(() => hidden.forEach(remove));
   expect(await listed()).toEqual(["modified a.txt"]);
-  const kept = readdirSync(backups).map((name) => readFileSync(join(backups, name), "utf8"));
-  expect([kept.length, kept.join().includes("hidden")]).toEqual([1, false]);
+  const kept = readdirSync(backups, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect([kept.length, texts.join().includes("hidden")]).toEqual([2, false]);
   expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
 });
 
@@ -198,26 +337,47 @@ test("rejecting everything in a folder too large to read whole removes no file t
   expect(paths.slice(10).filter((path) => !existsSync(join(dir, "many", path)))).toEqual([]);
   expect(text("a.txt")).toBe("one\ntwo\n");
   await tracker.accept("ses_1", dir, null);
-  expect(await tracker.list("ses_1", dir)).toEqual({ truncated: false, changes: [] });
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [] });
 });
 
-test("a file that the opening snapshot saw and could not keep is never taken for the task's own", async () => {
+test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
   put("shrinks.txt", "x".repeat(600 * 1024));
   put("grows.txt", "small");
+  put("photo.png", Buffer.from("one\0"));
   symlinkSync("a.txt", join(dir, "link.txt"));
   await turn(() => {
     put("shrinks.txt", "x");
     put("grows.txt", "x".repeat(600 * 1024));
-    remove("link.txt");
+    put("a.txt", secret);
+    put("photo.png", Buffer.from("two\0"));
+    put("new.png", Buffer.from("new\0"));
+    for (const path of ["b.txt", "link.txt"]) remove(path);
+    symlinkSync("a.txt", join(dir, "b.txt"));
     put("link.txt", "no link");
   });
-  expect(await listed()).toEqual([]);
+  expect(await listed()).toEqual([
+    "modified a.txt",
+    "modified b.txt",
+    "modified grows.txt",
+    "modified link.txt",
+    "added new.png",
+  ]);
+  expect((await tracker.list("ses_1", dir)).lost).toBe(2);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([text("a.txt"), text("b.txt"), text("grows.txt"), readlinkSync(join(dir, "link.txt"))]).toEqual([
+    "one\ntwo\n",
+    "\uFEFFb\r\n",
+    "small",
+    "a.txt",
+  ]);
+  expect(trashed()).toEqual(["a.txt", "b.txt", "grows.txt", "link.txt", "new.png"]);
 });
 
 test("a text that is kept does not keep the pictures beside it in memory", async () => {
   for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
-  const { files } = await snapshotFolder(dir);
-  expect(files.get("a.txt")!.bytes.buffer.byteLength).toBeLessThan(1_000);
+  const { items } = await snapshotFolder(dir);
+  expect(items.get("a.txt")!.bytes!.buffer.byteLength).toBeLessThan(1_000);
 });
 
 test("a folder that is away when a turn begins or ends does not count as empty", async () => {
@@ -238,7 +398,7 @@ test("a task's changes belong to one folder, however it is spelt", async () => {
     expect(await tracker.reject("ses_1", other, ["a.txt"])).toMatchObject([{ ok: false }]);
     await tracker.accept("ses_1", other, null);
     expect(await listed("ses_1", `${dir}/./`)).toEqual(["modified a.txt"]);
-    tracker = new ChangeTracker(backups);
+    restart();
   }
   expect(readdirSync(other)).toEqual([]);
 });
@@ -246,11 +406,14 @@ test("a task's changes belong to one folder, however it is spelt", async () => {
 test("refreshes that wait together are one, and see every edit made until they run", async () => {
   await tracker.begin("ses_1", dir);
   const before = tracker.revision;
-  const waiting = Array.from({ length: 20 }, (_, n) => {
-    put(`${n}.txt`, "new");
-    return n % 2 ? tracker.refresh("ses_1") : tracker.refreshFolder(dir);
+  await tool(async () => {
+    await tracker.refresh("ses_1");
+    const waiting = Array.from({ length: 20 }, (_, n) => {
+      put(`${n}.txt`, "new");
+      return n % 2 ? tracker.refresh("ses_1") : tracker.refreshFolder(dir);
+    });
+    expect(new Set(await Promise.all(waiting))).toEqual(new Set([true]));
   });
-  expect(new Set(await Promise.all(waiting))).toEqual(new Set([true]));
   expect([tracker.revision - before, (await listed()).length]).toEqual([1, 20]);
   expect([await tracker.finish("ses_1"), await tracker.finish("ses_1"), await tracker.refresh("ses_1")]).toEqual([
     false,
@@ -259,14 +422,15 @@ test("refreshes that wait together are one, and see every edit made until they r
   ]);
 });
 
-test("a backup keeps the 500 latest changes; a broken one is an empty list", async () => {
+test("however many files a task changed, all can be put back after a restart; a broken backup is an empty list", async () => {
   await turn(() => {
-    for (let n = 0; n < 510; n++) put(`many/${String(n).padStart(3, "0")}.txt`, "new");
+    for (let n = 0; n < 3_000; n++) put(`many/${n}.txt`, "new");
   });
-  expect((await listed()).length).toBe(510);
-  tracker = new ChangeTracker(backups);
-  expect([(await listed()).length, (await listed())[0]]).toEqual([500, "added many/010.txt"]);
+  restart();
+  expect((await listed()).length).toBe(3_000);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(readdirSync(dir).sort()).toEqual(["a.txt", "b.txt"]);
   writeFileSync(join(backups, "ses_1.json"), "{");
-  tracker = new ChangeTracker(backups);
+  restart();
   expect(await listed()).toEqual([]);
 });

@@ -1,129 +1,278 @@
-import { lstat, rmdir } from "node:fs/promises";
+import { relative } from "node:path";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
-import { folderKey } from "../../common/folders.ts";
-import { versionOf } from "../files/content.ts";
-import { removeFile, writeTextFile } from "../files/local-files.ts";
-import { makeFoldersFor, placeItem } from "../files/place.ts";
-import { readMany } from "../files/read-many.ts";
+import { folderKey, sameFolder } from "../../common/folders.ts";
+import { isInsideFolder } from "../../common/inside-folder.ts";
+import { slashed } from "../files/place.ts";
 import { comparePaths } from "../files/walk.ts";
-import { createBackups, type TaskChanges } from "./backups.ts";
-import { type Change, describeChange } from "./patch.ts";
-import { type FolderSnapshot, putText, snapshotDiff, snapshotFolder, textIn } from "./snapshot.ts";
+import { createBackups } from "./backups.ts";
+import { type Change, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { createActivityWatch } from "./command-activity.ts";
+import { compareSnapshots, type Difference } from "./compare.ts";
+import { createJournals, type Journal } from "./journal.ts";
+import { describeChanges } from "./patch.ts";
+import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
+import { addDifferences, addMovedFolder, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
+import { authorOf, strayChanges, type Writing } from "./writing.ts";
 
-type Turn = {
+/** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
+const LATE_NEWS_MS = 2_000;
+/** Writings are of no use once the folder was looked at after them. */
+const WRITINGS_KEPT_MS = 10 * 60_000;
+/** While a command runs, its changes are looked for again and again, and more rarely in a folder that takes long to look at. */
+const LOOK_AGAIN_MS = 1_000;
+const LOOK_SHARE = 10;
+const LONGEST_WAIT_FOR_OPENING = 8_000;
+
+/** Something that happened in a folder. `kind` tells a folder that was made or moved from a change of a file. */
+type Happening = Difference & { kind: "file" | "made" | "moved"; seenBy: number };
+
+/** A folder in which tasks work, as it was when it was last looked at. */
+type Watch = {
+  dir: string;
+  seen: FolderSnapshot | null;
+  tasks: Set<string>;
+  /** Paths that tools named: they are looked at first. */
+  named: Set<string>;
+  /** What nobody is known to have done yet, oldest first. */
+  open: Happening[];
+  /** What each command did that nothing but the time ascribes to it. */
+  guessed: Map<Writing, { path: string; at: number; sure: boolean }[]>;
+  /** A look that was asked for and has not begun: it will see everything that happens until then. */
+  waiting: Promise<boolean> | null;
+  again: NodeJS.Timeout | undefined;
+  journal: Journal;
+};
+
+/** A tool at work. Only paths that it names are its own; without any it may write everywhere, as commands do. */
+export type ToolCall = {
+  id: string;
   task: string;
   dir: string;
-  /** The folder when the turn began; null until it was looked at. */
-  opening: FolderSnapshot | null;
-  latest: FolderSnapshot | null;
-  /** The paths that this turn has changed so far. */
-  touched: Set<string>;
-  /** A refresh that was asked for and has not begun: it will see everything that happens until then. */
-  waiting: Promise<boolean> | null;
+  start: number;
+  paths: string[] | null;
+  command: string;
+  isProcess: boolean;
+};
+
+export type ListedChanges = {
+  truncated: boolean;
+  changes: FileChange[];
+  /** Changed or removed files of which Velmo keeps no copy. */
+  lost: number;
+  /** Files that were put back last, and can be made again what the task had made of them. */
+  putBack: number;
+};
+
+type Options = {
+  trash?: Trash;
+  /** Some task's list changed. */
+  onChange?: () => void;
 };
 
 /**
- * Keeps, for each task, the text of every file it changed as it was before and as the task left it, until the person accepts or
- * rejects the change. Watch a turn from `begin` to `finish`, and `refresh` after each edit. One piece of work runs at a time.
+ * Keeps, for each task, every file that it changed as it was before and as the task left it, until the person accepts or rejects
+ * the change. Only what happens while one of its tools works is a task's. One piece of work runs at a time.
  */
 export class ChangeTracker {
   /** Grows whenever a task's list may have changed. */
   revision = 0;
+  onChange: () => void;
+  readonly #trash: Trash;
   readonly #backups;
-  readonly #running = new Map<string, Turn>();
-  /** The running turns, and those whose last refresh is still to come. */
-  readonly #turns = new Set<Turn>();
+  readonly #journals;
+  readonly #activity = createActivityWatch();
+  /** By folder. Those without a task at work rest, and only the latest of them is kept. */
+  readonly #watches = new Map<string, Watch>();
+  readonly #turns = new Map<string, Watch>();
+  readonly #calls = new Map<string, Writing>();
+  #writings: Writing[] = [];
   readonly #changes = new Map<string, TaskChanges>();
-  #queue: Promise<unknown> = Promise.resolve();
+  #ending = false;
+  #queue: Promise<unknown>;
 
-  constructor(stateDir: string) {
+  constructor(stateDir: string, { trash, onChange = () => {} }: Options = {}) {
+    this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
+    this.onChange = onChange;
     this.#backups = createBackups(stateDir);
+    this.#journals = createJournals(stateDir);
+    this.#queue = this.#recover().catch((error) => console.warn("[velmo] changes of the last run:", (error as Error).message));
+  }
+
+  /** Resolves when the folder's present state is kept, so that nothing that a task changes now can be lost. */
+  async ready(dir: string): Promise<void> {
+    const patience = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_FOR_OPENING).unref());
+    await Promise.race([this.#lookSoon(this.#watchOf(dir)), patience]);
   }
 
   /** Starts watching a task's turn. Resolves when the folder's state before the turn is kept. */
   async begin(task: string, dir: unknown): Promise<void> {
-    if (this.#running.has(task) || typeof dir !== "string") return;
-    const turn: Turn = { task, dir, opening: null, latest: null, touched: new Set(), waiting: null };
-    this.#running.set(task, turn);
-    this.#turns.add(turn);
-    await this.#queued(async () => {
-      turn.opening = await snapshotFolder(dir);
-    });
+    if (this.#turns.has(task) || typeof dir !== "string") return;
+    const watch = this.#watchOf(dir);
+    this.#turns.set(task, watch);
+    watch.tasks.add(task);
+    this.#activity.start();
+    await this.#lookSoon(watch);
+  }
+
+  /** A tool of a task begins to work. */
+  toolBegan({ id, task, paths, ...call }: ToolCall) {
+    const watch = this.#turns.get(task);
+    if (!watch || this.#calls.has(id)) return;
+    const own = paths && new Set(paths.map(folderKey));
+    this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY }));
+    for (const path of paths ?? []) {
+      const inside = slashed(relative(watch.dir, path));
+      if (isInsideFolder(inside)) watch.named.add(inside);
+    }
+    void this.#lookSoon(watch);
+  }
+
+  /** A tool waits for the person's word: until it has that, it changes nothing. */
+  toolWaits(id: string) {
+    const writing = this.#calls.get(id);
+    if (writing && writing.waited?.to !== Number.POSITIVE_INFINITY) {
+      writing.waited = { from: Date.now(), to: Number.POSITIVE_INFINITY };
+    }
+  }
+  toolGoesOn(id: string) {
+    const writing = this.#calls.get(id);
+    if (writing?.waited) writing.waited.to = Date.now();
+  }
+
+  async toolEnded(id: string, end: number): Promise<boolean> {
+    const writing = this.#calls.get(id);
+    const watch = writing?.task && this.#turns.get(writing.task);
+    if (!writing || !watch) return false;
+    this.#calls.delete(id);
+    writing.end = end;
+    // The end of its waiting was never heard of.
+    if (writing.waited?.to === Number.POSITIVE_INFINITY) delete writing.waited;
+    return this.#lookSoon(watch);
+  }
+
+  /** The person's own work on these paths: no task's, whatever runs meanwhile. */
+  async byPerson<T>(dir: string, paths: Iterable<string>, work: () => Promise<T>): Promise<T> {
+    const own = new Set([...paths].map((path) => folderKey(`${dir}/${path}`)));
+    const times = { start: Date.now(), end: Number.POSITIVE_INFINITY };
+    const writing = this.#write({ task: null, dir, paths: own, command: "", isProcess: false, ...times });
+    try {
+      return await work();
+    } finally {
+      writing.end = Date.now();
+      const watch = this.#watches.get(folderKey(dir));
+      if (watch?.tasks.size) void this.#lookSoon(watch);
+    }
   }
 
   /** Looks at what the task changed by now. Resolves whether its list changed. */
   async refresh(task: string): Promise<boolean> {
-    const turn = this.#running.get(task);
-    return turn !== undefined && this.#refreshSoon(turn);
+    const watch = this.#turns.get(task);
+    return watch !== undefined && this.#lookSoon(watch);
   }
 
-  /** Refreshes every task at work in a folder, for an edit that names no task. */
+  /** Looks at every folder with a task at work that is the same as this one, for an edit that names no task. */
   async refreshFolder(dir: string, same = (a: string, b: string) => a === b): Promise<boolean> {
-    const turns = [...this.#running.values()].filter((turn) => same(turn.dir, dir));
-    return (await Promise.all(turns.map((turn) => this.#refreshSoon(turn)))).includes(true);
+    const watches = new Set([...this.#turns.values()].filter((watch) => same(watch.dir, dir)));
+    return (await Promise.all([...watches].map((watch) => this.#lookSoon(watch)))).includes(true);
   }
 
   /** Ends a task's turn, with a last look at what it changed. */
   async finish(task: string): Promise<boolean> {
-    const turn = this.#running.get(task);
-    if (!turn) return false;
-    this.#running.delete(task);
-    try {
-      return await this.#refreshSoon(turn);
-    } finally {
-      this.#turns.delete(turn);
+    const watch = this.#turns.get(task);
+    if (!watch) return false;
+    this.#turns.delete(task);
+    const now = Date.now();
+    for (const [id, writing] of this.#calls) {
+      if (writing.task !== task) continue;
+      writing.end = Math.min(writing.end, now);
+      this.#calls.delete(id);
     }
+    if (this.#turns.size === 0) this.#activity.stop();
+    return this.#queued(async () => {
+      const changed = await this.#look(watch);
+      watch.tasks.delete(task);
+      await this.#backups.write(task, await this.#changesOf(task, watch.dir));
+      if (watch.tasks.size === 0) await this.#rest(watch);
+      return changed;
+    });
   }
 
   /** Resolves when all that was asked for is done and kept on disk. Whoever ends the application waits for it. */
   async settled(): Promise<void> {
+    this.#ending = true;
+    this.#activity.stop();
     await this.#queue;
+    for (const watch of this.#watches.values()) {
+      clearTimeout(watch.again);
+      if (watch.tasks.size === 0) await watch.journal.remove();
+    }
   }
 
   /** What a task changed in a folder and nobody has decided on yet. */
-  async list(task: string, dir: string): Promise<{ truncated: boolean; changes: FileChange[] }> {
-    const { truncated, entries } = await this.#queued(async () => {
-      const known = await this.#changesOf(task, dir);
-      return { truncated: known.truncated, entries: [...known.entries] };
+  async list(task: string, dir: string): Promise<ListedChanges> {
+    const listed = await this.#queued(async () => {
+      const changes = await this.#changesOf(task, dir);
+      const paths = [...changes.entries.keys()];
+      const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
+      if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
+      return { truncated: changes.truncated, putBack: rowsOf(changes.undone).length, entries: new Map(changes.entries), now };
     });
+    const { truncated, putBack, entries, now } = listed;
+    const lost = lostFiles(entries);
+    const rows = rowsOf(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time that the next task's start should not wait for.
-    const changes: FileChange[] = [];
-    for (const [path, change] of entries) {
-      const edited = await isEdited(`${dir}/${path}`, change.after);
-      changes.push({ path, ...describeChange(change), edited });
-    }
-    return { truncated, changes: changes.sort((a, b) => comparePaths(a.path, b.path)) };
+    const asked = rows.map((path) => {
+      const change = entries.get(path)!;
+      // Of what was moved, only what was also written into it is told.
+      const origin = change.from === undefined ? undefined : entries.get(change.from);
+      return { change, before: isFolderMark(change.after) ? change.after : (origin ?? change).before };
+    });
+    const described = await describeChanges(asked, () => this.#changed());
+    const changes = rows.map((path, at): FileChange => {
+      const { after, from, shared } = entries.get(path)!;
+      const edited = !isFolderMark(after) && !sameContent(now.get(path) ?? null, after);
+      return { path, ...described[at]!, edited, ...(from !== undefined && { from }), ...(shared && { shared }) };
+    });
+    return { truncated, putBack, lost: lost.size, changes: changes.sort((a, b) => comparePaths(a.path, b.path)) };
   }
 
   /** Keeps these files as the task left them (null: all), and forgets what they were. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
-      for (const path of paths ?? [...changes.entries.keys()]) {
-        const change = changes.entries.get(path);
-        if (change) this.#decide(task, changes, path, change.after);
+      const { entries } = changes;
+      for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
+      if (entries.size === 0) {
+        changes.truncated = false;
+        changes.made.clear();
       }
-      if (changes.entries.size === 0) changes.truncated = false;
+      if (paths === null) changes.undone.clear();
       await this.#keep(task, changes);
       return { ok: true };
     });
   }
 
-  /** Puts these files back as they were before the task (null: all), except those that somebody changed since. */
+  /** Puts these files back as they were before the task (null: all that are surely its own). What it overwrites goes to the trash. */
   reject(task: string, dir: string, paths: string[] | null): Promise<RejectedChange[]> {
+    return this.#putBack(task, dir, "entries", paths);
+  }
+
+  /** Takes the last putting back itself back: the files are again as the task had left them. */
+  restore(task: string, dir: string): Promise<RejectedChange[]> {
+    return this.#putBack(task, dir, "undone", null);
+  }
+
+  #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
-      const asked = paths ?? [...changes.entries.keys()];
-      const results: RejectedChange[] = [];
-      // What the task created goes first: it may stand where something was.
-      const isNew = asked.map((path) => changes.entries.get(path)?.before === null);
-      for (const at of [...asked.keys()].sort((a, b) => Number(isNew[b]) - Number(isNew[a]))) {
-        const path = asked[at]!;
-        const change = changes.entries.get(path);
-        const result = change ? await putBack(dir, path, change) : { ok: false, error: "That change is not there any more." };
-        if (change && result.ok) this.#decide(task, changes, path, change.before);
-        results[at] = { path, ...result };
-      }
+      const inFolder = () => [...this.#changes.values()].filter((other) => sameFolder(other.dir, dir));
+      const options = { trash: this.#trash, isEnding: () => this.#ending, inFolder };
+      const touched = [...changes[from]].flatMap(([path, change]) => [path, change.from ?? path]);
+      const wasInterrupted = changes.undoing;
+      if (touched.length > 0 && !wasInterrupted) await this.#backups.write(task, { ...changes, undoing: true });
+      const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
+      changes.undoing = this.#ending;
       await this.#keep(task, changes);
       return results;
     });
@@ -135,104 +284,205 @@ export class ChangeTracker {
     return done;
   }
 
-  #refreshSoon(turn: Turn): Promise<boolean> {
-    turn.waiting ??= this.#queued(() => {
-      turn.waiting = null;
-      return this.#refresh(turn);
-    });
-    return turn.waiting;
+  #write(writing: Writing): Writing {
+    const old = Date.now() - WRITINGS_KEPT_MS;
+    this.#writings = [...this.#writings.filter(({ end }) => end > old), writing];
+    for (const watch of new Set(this.#turns.values())) watch.journal.note([...watch.tasks], this.#writings);
+    return writing;
   }
 
-  async #refresh(turn: Turn): Promise<boolean> {
-    const { task, dir, opening, touched } = turn;
-    if (!opening) return false;
-    const now = await snapshotFolder(dir, { reuse: turn.latest ?? opening });
-    turn.latest = now;
-    const changes = await this.#changesOf(task, dir);
-    const { entries } = changes;
-    changes.truncated ||= opening.truncated || now.truncated;
+  #watchOf(dir: string): Watch {
+    const key = folderKey(dir);
+    let watch = this.#watches.get(key);
+    if (!watch) {
+      const nothing = { seen: null, open: [], waiting: null, again: undefined };
+      const journal = this.#journals.of(dir);
+      watch = { dir, tasks: new Set(), named: new Set(), guessed: new Map(), journal, ...nothing };
+      this.#watches.set(key, watch);
+    }
+    return watch;
+  }
+  #isWorkedIn = (dir: string) => (this.#watches.get(folderKey(dir))?.tasks.size ?? 0) > 0;
 
-    let changed = false;
-    const leave = (path: string, before: string | null, after: string | null) => {
-      const entry = entries.get(path);
-      if (before === after) {
-        changed = entries.delete(path) || changed;
-        // The turn may have begun with another text of the task's, which the next refresh must not take for the first one.
-        putText(opening, path, before);
-      } else if (!entry || entry.after !== after) {
-        entries.set(path, { before, after, mode: entry ? entry.mode : opening.files.get(path)?.mode });
-        changed = true;
+  /** The next turn in a folder begins sooner when its last state is known, which is worth the room for one folder. */
+  async #rest(resting: Watch) {
+    clearTimeout(resting.again);
+    for (const [key, watch] of this.#watches) {
+      if (watch === resting || watch.tasks.size > 0 || watch.waiting) continue;
+      this.#watches.delete(key);
+      await watch.journal.remove();
+    }
+    resting.journal.note([], []);
+  }
+
+  #lookSoon(watch: Watch): Promise<boolean> {
+    watch.waiting ??= this.#queued(() => {
+      watch.waiting = null;
+      return this.#look(watch);
+    });
+    return watch.waiting;
+  }
+
+  async #look(watch: Watch): Promise<boolean> {
+    clearTimeout(watch.again);
+    const { dir, seen } = watch;
+    const began = Date.now();
+    const now = await snapshotFolder(dir, { reuse: seen ?? undefined, first: watch.named });
+    const isAway = now.unknown.has("");
+    if (!seen) watch.seen = now;
+    else if (!isAway) {
+      const { moved, made, differences } = compareSnapshots(seen, now);
+      for (const move of moved) this.#follow(watch, move);
+      const seenBy = Date.now();
+      const nothing = { before: null, after: null };
+      for (const { to, mark, ...move } of moved) {
+        watch.open.push({ kind: "moved", path: to, before: null, after: mark, seenBy, ...move });
       }
-    };
-    const differences = snapshotDiff(opening, now);
-    for (const { path, before, after } of differences) {
-      const entry = entries.get(path);
-      // What somebody wrote between two turns is theirs: the task's next change goes back to that, and no further.
-      const since = entry && !touched.has(path) && entry.after !== before;
-      if (since) entries.delete(path);
-      leave(path, entry && !since ? entry.before : before, after);
+      for (const folder of made) watch.open.push({ kind: "made", seenBy, ...nothing, ...folder });
+      for (const difference of differences) watch.open.push({ kind: "file", seenBy, ...difference });
+      // What can't be seen for now is taken to be as it was.
+      for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
+      watch.seen = now;
     }
-    // What this turn changed and then put back is again as the turn found it, unless a snapshot cannot tell.
-    const different = new Set(differences.map(({ path }) => path));
-    for (const path of touched) {
-      const entry = entries.get(path);
-      const found = textIn(opening, path);
-      if (!entry || different.has(path) || found === undefined || textIn(now, path) === undefined) continue;
-      leave(path, entry.before, found);
-    }
-    for (const path of different) touched.add(path);
-    if (changed || changes.truncated) await this.#keep(task, changes);
+    await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
+    const changed = await this.#settle(watch, began);
+    this.#lookAgain(watch, Date.now() - began);
     return changed;
+  }
+
+  /** A command's changes are kept early, so that a crash costs little; what nobody seems to have done may still be claimed. */
+  #lookAgain(watch: Watch, took: number) {
+    const isWriting = [...this.#calls.values()].some(({ task, paths }) => paths === null && watch.tasks.has(task!));
+    if (this.#ending || (!isWriting && watch.open.length === 0)) return;
+    const wait = Math.max(LOOK_AGAIN_MS, took * LOOK_SHARE);
+    watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
+  }
+
+  #follow(watch: Watch, move: { from: string; to: string }) {
+    for (const changes of this.#changes.values()) if (sameFolder(changes.dir, watch.dir)) followFolder(changes, move);
+    watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
+    watch.open = watch.open.map((change) => ({
+      ...change,
+      path: movedPath(change.path, move),
+      ...(change.from !== undefined && { from: movedPath(change.from, move) }),
+    }));
+  }
+
+  /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
+  async #settle(watch: Watch, lookedAt: number): Promise<boolean> {
+    const { dir, seen } = watch;
+    const claimed = new Map<string, (Happening & { shared: boolean })[]>();
+    const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
+    watch.open = watch.open.filter((change) => {
+      const { path, at } = change;
+      const author = authorOf(dir, change, this.#writings, this.#activity.wasIdle);
+      if (!author) return !isLate(at) && watch.tasks.size > 0;
+      const { writers, sure } = author;
+      const tasks = new Set(writers.map(({ task }) => task));
+      for (const task of tasks) {
+        const writing = writers.find((writer) => writer.task === task)!;
+        if (task === null || !sameFolder(writing.dir, dir)) continue;
+        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
+        if (tasks.size > 1 || change.kind === "made") continue;
+        watch.guessed.set(writing, [...(watch.guessed.get(writing) ?? []), { path, at, sure }]);
+      }
+      return false;
+    });
+    for (const task of new Set([...watch.tasks, ...claimed.keys()])) {
+      const changes = await this.#changesOf(task, dir);
+      const own = claimed.get(task) ?? [];
+      const wasTruncated = changes.truncated;
+      changes.truncated ||= seen!.truncated;
+      addHappenings(changes, own);
+      const stray = this.#markStray(watch, task, changes, lookedAt);
+      if (own.length > 0 || stray || changes.truncated !== wasTruncated) await this.#keep(task, changes, { soon: true });
+    }
+    return claimed.size > 0;
+  }
+
+  /** When a command is over, what is likely another program's work among its changes is marked. */
+  #markStray(watch: Watch, task: string, { entries }: TaskChanges, lookedAt: number): boolean {
+    let any = false;
+    for (const [writing, guessed] of watch.guessed) {
+      if (writing.task !== task || writing.end > lookedAt) continue;
+      watch.guessed.delete(writing);
+      for (const { path } of strayChanges(writing, guessed)) {
+        const entry = entries.get(path);
+        if (!entry || entry.shared) continue;
+        entries.set(path, { ...entry, shared: true });
+        any = true;
+      }
+    }
+    return any;
   }
 
   async #changesOf(task: string, dir: string): Promise<TaskChanges> {
     // By folder too: a task's texts are never listed for, or written into, another folder.
     const key = `${task}\n${folderKey(dir)}`;
-    const known = this.#changes.get(key) ?? (await this.#backups.read(task, dir));
-    this.#changes.set(key, known);
-    return known;
+    const known = this.#changes.get(key);
+    if (known) return known;
+    const changes = await this.#backups.read(task, dir);
+    this.#changes.set(key, changes);
+    if (changes.undoing) await removeUnfinished(changes);
+    return changes;
   }
 
-  async #keep(task: string, changes: TaskChanges) {
-    await this.#backups.write(task, changes);
+  async #keep(task: string, changes: TaskChanges, options?: { soon: boolean }) {
+    await this.#backups.write(task, changes, options);
+    this.#changed();
+  }
+  #changed() {
     this.revision++;
+    this.onChange();
   }
 
-  /** Takes a change off its list. Turns at work in the folder go on from the decided text, or they would list it again. */
-  #decide(task: string, { dir, entries }: TaskChanges, path: string, text: string | null) {
-    const left = entries.get(path)?.after;
-    entries.delete(path);
-    for (const turn of this.#turns) {
-      if (!turn.opening || folderKey(turn.dir) !== folderKey(dir)) continue;
-      if (turn.task !== task && textIn(turn.opening, path) !== left) continue;
-      putText(turn.opening, path, text);
-      turn.touched.delete(path);
+  /** A run that was cut off left notes of what it watched: what its tools did until then is found now. */
+  async #recover() {
+    for (const { dir, seen, tasks, writings } of await this.#journals.left()) {
+      const watch = this.#watchOf(dir);
+      Object.assign(watch, { seen, tasks: new Set(tasks) });
+      this.#writings.push(...writings);
+      await this.#look(watch);
+      watch.tasks.clear();
+      await this.#settle(watch, Number.POSITIVE_INFINITY);
+      clearTimeout(watch.again);
+      for (const task of tasks) await this.#backups.write(task, await this.#changesOf(task, dir));
+      this.#watches.delete(folderKey(dir));
+      await watch.journal.remove();
     }
   }
 }
 
-async function isEdited(file: string, left: string | null): Promise<boolean> {
-  if (left === null) {
-    return lstat(file).then(
-      () => true,
-      () => false,
-    );
+function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[]) {
+  if (happenings.length > 0) changes.undone.clear();
+  for (const { kind, path } of happenings) if (kind === "made") changes.made.add(path);
+  for (const { kind, path, from, after, shared } of happenings) {
+    if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });
   }
-  const bytes = Buffer.from(left);
-  const [now] = await readMany([{ file }], bytes.length);
-  return !now || now === "unchanged" || !now.bytes.equals(bytes);
+  addDifferences(
+    changes,
+    happenings.filter(({ kind }) => kind === "file"),
+  );
 }
 
-async function putBack(dir: string, path: string, { before, after, mode }: Change): Promise<Omit<RejectedChange, "path">> {
-  if (after === null) {
-    // The task may have removed the file's folder with it, or made a folder of the file's name, whose files are gone by now.
-    await makeFoldersFor(dir, path);
-    const at = await placeItem(dir, path);
-    if (at.ok && at.exists) await rmdir(at.abs).catch(() => {});
+/** What a person sees as one change: a file that has another name now is not also a removed one. */
+function rowsOf(entries: TaskChanges["entries"]): string[] {
+  const moved = new Set([...entries.values()].map(({ from }) => from));
+  return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
+}
+
+/** What is as it was before the task, whoever saw to that, is no change any more. True when there was such a file. */
+function settleUndone({ entries, undone }: TaskChanges, now: ReadonlyMap<string, Change["before"]>): boolean {
+  const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
+  const isBack = (path: string | undefined) => {
+    const change = path === undefined ? undefined : entries.get(path);
+    return !change || (!isFolderMark(change.after) && sameContent(now.get(path!)!, change.before));
+  };
+  const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
+  for (const [path, { before, after }] of done) {
+    const from = targets.get(path);
+    undone.set(path, { before: after, after: before, ...(from !== undefined && { from }) });
+    entries.delete(path);
   }
-  const left = after === null ? null : versionOf(after);
-  const done = before === null ? await removeFile(dir, path, left) : await writeTextFile(dir, path, before, left, { mode });
-  if (done.ok) return { ok: true };
-  if (!done.conflict) return { ok: false, error: done.error, conflict: false };
-  return { ok: false, error: "You changed this file after the task wrote it, so it was left as it is.", conflict: true };
+  return done.length > 0;
 }

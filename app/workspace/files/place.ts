@@ -8,6 +8,9 @@ export type Place = { ok: true; root: string; abs: string; exists: boolean };
 export const refuse = (error: string, flags: Omit<Refusal, "ok" | "error"> = {}): Refusal => ({ ok: false, error, ...flags });
 /** The system's word for what went wrong, for the end of a sentence. */
 export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException)?.code ?? "error";
+/** What did not work, and why as far as the system tells. */
+export const failure = (what: string, error: unknown): string =>
+  ["ENOSPC", "EDQUOT"].includes(codeOf(error)) ? `${what}. The disk is full.` : `${what} (${codeOf(error)}).`;
 export const slashed = (path: string): string => path.split(sep).join("/");
 const segmentsOf = (rel: string) => rel.split(/[/\\]+/).filter((segment) => segment !== "" && segment !== ".");
 
@@ -24,10 +27,17 @@ function contains(root: string, abs: string): boolean {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }
 
-async function rootFor(dir: string, rel: unknown): Promise<{ root: string; segments: string[] } | Refusal> {
-  if (!isInsideFolder(rel) || isFolderItself(rel)) return refuse("That is not a file inside the project folder.");
+/** A path as it was read from the disk, where a name may hold what separates names elsewhere. */
+export type ExactPath = readonly string[];
+const isExact = (rel: unknown): rel is ExactPath => Array.isArray(rel);
+
+async function rootFor(dir: string, rel: unknown): Promise<{ root: string; segments: readonly string[] } | Refusal> {
+  const isInside = isExact(rel)
+    ? rel.every((name) => name && name !== "." && name !== "..")
+    : isInsideFolder(rel) && !isFolderItself(rel);
+  if (!isInside) return refuse("That is not a file inside the project folder.");
   try {
-    return { root: await realpath(dir), segments: segmentsOf(rel) };
+    return { root: await realpath(dir), segments: isExact(rel) ? rel : segmentsOf(rel as string) };
   } catch {
     return refuse("The project folder is not there any more.");
   }
@@ -70,10 +80,9 @@ export async function place(dir: string, rel: unknown): Promise<Place | Refusal>
 }
 
 /** Makes the folders above a path that are missing, and never one outside the project folder. */
-export async function makeFoldersFor(dir: string, rel: string): Promise<void> {
-  const segments = segmentsOf(rel);
-  for (let depth = 1; depth < segments.length; depth++) {
-    const folder = await place(dir, segments.slice(0, depth).join("/"));
+export async function makeFoldersFor(dir: string, path: ExactPath): Promise<void> {
+  for (let depth = 1; depth < path.length; depth++) {
+    const folder = await place(dir, path.slice(0, depth));
     if (!folder.ok) return;
     if (!folder.exists) await mkdir(folder.abs).catch(() => {});
   }

@@ -3,12 +3,19 @@ import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import { LOOKED_AT_FOR_NUL } from "./content.ts";
 
-/** A file to read, unless it still has this size and time. */
-export type Wanted = { file: string; unless?: Pick<Stats, "size" | "mtimeMs"> };
-export type ReadFile = Pick<Stats, "size" | "mtimeMs" | "mode"> & { bytes: Buffer };
+type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" | "mode">;
+/** A file to read, unless it still has this size and these times. */
+type Wanted = { file: string; unless?: Pick<Facts, "size" | "mtimeMs" | "ctimeMs"> };
+type ReadFile = { bytes: Buffer };
+/** Something to look at; the content of what is `sealed` stays unread. */
+export type LookedAt = Wanted & { sealed?: boolean };
+/** What is there. `bytes` is null for what is no plain file, plainly no text, too large, sealed or not to be read. */
+export type Seen = Facts & { kind: "file" | "folder" | "link" | "other"; target?: string; bytes: Buffer | null };
 
-type Found = (Pick<Stats, "size" | "mtimeMs" | "mode"> & { length: number }) | "unchanged" | null;
-type Request = { id: number; files: Wanted[]; limit: number; holding?: string };
+/** `length` is that of the content, null where none was read. */
+type Found = (Partial<Omit<Seen, "bytes">> & { length: number | null }) | "unchanged" | null;
+/** With `facts` everything that is there is told of, also what can't be read. */
+type Request = { id: number; files: LookedAt[]; limit: number; holding?: string; facts?: boolean };
 type Reply = { id: number; bytes: ArrayBuffer; found: Found[] };
 
 const IDLE_MS = 60_000;
@@ -23,46 +30,63 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
   /** Enough for most texts in one go, and little to read in vain of a picture or an archive. */
   const FIRST_BYTES = 64 * 1024;
 
-  function look({ file, unless }: Wanted, limit: number) {
+  type Opened = { handle?: number; size: number; facts?: Omit<Seen, "bytes"> };
+
+  function factsOf(file: string, info: import("node:fs").Stats): Omit<Seen, "bytes"> {
+    const { size, mtimeMs, ctimeMs, birthtimeMs, ino, mode } = info;
+    const link = info.isSymbolicLink();
+    const kind = link ? "link" : info.isFile() ? "file" : info.isDirectory() ? "folder" : "other";
+    return { kind, size, mtimeMs, ctimeMs, birthtimeMs, ino, mode, ...(link && { target: fs.readlinkSync(file) }) };
+  }
+
+  function look({ file, unless, sealed }: LookedAt, { limit, facts }: Request): Opened | "unchanged" | null {
     let handle: number | undefined;
+    let known: Opened["facts"];
     try {
-      if (unless) {
-        const { size, mtimeMs } = fs.lstatSync(file);
-        if (size === unless.size && mtimeMs === unless.mtimeMs) return "unchanged";
+      if (facts) {
+        const info = fs.lstatSync(file);
+        const same = unless && info.size === unless.size && info.mtimeMs === unless.mtimeMs && info.ctimeMs === unless.ctimeMs;
+        if (same) return "unchanged";
+        known = factsOf(file, info);
+        if (known.kind !== "file" || sealed || info.size > limit) return { size: 0, facts: known };
       }
       // A pipe in a file's place would hold the thread until somebody writes into it.
       handle = fs.openSync(file, fs.constants.O_RDONLY | (fs.constants.O_NONBLOCK ?? 0));
       const info = fs.fstatSync(handle);
-      if (info.isFile() && info.size <= limit) return { handle, info };
+      if (facts) known = factsOf(file, info);
+      if (info.isFile() && info.size <= limit) return { handle, size: info.size, facts: known };
     } catch {
       // Gone, or not for us to read: the same as nothing.
     }
     if (handle !== undefined) fs.closeSync(handle);
-    return null;
+    return known ? { size: 0, facts: known } : null;
   }
 
-  port.on("message", ({ id, files, limit, holding }: Request) => {
-    const opened = files.map((wanted) => look(wanted, limit));
-    const total = opened.reduce((sum, file) => sum + (file && file !== "unchanged" ? file.info.size : 0), 0);
+  port.on("message", (request: Request) => {
+    const { id, files, holding } = request;
+    const opened = files.map((wanted) => look(wanted, request));
+    const total = opened.reduce((sum, file) => sum + (file && file !== "unchanged" ? file.size : 0), 0);
     const bytes = new Uint8Array(total);
     let end = 0;
     const found = opened.map((file): Found => {
       if (!file || file === "unchanged") return file;
-      const { size, mtimeMs, mode } = file.info;
+      const { handle, size, facts } = file;
+      const unread = facts ? { ...facts, length: null } : null;
+      if (handle === undefined) return unread;
       try {
         let length = 0;
         for (let more = -1; length < size && more !== 0; length += more) {
           const wanted = length === 0 ? Math.min(size, FIRST_BYTES) : size - length;
-          more = fs.readSync(file.handle, bytes, end + length, wanted, null);
-          if (length === 0 && bytes.subarray(end, end + Math.min(more, lookedAtForNul)).includes(0)) return null;
+          more = fs.readSync(handle, bytes, end + length, wanted, null);
+          if (length === 0 && bytes.subarray(end, end + Math.min(more, lookedAtForNul)).includes(0)) return unread;
         }
         if (holding && !Buffer.from(bytes.buffer, end, length).toString("utf8").toLowerCase().includes(holding)) return null;
         end += length;
-        return { size, mtimeMs, mode, length };
+        return { ...facts, length };
       } catch {
-        return null;
+        return unread;
       } finally {
-        fs.closeSync(file.handle);
+        fs.closeSync(handle);
       }
     });
     // Whoever keeps one file keeps all these bytes: none are for what was passed over.
@@ -104,25 +128,33 @@ function freeThread(): Thread {
   return least && (least.waiting.size === 0 || threads.size >= THREADS) ? least : start();
 }
 
-/**
- * Reads many small texts in one go, on threads of their own: handing over each file by itself takes longer than reading it.
- * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, plainly no text, or not to be
- * read; also for one whose text lacks `holding`, a text in small letters, whatever its case there.
- */
-export async function readMany(files: Wanted[], limit: number, holding?: string): Promise<(ReadFile | "unchanged" | null)[]> {
-  if (files.length === 0) return [];
+async function ask(request: Omit<Request, "id">): Promise<unknown[]> {
   const { worker, waiting, idle } = freeThread();
   clearTimeout(idle);
   worker.ref();
   const id = ++lastId;
   const reply = new Promise<Reply>((resolve, reject) => waiting.set(id, { resolve, reject }));
-  worker.postMessage({ id, files, limit, holding } satisfies Request);
+  worker.postMessage({ id, ...request } satisfies Request);
   const { bytes, found } = await reply;
   let end = 0;
   return found.map((file) => {
     if (!file || file === "unchanged") return file;
-    const { length, ...info } = file;
-    end += length;
-    return { ...info, bytes: Buffer.from(bytes, end - length, length) };
+    const { length, ...facts } = file;
+    end += length ?? 0;
+    return { ...facts, bytes: length === null ? null : Buffer.from(bytes, end - length, length) };
   });
+}
+
+/**
+ * Reads many small texts in one go, on threads of their own: handing over each file by itself takes longer than reading it.
+ * Answers in the order asked, with null for a file that is larger than `limit`, no plain file, plainly no text, or not to be
+ * read; also for one whose text lacks `holding`, a text in small letters, whatever its case there.
+ */
+export async function readMany(files: Pick<Wanted, "file">[], limit: number, holding?: string): Promise<(ReadFile | null)[]> {
+  return files.length === 0 ? [] : ((await ask({ files, limit, holding })) as (ReadFile | null)[]);
+}
+
+/** The same for whatever is there, with what the disk knows of it; null for what is gone. */
+export async function lookAtMany(files: LookedAt[], limit: number): Promise<(Seen | "unchanged" | null)[]> {
+  return files.length === 0 ? [] : ((await ask({ files, limit, facts: true })) as (Seen | "unchanged" | null)[]);
 }

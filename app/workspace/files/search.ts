@@ -54,7 +54,7 @@ export async function searchFiles(
       if (names.length < MAX_NAMES && path.toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) truncated = true;
-      else if (file && file !== "unchanged") matches.push(...matchingLines(path, file.bytes, wanted));
+      else if (file) matches.push(...matchingLines(path, file.bytes, wanted));
     }
   }
   truncated ||= matches.length > limit || walk.unfinished();

@@ -4,7 +4,7 @@ import { basename, dirname, join } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { decodeText, versionOf } from "./content.ts";
-import { codeOf, leadsIntoGit, namesGit, type Place, place, placeItem, type Refusal, refuse } from "./place.ts";
+import { codeOf, failure, leadsIntoGit, namesGit, type Place, place, placeItem, type Refusal, refuse } from "./place.ts";
 
 /** The largest file the editor opens, and the largest it saves. */
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;
@@ -81,7 +81,7 @@ export async function writeTextFile(
   } catch (error) {
     if (changed) return changed;
     if (!at.exists && codeOf(error) === "EEXIST") return refuse(APPEARED, { conflict: true });
-    return refuse(`The file could not be saved (${codeOf(error)}).`);
+    return refuse(failure("The file could not be saved", error));
   }
   return { ok: true, version: versionOf(bytes) };
 }

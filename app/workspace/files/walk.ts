@@ -35,6 +35,8 @@ export function walkFolder(root: string, ms: number) {
   let files: string[] = [];
   /** Links, devices and folders that could not be listed: there, but nobody looked inside. */
   const passedOver: string[] = [];
+  /** What was met and is no file: every folder, also those that nothing enters, and every link and device. */
+  const others: string[] = [];
 
   async function list(folder: string) {
     try {
@@ -52,8 +54,12 @@ export function walkFolder(root: string, ms: number) {
       const prefix = batch[at] ? `${batch[at]}/` : "";
       for (const entry of entries.sort(byName)) {
         const path = prefix + entry.name;
-        if (entry.isFile()) files.push(path);
-        else if (!entry.isDirectory()) passedOver.push(path);
+        if (entry.isFile()) {
+          files.push(path);
+          continue;
+        }
+        others.push(path);
+        if (!entry.isDirectory()) passedOver.push(path);
         else if (!SKIP_DIRS.has(entry.name)) folders.push(path);
       }
     });
@@ -68,6 +74,7 @@ export function walkFolder(root: string, ms: number) {
       files = files.slice(count);
       return taken;
     },
+    others: (): readonly string[] => others,
     unfinished: () => files.length > 0 || folders.length > 0,
     /** Everything that is there and was not handed out. A folder among these stands for all that lies in it. */
     unseen: () => [...files, ...folders, ...passedOver],

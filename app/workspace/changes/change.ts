@@ -1,0 +1,31 @@
+/** What a path holds: a text, or a mark that tells anything else from what may take its place: a picture, a link, a secret. */
+export type Content = string | { readonly mark: string };
+
+/**
+ * What stood at a path before a task first changed it, and what the task left there; null for nothing. Never changed in place.
+ */
+export type Change = {
+  readonly before: Content | null;
+  readonly after: Content | null;
+  /** What the permissions were before. */
+  readonly mode?: number;
+  /** What is here now was moved from that path. */
+  readonly from?: string;
+  /** Something else was at work in the folder at that moment: it may be somebody else's change. */
+  readonly shared?: boolean;
+};
+
+type Mark = Exclude<Content, string>;
+export const isMark = (content: Content | null): content is Mark => typeof content === "object" && content !== null;
+export const isFolderMark = (content: Content | null): boolean => isMark(content) && content.mark.startsWith("folder ");
+/** Where a link leads; null for anything else. */
+export const linkTarget = (content: Content | null): string | null =>
+  isMark(content) && content.mark.startsWith("link ") ? content.mark.slice("link ".length) : null;
+export const sameContent = (a: Content | null, b: Content | null): boolean =>
+  a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
+
+/** Where a path lies after a folder was moved. */
+export function movedPath(path: string, { from, to }: { from: string; to: string }): string {
+  if (path === from) return to;
+  return path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
+}

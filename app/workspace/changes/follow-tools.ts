@@ -1,0 +1,66 @@
+/** Tells the change tracker when a tool of a task works, and what it may write meanwhile. */
+import { resolve } from "node:path";
+import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import type { EngineFeed } from "../../engine/events/feed.ts";
+import type { ChangeTracker } from "./turn-changes.ts";
+
+/** Tools that change no file. */
+const READERS = new Set(
+  "read grep glob list ls codesearch lsp webfetch websearch todowrite todoread question skill task invalid plan_exit".split(" "),
+);
+
+type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
+export type ToolWatch = Pick<ChangeTracker, "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded">;
+type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
+
+export function followTools({ feed, changes }: Collaborators) {
+  /** From a question for permission to the call that waits for it. */
+  const questions = new Map<string, string>();
+
+  function take({ type, properties, directory }: EngineEvent) {
+    if (type === "message.part.updated" && properties.part.type === "tool") follow(properties.part, directory);
+    else if (type === "permission.asked" && properties.tool) {
+      const call = idOf(properties.tool);
+      questions.set(properties.id, call);
+      changes.toolWaits(call);
+    } else if (type === "permission.replied") {
+      const call = questions.get(properties.requestID);
+      questions.delete(properties.requestID);
+      if (call !== undefined) changes.toolGoesOn(call);
+    }
+  }
+
+  function follow(part: Part, directory: string | null) {
+    const { tool, state, sessionID } = part;
+    if (READERS.has(tool)) return;
+    const id = idOf(part);
+    if (state.status === "running") {
+      const dir = feed.turns.folders.folderOf(sessionID, directory);
+      if (dir === null) return;
+      changes.toolBegan({
+        id,
+        task: feed.turns.taskOf(sessionID),
+        dir,
+        start: state.time.start,
+        paths: writtenPaths(tool, state.input)?.map((path) => resolve(dir, path)) ?? null,
+        command: commandOf(state.input),
+        isProcess: tool === "bash",
+      });
+      // The question may be heard of before the call.
+      if ([...questions.values()].includes(id)) changes.toolWaits(id);
+    } else if (state.status === "completed" || state.status === "error") void changes.toolEnded(id, state.time.end);
+  }
+  feed.on("event", take);
+}
+
+const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `${messageID} ${callID}`;
+const commandOf = (input: Record<string, unknown>) => (typeof input.command === "string" ? input.command : JSON.stringify(input));
+
+/** All that a call writes, where it names that; null for one that may write anything. */
+export function writtenPaths(tool: string, input: Record<string, unknown>): string[] | null {
+  if (["write", "edit", "multiedit"].includes(tool)) return typeof input.filePath === "string" ? [input.filePath] : null;
+  if (tool !== "patch" && tool !== "apply_patch") return null;
+  const named = String(input.patchText ?? "").matchAll(/^\*\*\* (?:(?:Add|Update|Delete) File|Move to): (.+?)\r?$/gm);
+  const paths = [...named].map(([, path]) => path!);
+  return paths.length > 0 ? paths : null;
+}

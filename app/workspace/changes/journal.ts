@@ -1,0 +1,173 @@
+/**
+ * Notes of how a folder was when it was last looked at and who works there. They are there for a run that is cut off: the next
+ * one finds out what was changed until then, and has the earlier texts.
+ */
+import { createHash } from "node:crypto";
+import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { folderKey } from "../../common/folders.ts";
+import type { FolderSnapshot, Item } from "./snapshot.ts";
+import type { Writing } from "./writing.ts";
+
+const ALIVE_MS = 500;
+const BLOCK_BYTES = 1024 * 1024;
+/** A journal grows with each change; past this it is written anew. */
+const MAX_GROWTH = 64 * 1024 * 1024;
+
+/** What a run that was cut off was watching. */
+export type LeftWork = { dir: string; seen: FolderSnapshot; tasks: string[]; writings: Writing[] };
+export type Journal = ReturnType<ReturnType<typeof createJournals>["of"]>;
+
+type Note = {
+  tasks: string[];
+  writings: (Omit<Writing, "paths" | "end" | "start"> & { paths: string[] | null; start: number | null; end: number | null })[];
+};
+type State = Pick<FolderSnapshot, "at" | "truncated"> & { unknown?: string[] };
+
+export function createJournals(stateDir: string) {
+  const folder = join(stateDir, "open");
+
+  function of(dir: string) {
+    const file = join(folder, `${createHash("sha256").update(folderKey(dir)).digest("hex").slice(0, 24)}.log`);
+    /** What the file says; null when there is none, or none that can be gone on with. */
+    let kept: FolderSnapshot | null = null;
+    let grown = 0;
+    let alive: NodeJS.Timeout | undefined;
+    let last: Promise<unknown> = Promise.resolve();
+
+    function inOrder(work: () => Promise<unknown>): Promise<unknown> {
+      last = last.then(work).catch((error) => {
+        kept = null;
+        console.warn("[velmo] notes for after a crash:", (error as Error).message);
+      });
+      return last;
+    }
+
+    async function follow(now: FolderSnapshot) {
+      const before = grown > MAX_GROWTH ? null : kept;
+      if (!before) {
+        await mkdir(folder, { recursive: true });
+        await writeFile(file, `${JSON.stringify({ dir })}\n`, { mode: 0o600 });
+        grown = 0;
+      }
+      let block: Buffer[] = [];
+      let size = 0;
+      const flush = async () => {
+        if (size > 0) await appendFile(file, Buffer.concat(block));
+        grown += before ? size : 0;
+        block = [];
+        size = 0;
+      };
+      const add = async (record: object, bytes?: Buffer | null) => {
+        block.push(Buffer.from(`${JSON.stringify(record)}\n`), ...(bytes ? [bytes] : []));
+        size += block.at(-1)!.length + (bytes ? block.at(-2)!.length : 0);
+        if (size > BLOCK_BYTES) await flush();
+      };
+      for (const [path, item] of now.items) {
+        if (before?.items.get(path) === item) continue;
+        const { bytes, ...facts } = item;
+        await add({ path, item: facts, length: bytes?.length ?? null }, bytes);
+      }
+      if (before) for (const path of before.items.keys()) if (!now.items.has(path)) await add({ gone: path });
+      const state: State = { at: now.at, truncated: now.truncated };
+      if (before?.unknown.size !== now.unknown.size) state.unknown = [...now.unknown];
+      await add({ state });
+      await flush();
+      kept = { ...now, items: new Map(now.items) };
+    }
+
+    const write = ({ tasks, writings }: Pick<LeftWork, "tasks" | "writings">) => {
+      const noted: Note = {
+        tasks,
+        writings: writings.map(({ paths, ...writing }) => ({ ...writing, paths: paths && [...paths] })),
+      };
+      return appendFile(file, `${JSON.stringify({ note: noted })}\n`);
+    };
+
+    return {
+      /** Who works in the folder now. */
+      note(tasks: string[], writings: Writing[]) {
+        clearInterval(alive);
+        // The file's time tells until when this run lived.
+        if (tasks.length > 0) alive = setInterval(() => void touch(file), ALIVE_MS).unref();
+        void inOrder(async () => kept && (await write({ tasks, writings })));
+      },
+      /** The folder was looked at. */
+      follow: (now: FolderSnapshot, tasks: string[], writings: Writing[]) =>
+        inOrder(async () => {
+          await follow(now);
+          await write({ tasks, writings });
+        }),
+      remove() {
+        clearInterval(alive);
+        return inOrder(async () => {
+          kept = null;
+          await rm(file, { force: true });
+        });
+      },
+    };
+  }
+
+  return {
+    of,
+    /** What runs before this one left behind. */
+    async left(): Promise<LeftWork[]> {
+      const names = await readdir(folder).catch(() => []);
+      const found: LeftWork[] = [];
+      for (const name of names) {
+        const file = join(folder, name);
+        const work = await read(file).catch(() => null);
+        if (work && work.tasks.length > 0) found.push(work);
+        else await rm(file, { force: true });
+      }
+      return found;
+    },
+  };
+}
+
+const touch = (file: string) => utimes(file, new Date(), new Date()).catch(() => {});
+
+async function read(file: string): Promise<LeftWork | null> {
+  const { mtimeMs: aliveUntil } = await stat(file);
+  const bytes = await readFile(file);
+  const seen: FolderSnapshot = { items: new Map(), unknown: new Set(), truncated: false, at: 0 };
+  let dir: string | null = null;
+  let note: Note = { tasks: [], writings: [] };
+  for (let at = 0; at < bytes.length; ) {
+    const end = bytes.indexOf("\n", at);
+    // The last words of a run may be cut off.
+    if (end < 0) break;
+    const record = JSON.parse(bytes.toString("utf8", at, end));
+    at = end + 1;
+    if (record.path !== undefined) {
+      const length: number = record.length ?? 0;
+      if (at + length > bytes.length) break;
+      const text = record.length === null ? null : Buffer.from(bytes.subarray(at, at + length));
+      seen.items.set(record.path, { ...(record.item as Omit<Item, "bytes">), bytes: text });
+      at += length;
+    } else if (record.gone !== undefined) seen.items.delete(record.gone);
+    else if (record.state) {
+      const { unknown, ...state } = record.state as State;
+      Object.assign(seen, state, unknown && { unknown: new Set(unknown) });
+    } else if (record.note) note = record.note;
+    else if (record.dir) dir = record.dir;
+  }
+  if (dir === null) return null;
+  return { dir, seen, tasks: note.tasks, writings: writingsUntil(note, dir, aliveUntil) };
+}
+
+/**
+ * Its commands may have gone on without it, and a tool may have begun that it never heard of. What they did around the end is
+ * theirs; what came later may as well be somebody else's.
+ */
+function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): Writing[] {
+  const known = writings.map(({ paths, start, end, ...writing }) => ({
+    ...writing,
+    paths: paths && new Set(paths),
+    start: start ?? Number.POSITIVE_INFINITY,
+    end: end ?? aliveUntil + ALIVE_MS,
+  }));
+  const times = { start: aliveUntil - ALIVE_MS, end: Number.POSITIVE_INFINITY };
+  const after = tasks.map((task) => ({ task, dir, paths: null, command: "", isProcess: false, ...times }));
+  return [...known, ...after];
+}

@@ -1,0 +1,98 @@
+/** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
+import { type Change, type Content, isFolderMark, isMark, linkTarget, movedPath, sameContent } from "./change.ts";
+import type { Difference } from "./compare.ts";
+
+export type Changes = Map<string, Change>;
+export type TaskChanges = {
+  dir: string;
+  truncated: boolean;
+  /** The path recorded first in front. */
+  entries: Changes;
+  /** Folders that the task made: with nothing left in them they go when its files go. */
+  made: Set<string>;
+  /** What was put back, turned round: putting these back brings the task's work again. */
+  undone: Changes;
+  /** Files are being put back. After a crash, one may be in the trash whose earlier text is not in place yet. */
+  undoing: boolean;
+};
+
+export const noChanges = (dir: string): TaskChanges => ({
+  dir,
+  truncated: false,
+  entries: new Map(),
+  made: new Set(),
+  undone: new Map(),
+  undoing: false,
+});
+
+/** Where what lies at a path now was before the task touched it; undefined for what the task made itself. */
+function originOf(entries: Changes, path: string): string | undefined {
+  const entry = entries.get(path);
+  return entry?.from ?? (entry?.before === null ? undefined : path);
+}
+
+/** Joins what a task did at one time to what it did before. */
+export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
+  const origins = new Map(differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, from)]));
+  for (const { path, before, after, mode, from, shared } of differences) {
+    const entry = entries.get(path);
+    // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
+    const known = entry && sameContent(entry.after, before) ? entry : null;
+    const origin = from === undefined ? known?.from : origins.get(path);
+    const next: Change = {
+      before: known ? known.before : before,
+      after,
+      mode: known ? known.mode : mode,
+      ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
+      ...((shared || known?.shared) && { shared: true }),
+    };
+    if (sameContent(next.before, next.after) && next.from === undefined) entries.delete(path);
+    else entries.set(path, next);
+  }
+}
+
+/** A folder has another name now, whoever gave it: everything in it goes on under that. */
+export function followFolder(changes: TaskChanges, move: { from: string; to: string }) {
+  const moved = (map: Changes): Changes =>
+    new Map(
+      [...map].map(([path, change]) => [
+        movedPath(path, move),
+        change.from === undefined ? change : { ...change, from: movedPath(change.from, move) },
+      ]),
+    );
+  changes.entries = moved(changes.entries);
+  changes.undone = moved(changes.undone);
+  changes.made = new Set([...changes.made].map((path) => movedPath(path, move)));
+}
+
+/** The task gave a folder its new name, which everything in it follows already. */
+export function addMovedFolder(
+  { entries, made }: TaskChanges,
+  { from, path, after, shared }: { from: string; path: string; after: Content; shared: boolean },
+) {
+  const entry = entries.get(path);
+  const origin = entry && isFolderMark(entry.after) ? entry.from : from;
+  if (made.has(path) || origin === path) entries.delete(path);
+  else entries.set(path, { before: null, after, from: origin, ...((shared || entry?.shared) && { shared: true }) });
+}
+
+/** The paths with those that their files were moved from or to: they are decided together. */
+export function withPartners(entries: Changes, paths: Iterable<string>): Set<string> {
+  const targets = new Map([...entries].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
+  const all = new Set<string>();
+  const add = (path: string | undefined) => {
+    if (path === undefined || all.has(path) || !entries.has(path)) return;
+    all.add(path);
+    add(entries.get(path)?.from);
+    add(targets.get(path));
+  };
+  for (const path of paths) add(path);
+  return all;
+}
+
+/** What was changed or removed for good: no text of it was kept, and it did not only get another name. */
+export function lostFiles(entries: Changes): Set<string> {
+  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const isLost = ([path, { before }]: [string, Change]) => isMark(before) && linkTarget(before) === null && !moved.has(path);
+  return new Set([...entries].filter(isLost).map(([path]) => path));
+}

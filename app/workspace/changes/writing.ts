@@ -1,0 +1,99 @@
+/** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
+import { dirname, isAbsolute, relative, sep } from "node:path";
+import { folderKey } from "../../common/folders.ts";
+import type { Activity } from "./command-activity.ts";
+
+/** The disk's clock ticks a little behind the computer's, and a command's last words may reach the disk after its end. */
+const SLACK_MS = 30;
+/** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
+const MARGIN_MS = 700;
+/** Changes this close to each other are of one hand. */
+const BURST_MS = 300;
+
+/** The time in which somebody may have changed something. */
+export type Writing = {
+  /** Null for the person. */
+  task: string | null;
+  dir: string;
+  start: number;
+  /** Infinity while it goes on. */
+  end: number;
+  /** All that it writes, as folder keys. Null for a command, which may write anything. */
+  paths: ReadonlySet<string> | null;
+  command: string;
+  /** It is a process of the engine's, whose rests are known where the system tells of them. */
+  isProcess: boolean;
+  /** It waited for the person's word, as far as we heard: until the end of that it changed nothing. */
+  waited?: { from: number; to: number };
+};
+
+/** Something that happened between two times, and was seen before a third. */
+type Happened = { path: string; since: number; at: number; seenBy: number };
+/** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program. */
+export type Author = { writers: Writing[]; sure: boolean };
+
+const outside = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
+const nested = (a: string, b: string) => !outside(relative(a, b)) || !outside(relative(b, a));
+const covers = ({ start, end }: Writing, { since, at, seenBy }: Happened) =>
+  start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS;
+function owns({ paths }: Writing, file: string): boolean {
+  for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
+  return false;
+}
+
+/** On a busy computer the engine's word that a tool goes on comes seconds after that. */
+const LATE_NEWS_MS = 3_000;
+const wasWaiting = ({ waited }: Writing, { at }: Happened) =>
+  waited !== undefined && waited.from <= at && at < waited.to - LATE_NEWS_MS;
+
+/** Null when nobody was writing that is known here. */
+export function authorOf(
+  dir: string,
+  change: Happened,
+  writings: readonly Writing[],
+  wasIdle: Activity["wasIdle"],
+): Author | null {
+  const near = writings.filter((writing) => covers(writing, change) && nested(writing.dir, dir));
+  const file = folderKey(`${dir}/${change.path}`);
+  const owner = near.find((writing) => owns(writing, file));
+  if (owner) return { writers: [owner], sure: true };
+  const idle = wasIdle(change);
+  const commands = near.filter(
+    (writing) => writing.paths === null && !(writing.isProcess && idle) && !wasWaiting(writing, change),
+  );
+  const naming = commands.filter(({ command }) => isNamed(change.path, command));
+  if (naming.length > 0) return { writers: naming, sure: true };
+  return commands.length > 0 ? { writers: commands, sure: idle === false } : null;
+}
+
+/** Whether a command speaks of a file: by its name, by a folder that it lies in, or by its kind. */
+export function isNamed(path: string, command: string): boolean {
+  const segments = path.split("/");
+  const extension = /\.\w+$/.exec(path)?.[0];
+  return (
+    segments.some((name) => name.length > 1 && holdsWord(command, name)) ||
+    (extension !== undefined && command.includes(`*${extension}`))
+  );
+}
+function holdsWord(text: string, word: string): boolean {
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!/[\w-]/.test(text[at - 1] ?? " ") && !/[\w-]/.test(text[at + word.length] ?? " ")) return true;
+  }
+  return false;
+}
+
+/**
+ * Of what changed while a command ran, what may well be another program's: a moment's work that the command does not name, far
+ * from its beginning and end and from everything else that it did.
+ */
+export function strayChanges<T extends { at: number; sure: boolean }>({ start, end }: Writing, changes: readonly T[]): T[] {
+  const bursts: T[][] = [];
+  for (const change of [...changes].sort((a, b) => a.at - b.at)) {
+    const burst = bursts.at(-1);
+    if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
+    else bursts.push([change]);
+  }
+  const isStray = (burst: T[]) =>
+    burst[0]!.at - start > MARGIN_MS && end - burst.at(-1)!.at > MARGIN_MS && !burst.some(({ sure }) => sure);
+  return bursts.filter(isStray).flat();
+}

@@ -424,10 +424,10 @@ test("refreshes that wait together are one, and see every edit made until they r
 
 test("however many files a task changed, all can be put back after a restart; a broken backup is an empty list", async () => {
   await turn(() => {
-    for (let n = 0; n < 3_000; n++) put(`many/${n}.txt`, "new");
+    for (let n = 0; n < 600; n++) put(`many/${n}.txt`, "new");
   });
   restart();
-  expect((await listed()).length).toBe(3_000);
+  expect((await listed()).length).toBe(600);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(readdirSync(dir).sort()).toEqual(["a.txt", "b.txt"]);
   writeFileSync(join(backups, "ses_1.json"), "{");

@@ -51,7 +51,10 @@ export function watchRequests(page: { id: number; session: Session }) {
     },
     failed({ requestId, errorText }: EventOf<"Network.loadingFailed">) {
       const request = open.get(requestId);
-      if (open.delete(requestId) && request) report("failed", { ...request, error: errorText });
+      if (!open.delete(requestId) || !request) return;
+      // Chromium gives up on a stylesheet or script that came with an error status; the answer itself was whole.
+      if (request.statusCode >= 400) report("completed", request);
+      else report("failed", { ...request, error: errorText });
     },
   };
 }

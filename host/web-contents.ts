@@ -264,7 +264,10 @@ export class WebContents extends EventEmitter implements PageOwner {
     return "";
   }
 
-  async capturePage(area?: { x: number; y: number; width: number; height: number }): Promise<NativeImage> {
+  async capturePage(
+    area?: { x: number; y: number; width: number; height: number },
+    _options?: { stayHidden?: boolean },
+  ): Promise<NativeImage> {
     const clip = area && { ...area, scale: 1 };
     const { data } = await this.cdp("Page.captureScreenshot", { format: "png", clip });
     return NativeImage.fromPng(Buffer.from(data, "base64"));

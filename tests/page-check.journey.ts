@@ -77,10 +77,68 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       "an Add button wired to nothing",
       `${LIST}<input placeholder="Item"><button>Add</button>`,
       {
-        ...failing('Interaction check failed: Pressing "Add" after filling in item did nothing visible'),
-        interaction: { findings: [{ kind: "no-change" }] },
+        ok: true,
+        notes: [expect.stringContaining('Pressing "Add" after filling in item changed nothing that the check could see')],
       },
     ],
+    ...(
+      [
+        ["changes the colours", `<button onclick="document.documentElement.classList.toggle('dark')">Dark</button>`],
+        ["scrolls", `<button onclick="far.scrollIntoView()">Go on</button><p id=far style="margin-top:3000px">Far`],
+        [
+          "draws on a canvas",
+          `<canvas id=c></canvas><button onclick="c.getContext('2d').fillRect(0, 0, 200, 100)">Start</button>`,
+        ],
+        ["copies", `<button onclick="navigator.clipboard.writeText('x')">Copy</button>`],
+        ["saves a file", `<a id=l download=x.txt href=data:text/plain,x></a><button onclick="l.click()">Save</button>`],
+        ["sends", `<button onclick="fetch('/kept', { method: 'POST' })">Send</button>`],
+        ["sends over a socket", `<button onclick="new WebSocket('ws://' + location.host).send('x')">Send</button>`],
+        [
+          "only warns",
+          `<b id=a></b><button onclick="console.error('Each child in a list should have a key'); a.after(1)">Add</button>`,
+        ],
+      ] as const
+    ).map(([what, body]): [string, string, Record<string, unknown>] => [
+      `a button that ${what}`,
+      `<p>Hello${body}`,
+      { ok: true, errors: [], interaction: { changed: true } },
+    ]),
+    ["a notepad", "<textarea autofocus></textarea>", { ok: true, blank: false }],
+    [
+      "a web component",
+      `<x-a></x-a><script>document.querySelector("x-a").attachShadow({mode:"open"}).innerHTML = "<p>Inside"</script>`,
+      { ok: true, blank: false },
+    ],
+    ["an embedded frame", `<iframe srcdoc="<p>Inside"></iframe>`, { ok: true, blank: false }],
+    ["art made of styles", `<div style="width:200px;height:200px;background:tomato">`, { ok: true, blank: false }],
+    [
+      "content that takes its time",
+      "<script>setTimeout(() => document.body.append('Here'), 4500)</script>",
+      { ok: true, blank: false },
+    ],
+    [
+      "a remark of the browser",
+      "<p>Hello<script>setTimeout(() => { throw new Error('ResizeObserver loop completed with undelivered notifications.') })</script>",
+      { ok: true, errors: [] },
+    ],
+    [
+      "a stylesheet and a script that are missing",
+      "<link rel=stylesheet href=/css/gone.css><p>Hello<script src=/gone.js></script>",
+      { ok: false, errors: ["The stylesheet /css/gone.css was not found (404).", "The script /gone.js was not found (404)."] },
+    ],
+    ["content without colour", "<h1 style='opacity:0'>Hello</h1>", failing("nothing of it can be seen")],
+    ["content beside the screen", "<h1 style='position:absolute;left:-9999px'>Hello</h1>", failing("nothing of it can be seen")],
+    [
+      "a first screen that never fades in",
+      `<nav>Shop</nav><main style="opacity:0"><h1>Everything that you ever wanted</h1><p>And a little more, at the price of nothing.</main>`,
+      failing("Most of the text on the first screen is invisible: <main>"),
+    ],
+    [
+      "a preloader that never goes",
+      `<div id=preloader style="position:fixed;inset:0;background:#fff"><i style="display:block;margin:300px;height:40px;width:40px;background:red"></i></div><h1>Hello</h1>`,
+      failing('A loading screen never goes away: <div id="preloader">'),
+    ],
+    ["a page that only loads", "<p>Loading…", failing('The page never gets further than "Loading…"')],
     [
       "a button that asks first",
       `<p id=a>0</p><button onclick="alert('Sure?'); confirm('Really?'); a.textContent = 1">Save</button>`,
@@ -119,7 +177,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     [
       "a form that a server answers",
       `<form method=post action=/nowhere><input name=a><button>Send</button></form><script>onbeforeunload = (event) => event.preventDefault()</script>`,
-      failing(/backend fail: Request to .*\/nowhere failed with HTTP 404/),
+      { ok: true, interaction: { changed: true } },
     ],
     ["a page that goes on to another", `<script>location.replace("/next")</script>`, { ok: true, title: "Next" }],
     [
@@ -187,4 +245,4 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 });
 
-test("a sign-in form was never sent", () => expect(posted).toEqual(["/nowhere"]));
+test("nothing was sent that somebody could keep", () => expect(posted).toEqual([]));

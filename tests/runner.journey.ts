@@ -1,5 +1,7 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, symlinkSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { createServer as createHttpServer } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { app as application } from "electron";
@@ -175,27 +177,120 @@ describe.concurrent("a project's run", () => {
       ok: false,
       skipped: false,
       label: "Add",
-      findings: [{ kind: "no-change" as const, text: "did nothing visible" }],
+      findings: [{ kind: "error" as const, text: "raised errors" }],
     };
     let result: PageCheck = { ok: false, blank: true, errors: ["Uncaught TypeError: x"], interaction };
-    const broken = runnerIn(app(answering()), { verify: async () => result });
-    expect((await broken.start()).error?.excerpt).toBe(
-      "Uncaught TypeError: x\nThe page rendered nothing (blank).\n\nFix round 1 of 2: fix the cause, then run the preview again.",
-    );
-    expect((await broken.reverify()).error?.excerpt).toContain("Fix round 2 of 2");
-    expect((await broken.reverify()).error?.excerpt).toContain("This is failure number 3 in a row");
+    const presses: boolean[] = [];
+    const broken = runnerIn(app(answering()), {
+      verify: async (_url, { known }) => {
+        presses.push(!known);
+        return { ...result, interaction: known ?? { ...interaction } };
+      },
+    });
+    const edit = () => writeFileSync(join(broken.dir, "page.js"), `${presses.length}`);
+    expect((await broken.start()).error).toMatchObject({
+      summary: "The page has an error: TypeError: x",
+      excerpt: "Uncaught TypeError: x\nThe page rendered nothing (blank).",
+      advice: "Fix round 1 of 2: fix the cause, then run the preview again.",
+    });
+    // Nothing is pressed again, and no round is counted, before the code has changed.
+    expect((await broken.reverify()).error?.advice).toContain("Fix round 1 of 2");
+    edit();
+    expect((await broken.reverify()).error?.advice).toContain("Fix round 2 of 2");
+    edit();
+    expect((await broken.reverify()).error?.advice).toContain("This is failure number 3 in a row");
+    expect(presses).toEqual([true, false, true, true]);
     result = fine;
     expect(await broken.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
-  test("a server that never answers is given up", async () => {
-    const runner = runnerIn(app(answering(500)), { startTimeoutMs: 1_600 });
-    const failed = await runner.start();
+  test("a server that never answers is given up, and a start page that fails says why at once", async () => {
+    const silent = runnerIn(app(`createServer(() => {}).listen(process.env.PORT, "127.0.0.1");`), { startTimeoutMs: 1_600 });
+    const failed = await silent.start();
     expect(failed.error).toMatchObject({
       stage: "start",
       excerpt: expect.stringMatching(/The server did not answer within 2s\.$/),
     });
-    expect(runner.live).toBe(true);
+    expect(silent.live).toBe(true);
+
+    const page =
+      "<style>b{}</style><h1>Oops</h1><pre>TypeError: Cannot read properties of undefined (reading &#39;x&#39;)<br>at home</pre>";
+    const broken = runnerIn(
+      app(
+        `createServer((q, a) => { a.statusCode = 500; a.end(${JSON.stringify(page)}); }).listen(process.env.PORT, "127.0.0.1");`,
+      ),
+    );
+    expect(await broken.start()).toMatchObject({
+      status: "failed",
+      verification: undefined,
+      error: {
+        stage: "verify",
+        summary: "The start page fails with an error (500): TypeError: Cannot read properties of undefined (reading 'x')",
+      },
+    });
+    const watched = runnerIn({
+      "package.json": { scripts: { dev: "node --watch server.js" } },
+      "server.js": "const a = ;",
+    });
+    expect(await watched.start()).toMatchObject({
+      status: "failed",
+      error: { stage: "start", summary: "The app could not start: SyntaxError: Unexpected token ';'" },
+    });
+  });
+
+  test("the page is found among what the run itself serves, and is nobody else's", async () => {
+    // Another project's page, on the port that this one names and would like.
+    const taken = createHttpServer((_request, response) => void response.end("<h1>Somebody else's</h1>"));
+    await new Promise<void>((listening) => taken.listen(0, "127.0.0.1", listening));
+    const { port } = taken.address() as AddressInfo;
+    const lying = `console.log("ready on http://localhost:${port}"); createServer((q, a) => a.end("<h1>Mine</h1>")).listen(0, () => {});`;
+    const own = await runnerIn(app(lying)).start();
+    expect(own.status).toBe("running");
+    expect(own.url).not.toContain(String(port));
+    expect(await (await fetch(own.url!)).text()).toBe("<h1>Mine</h1>");
+    const stubborn = await runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`)).start();
+    expect(stubborn.error).toMatchObject({ category: "port", summary: `Port ${port} is already in use by another program.` });
+    taken.close();
+
+    // The API is there first; the page comes later, on a port that nobody was told.
+    const both = runnerIn({
+      "package.json": { scripts: { dev: "node api.js & node page.js" } },
+      "api.js": `const api = require("node:http").createServer((q, a) => a.end("API is running")); api.listen(0, () => console.log("http://localhost:" + api.address().port));`,
+      "page.js": `setTimeout(() => require("node:http").createServer((q, a) => { a.setHeader("content-type", "text/html"); a.end("<h1>Page</h1>"); }).listen(0), 4000);`,
+    });
+    const { url } = await both.start();
+    expect(await (await fetch(url!)).text()).toBe("<h1>Page</h1>");
+  });
+
+  test("a restart keeps the port, and Stop ends what went its own way", async () => {
+    const leaving = `require("node:child_process").spawn("sleep", ["4711"], { detached: true, stdio: "ignore" }).unref();`;
+    const runner = runnerIn(app(leaving + answering()));
+    const { port } = await runner.start();
+    expect((await runner.start()).port).toBe(port);
+    await runner.stop();
+    const { stdout } = spawnSync("ps", ["-A", "-o", "stat=,args="], { encoding: "utf8" });
+    expect(stdout.split("\n").filter((line) => !line.startsWith("Z") && line.includes("sleep 4711"))).toEqual([]);
+  });
+
+  test("a flood of output holds nothing up", async () => {
+    const flood = `const line = "x".repeat(99) + "\\n"; for (let at = 0; at < 600; at++) require("node:fs").writeSync(1, line.repeat(1000)); console.log("the last line");`;
+    const runner = runnerIn(app(flood + answering()));
+    let told = 0;
+    let longest = 0;
+    let before = Date.now();
+    runner.on("log", (lines) => {
+      told += lines.length;
+    });
+    const beat = setInterval(() => {
+      longest = Math.max(longest, Date.now() - before);
+      before = Date.now();
+    }, 20);
+    expect((await runner.start()).status).toBe("running");
+    clearInterval(beat);
+    expect(runner.log$()).toContain("the last line");
+    expect(runner.logs.length).toBeLessThanOrEqual(1_500);
+    expect(told).toBeLessThan(60_000);
+    expect(longest).toBeLessThan(1_500);
   });
 
   test("an edit that the server does not show marks the preview as out of date", async () => {

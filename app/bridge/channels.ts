@@ -145,7 +145,7 @@ export const velmoDesktop = {
       get: request("ws:get", nothing, of<R.WorkspaceSnapshot>()),
       action: request("ws:action", (action: R.WorkspaceAction) => action, of<unknown>()),
       onState: event("ws:state", of<R.WorkspaceSnapshot>()),
-      onLog: event("ws:log", of<{ stream: string; line: string; dir: string }>()),
+      onLog: event("ws:log", of<{ dir: string; lines: { stream: string; line: string }[] }>()),
       onReload: event("ws:reload", of<{ dir: string }>()),
     },
   },

@@ -23,6 +23,8 @@ export type ProjectCommand = {
   /** The package.json script it runs. */
   script: string | null;
   portKind: PortKind;
+  /** It starts several programs side by side, each with a port of its own. */
+  several?: true;
   /** Whether the started server shows an edit without a restart. */
   reloadsOnEdit: boolean;
 };
@@ -56,7 +58,7 @@ export type RunStage = "detect" | "install" | "start" | "runtime" | "verify";
 
 export type OutputCategory =
   "port" | "database" | "network" | "permission" | "missing-tool" | "missing-module" | "build" | "unknown";
-export type RunCategory = OutputCategory | "not-runnable" | "not-found" | "page-timeout";
+export type RunCategory = OutputCategory | "not-runnable" | "not-found" | "bad-answer" | "page-timeout";
 
 export type DatabaseIssue = "unreachable" | "credentials" | "missing-setting" | "no-database" | "no-table" | "sqlite-file";
 
@@ -80,6 +82,8 @@ export type RunFailure = Omit<FailureClass, "category"> & {
   stage: RunStage;
   category: RunCategory;
   excerpt: string;
+  /** What the agent is to do about it; people read the summary alone. */
+  advice?: string;
   command?: string;
   /** Running the same step again may succeed once the network is back. */
   retryable?: boolean;
@@ -89,7 +93,7 @@ export type RunFailure = Omit<FailureClass, "category"> & {
 /** One thing about a page's layout or content to put right; never a failure by itself. */
 export type QualityFinding = { check: string; where: string; detail: string };
 
-export type InteractionFinding = { kind: "rpc" | "error" | "form-blocked" | "no-change"; text: string };
+export type InteractionFinding = { kind: "rpc" | "error"; text: string };
 /** What pressing the page's main button did. */
 export type Interaction = {
   ok: boolean;
@@ -98,6 +102,8 @@ export type Interaction = {
   unstable?: true;
   label?: string;
   changed?: boolean;
+  /** Something for the agent to weigh; no fault by itself. */
+  note?: string;
   findings: InteractionFinding[];
 };
 
@@ -111,6 +117,10 @@ export type PageCheck = {
   title?: string;
   quality?: QualityFinding[];
   interaction?: Interaction;
+  /** What the agent should weigh; none of it fails the check. */
+  notes?: string[];
+  /** Addresses outside the project could not be reached, and the page needs them. */
+  cutOff?: true;
   timedOut?: true;
   /** No page check was available. */
   skipped?: true;

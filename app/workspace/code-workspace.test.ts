@@ -203,7 +203,7 @@ describe("two windows on two folders", () => {
 
   test("each shows its own run, log and preview alone", async () => {
     await one.act("run:start");
-    at.runners.get(shop)?.emit("log", "stdout", "ready");
+    at.runners.get(shop)?.emit("log", [{ stream: "stdout", line: "ready" }]);
     await settled();
     expect(one.window.last()).toMatchObject({
       folder: { dir: shop, exists: true },
@@ -221,7 +221,7 @@ describe("two windows on two folders", () => {
     const others = (window: Window) => window.sent.filter(([channel]) => channel !== "ws:state");
     expect(others(one.window)).toEqual([
       ["ws:reload", { dir: shop }],
-      ["ws:log", { stream: "stdout", line: "ready", dir: shop }],
+      ["ws:log", { dir: shop, lines: [{ stream: "stdout", line: "ready" }] }],
     ]);
     expect(others(two.window)).toEqual([]);
     expect(at.workspace.store.project(shop).lastRun).toMatchObject({ status: "running" });

@@ -7,7 +7,7 @@ import { createTurnEnd } from "./turn-end.ts";
 const running = { status: "running", url: "http://localhost:5173" } as const;
 type Case = {
   edited?: number;
-  runner?: { status: RunStatus; url?: string; updatedAt?: number };
+  runner?: { status: RunStatus; url?: string; updatedAt?: number; error?: { stage: string } };
   restarts?: boolean;
   shown?: boolean;
 };
@@ -18,6 +18,11 @@ test.each<[string, Case, string]>([
   ["an app that never ran", { edited: 5 }, "start offline, reload, after"],
   ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload, after"],
   ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload, after"],
+  [
+    "a page with problems",
+    { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } },
+    "verify, reload, after",
+  ],
   ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload, after"],
 ])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true }, expected) => {
   const did: string[] = [];

@@ -2,6 +2,7 @@
 
 import type { DetectedProject } from "../bridge/runner-records.ts";
 import { folderKey } from "../common/folders.ts";
+import { showsPage } from "../common/shows-page.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
@@ -32,9 +33,10 @@ export function createTurnEnd({
 }: Collaborators) {
   async function showEdits(folder: string) {
     const runner = runnerFor(folder);
-    const { status, url } = runner.state;
-    if (status === "running" && url && !runner.needsRestartForEdits()) await runner.reverify();
-    else if (!["installing", "starting", "verifying"].includes(status)) await runner.start({ offline: !online() });
+    const { status } = runner.state;
+    if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
+    if (showsPage(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
+    else await runner.start({ offline: !online() });
     reload(folder);
   }
 

@@ -43,8 +43,8 @@ export function useLocalWorkspace(): LocalWorkspace {
     const showLogs = oncePerFrame(() => setLogs(kept));
     const ends = [
       workspace.onState(setState),
-      workspace.onLog((entry) => {
-        kept = [...kept.slice(1 - MAX_LOG_ENTRIES), entry];
+      workspace.onLog(({ dir, lines }) => {
+        kept = [...kept, ...lines.map((entry) => ({ ...entry, dir }))].slice(-MAX_LOG_ENTRIES);
         showLogs.ask();
       }),
       workspace.onReload(() => setReloads((count) => count + 1)),

@@ -1,6 +1,9 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { BrowserWindow, type Session, session } from "electron";
 import { keepUnseen } from "../../window/open-windows.ts";
+import { type Picture, readPicture } from "./picture.ts";
 import type { FailedRequest } from "./quality.ts";
+import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
 
 const PARTITION = "velmo-preview-verify";
 /** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
@@ -12,21 +15,26 @@ type Watchers = {
   /** The page could not be loaded, or its process has ended. */
   onFailure: (sentence: string) => void;
   onFailedRequest: (request: FailedRequest) => void;
+  /** Whether an address is served by the project itself. */
+  isOwn: (url: string) => boolean;
 };
 
 export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
 
 /**
  * Opens a window that nobody sees, with nothing stored and no way to reach the person: no dialogs, popups, downloads,
- * sounds or permissions. The caller closes it.
+ * sounds or permissions. What would change data somewhere is held back. The caller closes it.
  */
-export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: Watchers) {
+export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn }: Watchers) {
   let partition = PARTITION;
   for (let number = 2; taken.has(partition); number++) partition = `${PARTITION}-${number}`;
   taken.add(partition);
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
-  const stopWatching = watchRequests(browsing, onFailedRequest);
+  const guard = createRequestGuard(isOwn);
+  let downloads = 0;
+  let answered = 0;
+  const stopWatching = watchRequests(browsing, { guard, onFailed: onFailedRequest, onDownload: () => downloads++ });
 
   const window = new BrowserWindow({
     show: false,
@@ -52,6 +60,9 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.
     if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`);
+  });
+  webContents.on("did-navigate", (_event, _url, status) => {
+    answered = status;
   });
   // A script's answer never comes once its page has gone, so whoever waits for one hears of the end instead.
   const ended = new Promise<never>((_resolve, reject) => {
@@ -85,7 +96,22 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
         webContents.once("did-navigate", (_event, url, status) => resolve({ url, status })),
       ),
     resize: (width: number, height: number) => window.setContentSize(width, height),
+    /** The page as somebody would see it now; null where no picture can be had. */
+    async look(): Promise<Picture | null> {
+      const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
+      return Promise.race([taken, ended, pause(5_000, null)]).catch(() => null);
+    },
+    /** From here on nothing leaves that could carry what the check types in. */
+    holdBack: () => guard.holdBack(),
+    /** What was held back since, and how many files the page wanted to save. */
+    attempts: () => ({ held: guard.held(), downloads }),
+    holdsPage: () => guard.holdsPage(),
+    /** Whether anything from outside the project came through. */
+    hasOutside: () => guard.hasOutside(),
+    /** The status that the page's document was answered with. */
+    status: () => answered,
     close() {
+      guard.end();
       stopWatching();
       if (!window.isDestroyed()) window.destroy();
       taken.delete(partition);
@@ -93,19 +119,29 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest }: 
   };
 }
 
-function watchRequests(browsing: Session, onFailed: (request: FailedRequest) => void) {
-  const refuse = (event: { preventDefault: () => void }) => event.preventDefault();
+type RequestWatchers = { guard: RequestGuard; onFailed: (request: FailedRequest) => void; onDownload: () => void };
+
+function watchRequests(browsing: Session, { guard, onFailed, onDownload }: RequestWatchers) {
+  const refuse = (event: { preventDefault: () => void }) => {
+    event.preventDefault();
+    onDownload();
+  };
   browsing.on("will-download", refuse);
   browsing.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
-  browsing.webRequest.onCompleted(({ url, statusCode }) => {
-    if (statusCode >= 400) onFailed({ url, status: statusCode });
+  browsing.webRequest.onBeforeRequest(({ url, method, resourceType }, answer) =>
+    guard.ask({ url, method, resourceType }, answer),
+  );
+  browsing.webRequest.onCompleted(({ url, statusCode, resourceType }) => {
+    if (statusCode >= 400) onFailed({ url, status: statusCode, kind: resourceType });
+    else guard.reached(url);
   });
-  browsing.webRequest.onErrorOccurred(({ url, error }) => {
+  browsing.webRequest.onErrorOccurred(({ url, error, resourceType }) => {
     // A page ends requests itself when it moves on or no longer wants them.
-    if (!/ERR_ABORTED/.test(error)) onFailed({ url, error });
+    if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT/.test(error)) onFailed({ url, error, kind: resourceType });
   });
   return () => {
     browsing.off("will-download", refuse);
+    browsing.webRequest.onBeforeRequest(null);
     browsing.webRequest.onCompleted(null);
     browsing.webRequest.onErrorOccurred(null);
   };

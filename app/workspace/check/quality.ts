@@ -23,7 +23,8 @@ export type Measures = {
   title: string;
 };
 
-export type FailedRequest = { url: string; status?: number; error?: string };
+/** A request that got no good answer; `kind` is what the page wanted it for, such as "script" or "image". */
+export type FailedRequest = { url: string; status?: number; error?: string; kind?: string };
 
 /** What each check says of the measures; null when there is nothing to say. Most say it once, at the first size that shows it. */
 const CHECKS: { check: string; everywhere?: true; detail: (measures: Measures) => string | null }[] = [

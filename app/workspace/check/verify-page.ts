@@ -1,20 +1,34 @@
 /// <reference path="../../build.d.ts" />
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction, PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
+import { appearance, type Look } from "./appearance.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
-import { interactionErrorLines, interpretInteraction } from "./interaction.ts";
+import { type InteractionReport, interactionErrorLines, interpretInteraction, type Prepared } from "./interaction.ts";
 import INTERACT from "./page/interact.js?raw";
 import LOOK from "./page/look.js?raw";
 import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
+import { changedParts, type Picture } from "./picture.ts";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
+import { outsideFailures, ownFailures, withoutOutsideErrors } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
 
-const IGNORED = /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning/i;
+const IGNORED =
+  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop/i;
 const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
+/** What only the window of a desktop app has; its page is right all the same. */
+const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
 const VIEWPORT_SETTLE_MS = 600;
-const MOST_FAILED_REQUESTS = 20;
+const MOST_FAILED_REQUESTS = 40;
+/** How long a page that shows nothing yet is looked at again, once it has loaded. */
+const PATIENCE_MS = 9_000;
+/** With an error on the console, nothing more is likely to come. */
+const PATIENCE_AFTER_ERROR_MS = 2_500;
+/** A page that answers nothing for so long hangs. */
+const HANGS_MS = 10_000;
+/** How long files are waited for once the document itself is there. */
+const FILES_MS = 12_000;
 
 type Options = {
   /** How long the page may settle after it loaded. */
@@ -23,37 +37,42 @@ type Options = {
   timeoutMs?: number;
   /** The limit of the whole check. */
   deadlineMs?: number;
+  /** Whether an address is served by the project itself; without it, those of the page's own server. */
+  isOwn?: (url: string) => boolean;
+  /** What pressing the main button did when the code was the same: it is not pressed again. */
+  known?: Interaction;
   /** Ends the check early when nobody waits for it any more. */
   signal?: AbortSignal;
 };
 
-/** What the script in the page sees first. */
-type Look = { overlay: string | null; textLength: number; elements: number; title: string };
-
 /** Opens a running page in a window that nobody sees and judges whether it works, not merely whether it answers. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
-  const { settleMs = 2_500, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
+  const { settleMs = 2_000, timeoutMs = 45_000, deadlineMs = 75_000, known, signal } = options;
+  const { origin } = new URL(url);
+  const isOwn = (address: string) =>
+    URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
   const errors: string[] = [];
   const warnings: string[] = [];
   const failed: FailedRequest[] = [];
   let loadFailure = "";
   const over = new AbortController();
   const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
-  const late: PageCheck = {
+  const late = (seconds: number): PageCheck => ({
     ok: false,
     timedOut: true,
     blank: false,
     errors: [
-      `The page did not finish loading and responding within ${Math.round(deadlineMs / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
+      `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
     ],
-  };
+  });
 
   let page: HiddenPage | undefined;
   try {
     page = await openHiddenPage({
+      isOwn,
       onConsole(level, message, source) {
         if (level !== "error" || !message || IGNORED.test(message) || /favicon\.ico/i.test(source)) return;
-        if (FATAL.test(message)) errors.push(message.slice(0, 800));
+        if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
         else warnings.push(message.slice(0, 400));
       },
       onFailure(sentence) {
@@ -66,8 +85,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const inspection = inspect(page);
     // The window's end fails whatever the inspection still waits for.
     inspection.catch(() => {});
-    const result = await Promise.race([inspection, pause(deadlineMs, late, { signal: ends })]);
-    return result === late ? { ...late, warnings: warnings.slice(0, 10) } : result;
+    const result = await Promise.race([
+      inspection,
+      pause(deadlineMs, late(deadlineMs), { signal: ends }),
+      hangs(page, Math.min(HANGS_MS, deadlineMs), ends).then(late),
+    ]);
+    return result.timedOut ? { ...result, warnings: warnings.slice(0, 10) } : result;
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], warnings, blank: false };
   } finally {
@@ -76,32 +99,78 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 
   async function inspect(page: HiddenPage): Promise<PageCheck> {
+    const arrived = page.nextDocument();
     const load = page.load(url).catch((error: Error) => {
       loadFailure ||= error.message;
     });
-    await Promise.race([load, pause(timeoutMs, undefined, { signal: ends })]);
+    // A file that never comes holds up the end of the load for good.
+    const enough = arrived.then(() => pause(FILES_MS, undefined, { signal: ends }));
+    await Promise.race([load, enough, pause(timeoutMs, undefined, { signal: ends })]);
     if (!loadFailure) await pause(settleMs);
     if (loadFailure) return { ok: false, errors: [loadFailure], warnings, blank: true };
 
-    const { overlay, textLength, elements, title } = (await read(page, LOOK)) as Look;
-    const blank = !textLength && !elements;
+    const { look, blank, problem } = await settled(page);
+    const { overlay, title } = look;
+    const status = page.status();
+    const missing = ownFailures(failed, isOwn);
+    const outside = outsideFailures(failed, isOwn);
+    const isCutOff = outside.length > 0 && !page.hasOutside();
+    const notes: string[] = [];
     let interaction: Interaction | undefined;
     let quality: QualityFinding[] = [];
+    if (status >= 400) errors.unshift(`The page answers ${status}.`);
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
+    } else if (problem) {
+      errors.push(problem);
     } else if (!blank) {
       await optional("styling", async () => {
         const problem = utilityStylingProblem(await read(page, STYLING));
-        if (problem) errors.push(problem);
+        // A stylesheet that is made in the page comes from outside.
+        if (problem && !isCutOff) errors.push(problem);
       });
       await optional("interaction", async () => {
         page.resize(1280, 800);
-        interaction = await interact(page);
-        errors.push(...interactionErrorLines(interaction));
+        const before = errors.length;
+        interaction = known ?? (await interact(page));
+        const lines = interactionErrorLines(interaction);
+        // The console has said the same.
+        if (lines.length) errors.splice(before);
+        errors.push(...lines);
+        if (interaction.note) notes.push(interaction.note);
       });
       quality = await measure(page, failed);
     }
-    return { ok: !errors.length && !blank, errors, warnings: warnings.slice(0, 10), blank, title, quality, interaction };
+    errors.unshift(...missing);
+    const real = isCutOff ? withoutOutsideErrors(errors) : errors;
+    if (outside.length) {
+      notes.push(
+        `Not loaded${isCutOff ? ", since this computer seems to have no way to the internet" : ""}: ${outside.slice(0, 5).join(", ")}`,
+      );
+    }
+    const ok = !real.length && !blank;
+    return {
+      ok,
+      errors: real,
+      warnings: warnings.slice(0, 10),
+      blank,
+      title,
+      quality,
+      interaction,
+      ...(notes.length ? { notes } : {}),
+      ...(isCutOff && !ok ? { cutOff: true } : {}),
+    };
+  }
+
+  /** Looks until there is something to see, or nothing more is to be expected. */
+  async function settled(page: HiddenPage) {
+    const begun = Date.now();
+    for (;;) {
+      const seen = appearance((await read(page, LOOK)) as Look, await page.look());
+      const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
+      if ((!seen.blank && !seen.problem) || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
+      await pause(500, undefined, { signal: ends });
+    }
   }
 
   /** A check that breaks is always mentioned, never counted as a pass. */
@@ -116,6 +185,21 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
+/** Settles when the page has answered nothing for the given time. */
+async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Promise<number> {
+  while (!signal.aborted) {
+    const answered = page.run("1").catch(() => {});
+    const over = new AbortController();
+    const waited = pause(limit, limit, { signal: AbortSignal.any([signal, over.signal]) });
+    const silent = await Promise.race([answered.then(() => null), waited]);
+    over.abort();
+    waited.catch(() => {});
+    if (silent && !page.holdsPage()) return silent;
+    await pause(500);
+  }
+  return new Promise(() => {});
+}
+
 /** Runs a script that only reads. A dev server may reload the page under it, so it gets a second try on the new document. */
 async function read(page: HiddenPage, script: string): Promise<unknown> {
   const moved = page.nextDocument();
@@ -129,22 +213,57 @@ async function read(page: HiddenPage, script: string): Promise<unknown> {
   }
 }
 
-/** Presses the page's main button. A form that leads to another document has plainly done something: what counts is how that answered. */
+type Pressed = { noticed: string[]; mutated: boolean; problems: string[]; rpcErrors: string[] };
+
+/** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
 async function interact(page: HiddenPage): Promise<Interaction> {
-  const moved = page.nextDocument().then(({ url, status }) => {
-    const rpcErrors = status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [];
-    return { found: true, label: "", filled: [], changed: true, problems: [], rpcErrors, submitBlocked: false, unstable: false };
-  });
-  const report = await Promise.race([
+  page.holdBack();
+  const prepared = (await page.run(INTERACT)) as Prepared;
+  if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
+  const { label, filled, restless, answersTyping } = prepared;
+
+  const before = await page.look();
+  // What moves by itself is known by another look before anything is pressed.
+  const moving = changed(before, await page.look());
+  const moved = page.nextDocument().then(({ url, status }) => ({
+    noticed: ["another page"],
+    mutated: true,
+    problems: [],
+    rpcErrors: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
+  }));
+  const pressed: Pressed = await Promise.race([
     moved,
-    page.run(INTERACT).catch(async (error) => {
+    (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
       const next = await Promise.race([moved, pause(1_000, null)]);
       if (!next) throw error;
       return next;
     }),
   ]);
-  return interpretInteraction(report);
+  const { held, downloads } = page.attempts();
+  const noticed = [...pressed.noticed, ...held];
+  if (downloads) noticed.push("a download");
+  if (answersTyping) noticed.push("an answer to typing");
+  if (pressed.mutated && !restless) noticed.push("a change of the page");
+  // The picture says what no script sees, such as a canvas.
+  if (!noticed.length) {
+    const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
+    if (others.length) noticed.push("another picture");
+  }
+  const { rpcErrors } = pressed;
+  const problems = pressed.problems.filter((problem) => !NEEDS_DESKTOP.test(problem));
+  return interpretInteraction({
+    found: true,
+    label,
+    filled,
+    noticed,
+    problems,
+    rpcErrors,
+    restless: restless || moving.size > 0,
+  } satisfies InteractionReport);
 }
+
+const changed = (before: Picture | null, after: Picture | null) =>
+  before && after ? changedParts(before, after) : new Set<number>();
 
 async function measure(page: HiddenPage, failed: FailedRequest[]): Promise<QualityFinding[]> {
   const measured: Record<string, Measures> = {};

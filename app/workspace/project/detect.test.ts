@@ -65,6 +65,32 @@ describe("what a folder holds", () => {
       { previewable: false, noPreview: undefined, reason: "package.json has no dev, start or serve script." },
     ],
     [
+      "a page beside a package.json that starts nothing",
+      { ...pkg([], { test: "x" }), ...html },
+      { kind: "static", previewable: true },
+    ],
+    [
+      "a page that loads files of its packages",
+      { ...pkg(["todo-css"], {}), "index.html": '<link rel=stylesheet href="node_modules/todo-css/index.css">' },
+      { kind: "static", packageManager: "npm", needsInstall: true },
+    ],
+    [
+      "a fresh workspace of packages",
+      { ...pkg([], { dev: "pnpm -r --parallel dev" }), "pnpm-workspace.yaml": "packages: [a]" },
+      { packageManager: "pnpm", needsInstall: true, command: { portKind: null, several: true } },
+    ],
+    [
+      "a Tauri starter",
+      { ...pkg(["@tauri-apps/cli"], { tauri: "tauri" }), "src/index.html": "", "src-tauri/": "" },
+      { frameworkLabel: "Tauri desktop app", noPreview: true, reason: expect.stringContaining("npm run tauri dev") },
+    ],
+    [
+      "a Tauri starter around a page",
+      { ...pkg(["@tauri-apps/cli", "vite", "react"], { dev: "vite" }), "src-tauri/": "" },
+      { frameworkLabel: "Tauri (React + Vite)", previewable: true },
+    ],
+    ["a Nest starter", pkg(["@nestjs/core"], { start: "nest start" }), { frameworkLabel: "NestJS", previewable: true }],
+    [
       "a broken notebook",
       { "work/a.ipynb": "[]" },
       {
@@ -105,6 +131,9 @@ test.each([
   ["nuxt dev", "nuxt", null],
   ["invite", "node", null],
   ["ng serve", "node", "port"],
+  ['concurrently "vite" "node api.js"', "vite-react", null],
+  ["node api.js & vite", "vite", null],
+  ["tsc && vite 2>&1", "vite", "vite"],
   ["node server.js", "remix", "vite"],
 ])("%s in a %s project takes its port as %s", (script, framework, kind) => expect(portKindFor(script, framework)).toBe(kind));
 

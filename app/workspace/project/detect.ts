@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { DetectedProject, ProjectKind } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -28,6 +28,7 @@ const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
   { id: "vite-svelte", label: "Svelte + Vite", packages: ["svelte"], vite: true },
   { id: "vite", label: "Vite", packages: [], vite: true },
   { id: "react", label: "React", packages: ["react"] },
+  { id: "nest", label: "NestJS", packages: ["@nestjs/core"] },
   { id: "node-server", label: "Node server", packages: ["express", "fastify", "koa", "hono"] },
 ];
 
@@ -69,11 +70,18 @@ function detectApp(dir: string): DetectedProject {
   if (extension) return extension;
   if (visible.includes("package.json")) return packageProject(dir, git, visible);
 
+  return (
+    plainSite(dir, git, visible) ??
+    notebooks(dir, git) ?? { kind: "unknown", dir, git, previewable: false, reason: "No package.json or index.html found." }
+  );
+}
+
+/** A page that needs no program of its own to be shown. */
+function plainSite(dir: string, git: boolean, visible: string[]): DetectedProject | null {
   const root = ["", "public", "src", "dist", "www"].find(
     (folder) => (!folder || visible.includes(folder)) && existsSync(join(dir, folder, "index.html")),
   );
-  if (root !== undefined) return site(dir, git, root && join(dir, root));
-  return notebooks(dir, git) ?? { kind: "unknown", dir, git, previewable: false, reason: "No package.json or index.html found." };
+  return root === undefined ? null : site(dir, git, root && join(dir, root));
 }
 
 function site(dir: string, git: boolean, root: string): DetectedProject {
@@ -105,7 +113,14 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
 
   // A dev script that starts an ordinary web server is a page to show, whatever wraps the build later.
   const desktop = has("electron") || has("@tauri-apps/cli") || visible.includes("src-tauri");
+  const tauri = has("@tauri-apps/cli") || visible.includes("src-tauri");
   if (desktop && (!script || /electron|tauri/.test(script.text))) {
+    if (tauri) {
+      return notAPage(dir, git, "desktop-app", "Tauri desktop app", {
+        name,
+        how: `A Tauri app opens in its own window, not in a page. To try it, run \`${packageManager} run tauri dev\` yourself; that needs Rust on this computer.`,
+      });
+    }
     return notAPage(dir, git, "desktop-app", "Desktop app", {
       name,
       how: 'A desktop app opens in its own window, not in a page. To try it, run its start command yourself (for example `npm start`); to package it for this computer, use the build tool with kind "desktop".',
@@ -120,6 +135,12 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
     });
   }
   const command = devCommand(packageManager, script, framework);
+  const page = command ? null : plainSite(dir, git, visible);
+  if (page) {
+    // Its packages matter only to a page that loads files of theirs.
+    const usesPackages = readText(join(page.root ?? dir, "index.html")).includes("node_modules/");
+    return { ...page, name, ...(usesPackages ? { packageManager, needsInstall: needsInstall(dir, manifest) } : {}) };
+  }
   return {
     kind: "node",
     dir,
@@ -128,7 +149,7 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
     packageManager,
     packageManagerSource,
     framework,
-    frameworkLabel,
+    frameworkLabel: tauri ? `Tauri (${frameworkLabel})` : frameworkLabel,
     mobile,
     needsInstall: needsInstall(dir, manifest),
     command,
@@ -136,6 +157,14 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
     ...(command ? {} : { reason: "package.json has no dev, start or serve script." }),
     scripts: Object.keys(scripts),
   };
+}
+
+function readText(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
 }
 
 type Extra = { how: string; name?: string; framework?: string; mobile?: boolean };
@@ -178,9 +207,11 @@ function notebooks(dir: string, git: boolean): DetectedProject | null {
 }
 
 /** The command lines that a run executes, as a person would read them. */
-export function commandsToRun({ kind, command, needsInstall, packageManager }: DetectedProject): string[] {
-  if (kind !== "node" || !command) return [];
-  return [...(needsInstall ? [`${packageManager} install`] : []), [command.bin, ...command.args].join(" ")];
+export function commandsToRun({ command, needsInstall, packageManager }: DetectedProject): string[] {
+  return [
+    ...(needsInstall && packageManager ? [`${packageManager} install`] : []),
+    ...(command ? [[command.bin, ...command.args].join(" ")] : []),
+  ];
 }
 
 /**

@@ -26,8 +26,13 @@ const PORT_KINDS: { kind: PortKind; script: RegExp; framework: RegExp }[] = [
   { kind: "port", script: /\bng\b/, framework: /^angular$/ },
 ];
 
-/** How the dev server is told its port; null: it reads the `PORT` variable, which is always set. */
+/** A script that starts several programs side by side: each has a port of its own, and one port for all would set them against each other. */
+const SEVERAL =
+  /\b(?:concurrently|npm-run-all|run-[ps]|turbo|nx|lerna|wireit|stmux)\b|\s(?:--parallel|--recursive|--workspaces|-r)\b|(?<!&)&(?![&\d])/;
+
+/** How the dev server is told its port; null: it reads the `PORT` variable. */
 export function portKindFor(script: string, framework: string): PortKind {
+  if (SEVERAL.test(script)) return null;
   return PORT_KINDS.find((rule) => rule.script.test(script) || rule.framework.test(framework))?.kind ?? null;
 }
 
@@ -81,6 +86,7 @@ export function devCommand(manager: PackageManager, script: DevScript | null, fr
       args: runScriptArgs(manager, script.name),
       script: script.name,
       portKind: portKindFor(script.text, framework),
+      ...(SEVERAL.test(script.text) ? { several: true } : {}),
       reloadsOnEdit: reloadsOnEdit(script.text, framework),
     };
   }

@@ -1,25 +1,40 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { createLineReader } from "../../common/line-reader.ts";
+import { stripAnsi } from "../../common/redact.ts";
 import { findLocalUrl } from "./local-url.ts";
-import { probe } from "./ports.ts";
+import { hasKnownOwner, portsOf, RUN_MARK, type Run, takenPorts } from "./own-processes.ts";
+import { type Answer, ask } from "./ports.ts";
 
-const PROBE_EVERY_MS = 700;
-const PROBE_LIMIT_MS = 2_000;
-/** How long an app under a base path may take to print its own address once a guessed one is not found. */
-const NOT_FOUND_GRACE_MS = 3_000;
+const LOOK_EVERY_MS = 500;
+const ASK_LIMIT_MS = 2_000;
+/** How long a better answer than the first one may take: an app under a base path has yet to print its own address. */
+const GRACE_MS = 3_000;
+/** The same for a script that starts several programs, of which the page is often the last to come. */
+const LONG_GRACE_MS = 20_000;
 const MAX_TEXT = 200_000;
+const MOST_ADDRESSES = 12;
+
+/** What a watcher says when the server beneath it has ended and only an edit brings it back. */
+const WAITS_FOR_EDIT =
+  /app crashed - waiting for file changes|waiting for file changes before restarting|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
+const CRASH_QUIET_MS = 1_200;
 
 export type ServerExit = { code: number | null; exitedAt: number };
+/** The address of the page; or why there will be none, although the command still runs. */
+export type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
 export type DevServer = {
   child: ChildProcess;
   startedAt: number;
+  /** How its processes are known. */
+  run: Run;
   /** Settles when the process has ended or could not be started, with its last words read. */
   exited: Promise<ServerExit>;
   /** What it printed, as far as a report needs it. */
   text: () => string;
-  /** The first address that answers, with its status; null when the signal ends the search. */
-  answer: (signal: AbortSignal) => Promise<{ url: string; status: number } | null>;
+  /** Looks for the page among everything that the run's own processes serve; null when the signal ends the search. */
+  findPage: (signal: AbortSignal) => Promise<Found | null>;
 };
 
 type Options = {
@@ -28,34 +43,49 @@ type Options = {
   args: string[];
   port: number;
   env: NodeJS.ProcessEnv;
+  /** The command starts several programs side by side. */
+  several: boolean;
   onLine: (stream: "stdout" | "stderr", line: string) => void;
 };
 
-/** Starts a project's own dev server on the given port. The caller ends it. */
-export function startDevServer({ dir, bin, args, port, env, onLine }: Options): DevServer {
+/** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
+export function startDevServer({ dir, bin, args, port, env, several, onLine }: Options): DevServer {
   const windows = process.platform === "win32";
   // Without CI: Expo stops watching files when it is set.
   const { CI: _ci, ...own } = env;
   const startedAt = Date.now();
+  const mark = randomUUID();
+  const before = takenPorts();
   const child = spawn(bin, args, {
     cwd: dir,
-    env: { ...own, PORT: String(port), BROWSER: "none", FORCE_COLOR: "0", EXPO_NO_TELEMETRY: "1" },
+    env: {
+      ...own,
+      ...(several ? {} : { PORT: String(port) }),
+      BROWSER: "none",
+      FORCE_COLOR: "0",
+      EXPO_NO_TELEMETRY: "1",
+      [RUN_MARK]: mark,
+    },
     shell: windows,
     detached: !windows,
     windowsHide: true,
     stdio: ["ignore", "pipe", "pipe"],
   });
+  const run: Run = { pid: child.pid ?? 0, mark };
 
   let text = "";
-  let printed: string | null = null;
+  let lastWord = Date.now();
+  const printed: string[] = [];
   const readers = (["stdout", "stderr"] as const).map((stream) => {
     const reader = createLineReader((line) => {
       onLine(stream, line);
       text += `${line}\n`;
       if (text.length > MAX_TEXT) text = text.slice(-MAX_TEXT / 2);
-      const url = printed ? null : findLocalUrl(line);
+      lastWord = Date.now();
+      if (printed.length >= MOST_ADDRESSES || !line.includes("://")) return;
+      const url = findLocalUrl(line);
       // Expo's bundler, not the page.
-      if (url && !/:1900[01]/.test(url)) printed = url;
+      if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);
     });
     child[stream].on("data", reader.push);
     return reader;
@@ -77,29 +107,76 @@ export function startDevServer({ dir, bin, args, port, env, onLine }: Options): 
     });
   });
 
-  async function answer(signal: AbortSignal) {
-    const guessed = [`http://127.0.0.1:${port}/`, `http://localhost:${port}/`];
-    let notFoundSince = 0;
-    // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
-    let mayGuess = false;
+  /** Every address that may be the page, those that the server names first. None belongs to another program. */
+  async function candidates(): Promise<string[]> {
+    const ports = await portsOf(run);
+    const isOwn = async (url: string) => {
+      const number = Number(new URL(url).port || 80);
+      if (ports.some((port) => port.number === number)) return true;
+      // Served from a container, say: by nobody that can be seen, and not before this run.
+      return !(await before).has(number) && !(await hasKnownOwner(number));
+    };
+    const named: string[] = [];
+    for (const url of printed) if (await isOwn(url)) named.push(url);
+    const others = ports
+      .filter(({ number }) => !named.some((url) => Number(new URL(url).port || 80) === number))
+      // The port that was asked for comes first.
+      .sort((one, other) => Number(other.number === port) - Number(one.number === port))
+      .map(({ number, onlyIpv6 }) => `http://${onlyIpv6 ? "localhost" : "127.0.0.1"}:${number}/`);
+    return [...new Set([...named, ...others])];
+  }
+
+  async function findPage(signal: AbortSignal): Promise<Found | null> {
+    let firstAnswer = 0;
+    let firstPage = "";
+    let httpsSince = 0;
     while (!signal.aborted) {
-      const next = pause(PROBE_EVERY_MS, undefined, { signal }).catch(() => {});
-      for (const url of printed ? [printed, ...guessed] : guessed) {
-        const status = await probe(url, PROBE_LIMIT_MS);
-        if (signal.aborted) return null;
-        if (status === 404 && url !== printed) {
-          notFoundSince ||= Date.now();
-          if (Date.now() - notFoundSince < NOT_FOUND_GRACE_MS) continue;
-        }
-        if (status < 1 || status >= 500) continue;
-        if (mayGuess || url === printed) return { url, status };
-        mayGuess = true;
-        break;
+      const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
+      const addresses = await candidates();
+      const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await ask(url, ASK_LIMIT_MS)) })));
+      if (signal.aborted) return null;
+      const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => worth(other) - worth(one));
+      if (best && worth(best) === PAGE) {
+        // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
+        if (printed.includes(best.url) || firstPage === best.url) return { url: best.url, status: best.status };
+        firstPage = best.url;
+      } else if (best) {
+        firstAnswer ||= Date.now();
+        // A port that takes connections and says nothing yet may be a page in its first compile.
+        const isPatient = several || asked.some(({ silent }) => silent) || best.status === 503;
+        if (Date.now() - firstAnswer > (isPatient ? LONG_GRACE_MS : GRACE_MS)) return { url: best.url, status: best.status };
+      } else if (hasCrashed(asked)) {
+        return { crashed: true };
+      }
+      const https = printed.find((url) => url.startsWith("https:"));
+      if (!best && https && asked.length && !asked.some(({ silent }) => silent)) {
+        httpsSince ||= Date.now();
+        if (Date.now() - httpsSince > GRACE_MS) return { onlyHttps: https };
       }
       await next;
     }
     return null;
   }
 
-  return { child, startedAt, exited, text: () => text, answer };
+  /** The server has ended, while what started it goes on and waits for an edit. */
+  function hasCrashed(asked: readonly Answer[]): boolean {
+    if (asked.length && !several) return false;
+    return Date.now() - lastWord > (several ? LONG_GRACE_MS / 2 : CRASH_QUIET_MS) && WAITS_FOR_EDIT.test(stripAnsi(text));
+  }
+
+  return { child, startedAt, run, exited, text: () => text, findPage };
+}
+
+const PAGE = 5;
+
+/** How much an answer looks like the page that people are to see, and not like an API beside it. */
+function worth({ status, type, body }: Answer): number {
+  if (!status || status === 426) return 0;
+  if (status < 400) {
+    const hasMarkup = /<(?:!doctype|html|head|body|div|main|script|h1|p)\b/i.test(body);
+    return status >= 300 || (/html/i.test(type) && hasMarkup) ? PAGE : 4;
+  }
+  // An error page is worth more than an API's "not found": it is where the page should be.
+  if (status >= 500) return status === 503 ? 1 : 3;
+  return 2;
 }

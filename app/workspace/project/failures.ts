@@ -206,6 +206,7 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
   if (!failure) return [];
   const { stage, category, summary, tool, toolName, installUrl } = failure;
   const lines = [`failed at: ${stage} (${category}) - ${summary}`];
+  if (failure.advice) lines.push(failure.advice);
   if (failure.retryable) lines.push("this is a network failure: retry when the connection is back; it is not a code bug");
   if (category === "database") {
     lines.push(
@@ -249,6 +250,7 @@ export function fixRequest({ error, command }: Pick<RunnerState, "error" | "comm
   const text = [
     `The app failed when Velmo ran it locally (stage: ${error.stage}${command ? `, command: ${command}` : ""}).`,
     summary,
+    ...(error.advice ? [error.advice] : []),
     "```",
     (error.excerpt ?? "").slice(0, 3_500),
     "```",

@@ -14,6 +14,8 @@ const LOCKFILES: [file: string, manager: PackageManager][] = [
   ["bun.lock", "bun"],
   ["package-lock.json", "npm"],
 ];
+/** Names the packages of a workspace; its root may ask for nothing itself. */
+const PNPM_WORKSPACE = "pnpm-workspace.yaml";
 const MANAGERS: readonly string[] = ["pnpm", "yarn", "npm", "bun"];
 
 /** What package managers write when an install is complete. Yarn's own way of installing has no node_modules, only the last one. */
@@ -48,6 +50,7 @@ export function detectPackageManager(dir: string, manifest: Manifest | null): { 
   const field = manifest?.packageManager;
   const named = typeof field === "string" ? field.split("@")[0]! : "";
   if (MANAGERS.includes(named)) return { name: named as PackageManager, source: "packageManager" };
+  if (existsSync(join(dir, PNPM_WORKSPACE))) return { name: "pnpm", source: PNPM_WORKSPACE };
   return { name: "npm", source: "default" };
 }
 
@@ -68,7 +71,11 @@ export function needsInstall(dir: string, manifest = readManifest(dir)): boolean
   const marker = newestMarker(dir);
   if (!existsSync(join(dir, "node_modules"))) {
     // npm makes no node_modules for a project that asks for nothing.
-    const asks = names.length > 0 || Object.keys(record(manifest?.optionalDependencies)).length > 0 || manifest?.workspaces;
+    const asks =
+      names.length > 0 ||
+      Object.keys(record(manifest?.optionalDependencies)).length > 0 ||
+      manifest?.workspaces ||
+      existsSync(join(dir, PNPM_WORKSPACE));
     if (!asks) return false;
     if (!marker) return true;
   } else if (names.some((name) => !existsSync(join(dir, "node_modules", name, "package.json")))) {

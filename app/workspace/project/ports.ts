@@ -5,12 +5,19 @@ import { createServer } from "node:net";
 const HANDED_OUT_MS = 120_000;
 const handedOut = new Map<number, number>();
 
-/** A free port that nobody was given lately, shared by all runners. Throws when there is none. */
-export async function freePort(host = "127.0.0.1"): Promise<number> {
+/**
+ * A free port that nobody was given lately, shared by all runners. One that the caller had before is given again while it is
+ * free: what a page has stored belongs to its port. Throws when there is none.
+ */
+export async function freePort(before?: number, host = "127.0.0.1"): Promise<number> {
   const now = Date.now();
   for (const [port, since] of handedOut) if (now - since > HANDED_OUT_MS) handedOut.delete(port);
+  if (before && (await offeredPort(host, before).catch(() => 0))) {
+    handedOut.set(before, now);
+    return before;
+  }
   for (let attempt = 0; attempt < 20; attempt++) {
-    const port = await offeredPort(host);
+    const port = await offeredPort(host, 0);
     if (handedOut.has(port)) continue;
     handedOut.set(port, now);
     return port;
@@ -18,34 +25,62 @@ export async function freePort(host = "127.0.0.1"): Promise<number> {
   throw new Error("No free port could be found for the dev server.");
 }
 
-function offeredPort(host: string): Promise<number> {
+function offeredPort(host: string, wanted: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer();
     server.once("error", reject);
-    server.listen(0, host, () => {
+    server.listen(wanted, host, () => {
       const { port } = server.address() as { port: number };
       server.close(() => resolve(port));
     });
   });
 }
 
-/** The status that an address answers with, or 0 when nothing answers in time. */
-export function probe(url: string, limitMs = 3_000): Promise<number> {
+export type Answer = {
+  /** 0 when nothing came that is an answer. */
+  status: number;
+  /** The connection was taken and nothing was said in time. */
+  silent: boolean;
+  type: string;
+  /** The beginning of what came. */
+  body: string;
+};
+
+const ENOUGH = 200_000;
+
+/** Asks an address as a browser would. Never rejects. */
+export function ask(url: string, limitMs = 3_000): Promise<Answer> {
+  const nothing: Answer = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
     try {
+      let silent = false;
       const request = get(url, { headers: { accept: "text/html,*/*" }, agent: false }, (response) => {
-        resolve(response.statusCode ?? 0);
-        response.resume();
+        let body = "";
+        const done = () => {
+          resolve({ status: response.statusCode ?? 0, silent: false, type: response.headers["content-type"] ?? "", body });
+          request.destroy();
+        };
+        response.setEncoding("utf8").on("data", (chunk: string) => {
+          body += chunk;
+          if (body.length > ENOUGH) done();
+        });
+        response.on("end", done).on("error", done).on("close", done);
+        // A page that is sent bit by bit is an answer all the same.
+        setTimeout(done, limitMs).unref();
       });
-      const timer = setTimeout(() => request.destroy(), limitMs);
-      request.on("error", () => resolve(0));
+      const timer = setTimeout(() => {
+        silent = true;
+        request.destroy();
+      }, limitMs);
+      request.on("response", () => clearTimeout(timer));
+      request.on("error", () => resolve({ ...nothing, silent }));
       request.on("close", () => {
         clearTimeout(timer);
-        resolve(0);
+        resolve({ ...nothing, silent });
       });
     } catch {
       // An address that plain HTTP cannot ask.
-      resolve(0);
+      resolve(nothing);
     }
   });
 }

@@ -5,6 +5,7 @@ import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type {
   DetectedProject,
+  Interaction,
   LogStream,
   PageCheck,
   RunFailure,
@@ -16,15 +17,20 @@ import type {
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
+import { showsPage } from "../../common/shows-page.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
+import { namedCause } from "./cause.ts";
 import { detectProject } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { killOrphans } from "./leftovers.ts";
+import { endAll, portsOf, strayMembers } from "./own-processes.ts";
 import { noteInstalled } from "./packages.ts";
-import { freePort, probe } from "./ports.ts";
+import { errorPage, pageFailure } from "./page-failure.ts";
+import { ask, freePort } from "./ports.ts";
 import { type ExecOptions, type ExecResult, type RunningCommand, runCommand } from "./run-command.ts";
+import { sourcesFingerprint } from "./sources.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
@@ -32,6 +38,10 @@ export type { ExecResult } from "./run-command.ts";
 
 const MAX_LOG_LINES = 1_500;
 const MAX_LINE = 2_000;
+const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+const LOG_EVERY_MS = 100;
+/** As many lines as a window keeps. */
+const MOST_AT_ONCE = 300;
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
 const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
@@ -42,9 +52,12 @@ const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
   verify: "Page has errors",
 };
 
+type LogLine = { stream: LogStream; line: string };
+
 export type RunnerEvents = {
   state: [RunnerSnapshot];
-  log: [stream: LogStream, line: string];
+  /** New lines, a few times a second however much is printed; of a flood only the last ones. */
+  log: [lines: LogLine[]];
   /** A dev server process was started; it is noted so that a crash cannot leave it holding its port. */
   spawned: [{ pid: number; port: number; dir: string }];
   /** That dev server and everything it started have ended. */
@@ -58,7 +71,10 @@ export type RunnerOptions = {
    * Opens the page unseen and judges it. The signal says that nobody waits for the answer any more.
    * Without a check, a page that answers counts as running.
    */
-  verify?: (url: string, options: { signal: AbortSignal }) => Promise<PageCheck>;
+  verify?: (
+    url: string,
+    options: { signal: AbortSignal; isOwn: (url: string) => boolean; known: Interaction | undefined },
+  ) => Promise<PageCheck>;
   env?: NodeJS.ProcessEnv;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
@@ -75,7 +91,15 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly dir: string;
   readonly interactionRounds: InteractionRounds;
   state: RunnerState;
-  logs: RunnerLogEntry[] = [];
+  #logs: RunnerLogEntry[] = [];
+  /** Printed and not read yet: a flood is only counted, and its last lines are what anybody sees. */
+  #printed: RunnerLogEntry[] = [];
+  #printing: NodeJS.Timeout | null = null;
+  /** The port that this folder had: what people typed into their app is stored with it. */
+  #port: number | undefined;
+  /** What pressing the main button did, and the code that it did it with. */
+  #pressed: { code: string; interaction: Interaction; advice: string } | null = null;
+  #code = "";
   readonly #options: Required<Omit<RunnerOptions, "verify">> & Pick<RunnerOptions, "verify">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
@@ -179,7 +203,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, repair: boolean): Promise<RunnerSnapshot> {
     await this.#endProcesses();
     if (signal.aborted) return this.snapshot();
-    if (!repair) this.logs = [];
+    if (!repair) {
+      this.#logs = [];
+      this.#printed = [];
+    }
     const project = detectProject(this.dir);
     this.set({
       status: "starting",
@@ -201,7 +228,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.set({ status: "idle", phase: "Preview isn't available" });
     }
 
-    if (project.kind === "node" && (forceInstall || project.needsInstall)) {
+    if (project.packageManager && (forceInstall || project.needsInstall)) {
       if (offline) {
         const command = `${project.packageManager} install`;
         const text = "network request failed: this computer is offline (ENOTFOUND registry).";
@@ -211,7 +238,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (signal.aborted) return this.snapshot();
       if (failed) return failed;
     }
-    const port = await freePort();
+    const port = await freePort(this.#port);
+    this.#port = port;
     if (signal.aborted) return this.snapshot();
     const result = await (project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal));
     if (repair || signal.aborted || result.status !== "failed" || !brokenInstall(result.error)) return result;
@@ -253,7 +281,15 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.set({ status: "starting", phase: `Starting ${line}`, command: line, port });
     this.log("system", `$ ${line}`);
     const { env, startTimeoutMs } = this.#options;
-    const server = startDevServer({ dir: this.dir, bin, args, port, env, onLine: (stream, text) => this.log(stream, text) });
+    const server = startDevServer({
+      dir: this.dir,
+      bin,
+      args,
+      port,
+      env,
+      several: command.several === true,
+      onLine: (stream, text) => this.#print(stream, text),
+    });
     this.#server = server;
     if (server.child.pid) this.emit("spawned", { pid: server.child.pid, port, dir: this.dir });
 
@@ -262,7 +298,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const late = `The server did not answer within ${Math.round(startTimeoutMs / 1000)}s.`;
     const outcome = await Promise.race([
       server.exited.then((exit) => ({ exit, answer: null })),
-      server.answer(searching).then((answer) => ({ answer, exit: null })),
+      server.findPage(searching).then((answer) => ({ answer, exit: null })),
       pause(startTimeoutMs, null, { signal: searching }).catch(() => null),
     ]);
     found.abort();
@@ -272,6 +308,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (!outcome.answer) {
       const code = outcome.exit?.code ?? null;
       return this.fail("start", server.text() || `Exited with code ${code}.`, { command: line, exitCode: code });
+    }
+    if ("crashed" in outcome.answer) return this.fail("start", server.text(), { command: line });
+    if ("onlyHttps" in outcome.answer) {
+      const summary = `The app answers only at ${outcome.answer.onlyHttps}. The preview needs a plain http address: switch https off for development.`;
+      return this.fail("start", `${server.text()}\n${summary}`, { command: line, category: "bad-answer", summary });
     }
     this.log("system", `✓ Server responded ${outcome.answer.status} at ${outcome.answer.url}`);
     const result = await this.#firstCheck(outcome.answer.url);
@@ -287,15 +328,18 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       this.#tidy(this.#endServer(server, exitedAt));
     }
     const { status } = this.state;
-    if (signal.aborted || (status !== "verifying" && status !== "running")) return;
+    if (signal.aborted || (status !== "verifying" && !showsPage(this.state))) return;
     this.#takeOver();
     const text = server.text() || `The dev server exited with code ${code}.`;
-    if (status === "running") this.fail("runtime", text, { exitCode: code });
-    else this.fail("start", text, { command, exitCode: code });
+    if (status === "verifying") this.fail("start", text, { command, exitCode: code });
+    else this.fail("runtime", text, { exitCode: code });
   }
 
-  async #endServer({ child, startedAt }: DevServer, exitedAt = Date.now()) {
+  async #endServer({ child, startedAt, run }: DevServer, exitedAt = Date.now()) {
+    const strays = strayMembers(run);
     let ended = await killTree(child);
+    // Those that left the process group, and what they started meanwhile.
+    await endAll([...strays, ...strayMembers(run)]);
     if (!ended && child.pid && (child.exitCode !== null || child.signalCode !== null)) {
       // Windows: the shell is gone, and what it had started runs on.
       ended = await killOrphans({ pid: child.pid, startedAt, exitedAt });
@@ -356,46 +400,44 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #checkPage(signal: AbortSignal): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
-    const status = await probe(url, 4_000);
+    const answer = await ask(url, 8_000);
     if (signal.aborted) return this.snapshot();
+    const { status } = answer;
     const lastLines = this.logs
       .slice(-15)
       .map(({ line }) => line)
       .join("\n");
-    if (!status || status >= 500) {
-      return this.fail("runtime", `The page at ${url} answered ${status || "nothing"}.\n${lastLines}`);
+    if (!status) {
+      const text = `The page at ${url} answered nothing.\n${lastLines}`;
+      return this.fail("runtime", text, { summary: "The app stopped answering." });
     }
-    if (status === 404 || status === 410) {
-      return this.fail("verify", `The start page at ${url} answered ${status} (not found).\n${lastLines}`, {
-        category: "not-found",
-        summary: `The app is running, but its start page ${url} answers ${status} (not found). Make the home page answer at that address, or, if the app is served under a base path (Vite \`base\`, Next.js \`basePath\`), print that address when it starts.`,
-      });
-    }
+    if (status >= 400) return this.fail("verify", ...errorPage(url, answer, lastLines));
     const result = await this.#judge(url, signal);
     if (signal.aborted) return this.snapshot();
 
     const verification = { ...result, checkedAt: Date.now() };
-    const guidance = this.interactionRounds.record(result.interaction);
+    const advice = this.#countRounds(result.interaction);
     if (result.ok) {
       this.log("system", `✓ Page loaded${result.title ? ` ("${result.title}")` : ""} with no errors`);
       return this.set({ status: "running", phase: "Preview ready", verification, error: undefined });
     }
-    const text = [...result.errors, result.blank && "The page rendered nothing (blank).", guidance].filter(Boolean).join("\n");
+    const text = [...result.errors, result.blank && "The page rendered nothing (blank)."].filter(Boolean).join("\n");
     this.log("system", `✗ Page check failed:\n${text}`);
-    const failure = result.timedOut
-      ? {
-          category: "page-timeout" as const,
-          summary:
-            "The page never finished loading in the check: a script on it may be stuck (an endless loop) or waiting on something that never answers. Fix the page, then run it again.",
-        }
-      : pageFailure(text);
     const excerpt = maskedLines(text).join("\n").slice(0, 4_000);
     return this.set({
       status: "failed",
       phase: FAILED_PHASE.verify,
       verification,
-      error: { ...failure, stage: "verify", excerpt },
+      error: { ...pageFailure(result, text), stage: "verify", excerpt, ...(advice ? { advice } : {}) },
     });
+  }
+
+  /** A press that is not repeated, since nothing changed, is no further round. */
+  #countRounds(interaction: Interaction | undefined): string {
+    if (interaction && interaction === this.#pressed?.interaction) return this.#pressed.advice;
+    const advice = this.interactionRounds.record(interaction);
+    this.#pressed = interaction ? { code: this.#code, interaction, advice } : null;
+    return advice;
   }
 
   async #judge(url: string, signal: AbortSignal): Promise<PageCheck> {
@@ -410,7 +452,17 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       errors: [`The page check did not finish within ${Math.round(verifyTimeoutMs / 1000)}s.`],
     };
     try {
-      return await Promise.race([verify(url, { signal: unwanted }), pause(verifyTimeoutMs, late, { signal: unwanted })]);
+      this.#code = await sourcesFingerprint(this.dir);
+      const ports = this.#server ? await portsOf(this.#server.run) : [];
+      const isOwn = (address: string) => {
+        const { hostname, port } = new URL(address);
+        return LOOPBACK.test(hostname) && ports.some(({ number }) => number === Number(port));
+      };
+      const known = this.#pressed?.code === this.#code ? this.#pressed.interaction : undefined;
+      return await Promise.race([
+        verify(url, { signal: unwanted, isOwn, known }),
+        pause(verifyTimeoutMs, late, { signal: unwanted }),
+      ]);
     } catch (error) {
       return { ok: false, errors: [(error as Error).message], blank: false };
     } finally {
@@ -469,7 +521,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       bin,
       args,
       { ...options, env },
-      { cwd: this.dir, onLine: (stream, line) => this.log(stream, line) },
+      { cwd: this.dir, onLine: (stream, line) => this.#print(stream, line) },
     );
     this.#command = command;
     const result = await command.finished;
@@ -479,15 +531,40 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   // What is told ----------------------------------------------------------------------------------------------------
 
+  /** What was logged, oldest first. */
+  get logs(): readonly RunnerLogEntry[] {
+    this.#read();
+    return this.#logs;
+  }
+
   /** Adds lines to the log, without colours and with secrets masked. */
   log(stream: LogStream, text: string) {
-    for (const masked of maskedLines(text)) {
-      if (!masked.trim()) continue;
-      const line = masked.slice(0, MAX_LINE);
-      this.logs.push({ t: Date.now(), stream, line });
-      this.emit("log", stream, line);
-    }
-    if (this.logs.length > MAX_LOG_LINES) this.logs.splice(0, this.logs.length - MAX_LOG_LINES);
+    for (const line of text.split(/\r?\n/)) this.#print(stream, line);
+  }
+
+  /** Takes a printed line as it comes, which may be one of millions. */
+  #print(stream: LogStream, line: string) {
+    this.#printed.push({ t: Date.now(), stream, line });
+    if (this.#printed.length > 2 * MAX_LOG_LINES) this.#printed = this.#printed.slice(-MAX_LOG_LINES);
+    this.#printing ??= setTimeout(() => this.#read(), LOG_EVERY_MS);
+  }
+
+  #read() {
+    if (this.#printing) clearTimeout(this.#printing);
+    this.#printing = null;
+    if (!this.#printed.length) return;
+    const printed = this.#printed.slice(-MAX_LOG_LINES);
+    this.#printed = [];
+    const lines = printed
+      .map((entry) => ({ ...entry, line: redact(stripAnsi(entry.line)) }))
+      .filter(({ line }) => line.trim())
+      .map((entry) => ({ ...entry, line: entry.line.slice(0, MAX_LINE) }));
+    this.#logs = [...this.#logs, ...lines].slice(-MAX_LOG_LINES);
+    if (lines.length)
+      this.emit(
+        "log",
+        lines.slice(-MOST_AT_ONCE).map(({ stream, line }) => ({ stream, line })),
+      );
   }
 
   set(patch: Partial<RunnerState>): RunnerSnapshot {
@@ -497,21 +574,18 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return snapshot;
   }
 
+  /** An earlier check says nothing about a run that failed. */
   fail(stage: RunStage, text: string, extra: Partial<RunFailure> = {}): RunnerSnapshot {
     const excerpt = maskedLines(text)
       .filter((line) => line.trim())
       .slice(-25)
       .join("\n");
-    const error = { ...classifyFailure(text), stage, excerpt, ...extra };
+    const failure = classifyFailure(text);
+    const summary = namedCause(stage, failure.category, text) ?? failure.summary;
+    const error = { ...failure, summary: redact(summary), stage, excerpt, ...extra };
     this.log("system", `✗ ${stage} failed: ${error.summary}`);
-    return this.set({ status: "failed", phase: FAILED_PHASE[stage], error });
+    return this.set({ status: "failed", phase: FAILED_PHASE[stage], verification: undefined, error });
   }
-}
-
-/** No command has failed here, whatever the lines look like. */
-function pageFailure(text: string) {
-  const failure = classifyFailure(text);
-  return failure.category === "unknown" ? { ...failure, summary: "The page did not pass its check." } : failure;
 }
 
 const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);

@@ -46,7 +46,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     runner.on("files-changed", () => reloadStatic(dir));
     runner.on("spawned", ({ pid, port }) => liveServers.add({ pid, port, dir: runner.dir }));
     runner.on("exited", (pid) => liveServers.remove(pid));
-    runner.on("log", (stream, line) => windows.sendToFolder(dir, "ws:log", { stream, line, dir: runner.dir }));
+    runner.on("log", (lines) => windows.sendToFolder(dir, "ws:log", { dir: runner.dir, lines }));
     runners.set(folderKey(dir), runner);
     return runner;
   }

@@ -2,6 +2,7 @@
 
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { folderKey } from "../../common/folders.ts";
+import { showsPage } from "../../common/shows-page.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
@@ -70,7 +71,11 @@ export function createPreviewTools({ resolveToolDir, runnerFor, detectProject, l
     async run(runner, { reinstall, restart }, dir) {
       // The agent runs the app itself: the end of its turn need not do it again for the edits so far.
       lastEditAt.set(folderKey(dir), 0);
-      const keeps = runner.state.status === "running" && runner.live && reinstall !== true && restart !== true;
+      const { state } = runner;
+      // A page with problems is checked in place too: its server is up, and what the person typed into it stays.
+      const isUp = runner.live && !isBusy(runner) && (state.status === "running" || showsPage(state)) && !state.stale;
+      const isOld = state.status === "failed" && runner.needsRestartForEdits();
+      const keeps = isUp && !isOld && reinstall !== true && restart !== true;
       if (keeps && !detectProject(dir).needsInstall) {
         const checked = await runner.reverify();
         return report(checked, checked.status !== "running");
@@ -121,13 +126,14 @@ const MOST_FINDINGS = 12;
 
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
-  const { ok, title, blank, errors, warnings = [], quality = [] } = verification;
+  const { ok, title, blank, errors, warnings = [], quality = [], notes = [] } = verification;
   const count = `${quality.length} problem${quality.length === 1 ? "" : "s"}`;
   return [
     `page check: ${ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
     ...(blank ? ["the page rendered nothing (blank)"] : []),
     ...errors.map((error) => `page error: ${error}`),
     ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),
+    ...notes.map((note) => `for you to weigh: ${note}`),
     ...(quality.length ? [`quality checks: ${count} to fix before you call this done`] : []),
     ...quality.slice(0, MOST_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
     ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
@@ -146,6 +152,7 @@ export function describe(snapshot: RunnerSnapshot): string {
     ...(url ? [`url: ${url}`] : []),
     ...describePage(snapshot),
     ...(error ? failureReport(error) : []),
+    ...(error && showsPage(snapshot) ? ["The user sees the page in the live preview, marked as having problems."] : []),
     ...(!error && status === "running" ? ["The app is running and the live preview is showing it to the user."] : []),
   ].join("\n");
 }

@@ -1,5 +1,6 @@
-// Runs in the checked page: fills in its main form with believable values, presses its main button once, and reports what
-// happened. It never rejects. What it wraps stays wrapped: the page's window ends with the check.
+// Runs in the checked page: fills in its main form with believable values and finds its main button. `__velmoPress` then
+// presses that once and reports what happened. Neither ever rejects. What is wrapped here stays wrapped: the page's window
+// ends with the check.
 (async () => {
   const RISKY =
     /pay|buy|checkout|purchase|subscribe|upgrade|delete|remove|clear|reset|erase|cancel|close|dismiss|logout|log out|sign out|sign in|log in|login|accept|decline|cookie/i;
@@ -22,38 +23,74 @@
     note(problems, text);
     if (BACKEND.test(text)) note(rpcErrors, text);
   };
-  const worded = (/** @type {any} */ value) => {
-    if (typeof value === "string") return value;
-    if (typeof value?.message === "string") return value.message;
-    try {
-      return JSON.stringify(value) ?? String(value);
-    } catch {
-      return String(value);
-    }
-  };
+  /** A browser's own remark, or something that the page ended itself. */
+  const HARMLESS = /ResizeObserver loop|AbortError|The user aborted|signal is aborted/i;
 
-  const { error } = console;
-  console.error = (...args) => {
-    problem(args.map(worded).join(" "));
-    error.apply(console, args);
-  };
-  addEventListener("error", (event) => {
-    problem(`Uncaught ${(event.message || event.error?.message || "error").replace(/^Uncaught /, "")}`);
+  addEventListener("error", ({ message, error }) => {
+    const text = message || error?.message;
+    // Without a text it is a picture or a script that did not load, which the page's requests tell better.
+    if (text && !HARMLESS.test(text)) problem(`Uncaught ${text.replace(/^Uncaught /, "")}`);
   });
-  addEventListener("unhandledrejection", ({ reason }) => problem(`Unhandled promise rejection: ${reason?.message ?? reason}`));
+  addEventListener("unhandledrejection", ({ reason }) => {
+    const text = `${reason?.name ?? ""} ${reason?.message ?? reason}`;
+    if (!HARMLESS.test(text)) problem(`Unhandled promise rejection: ${reason?.message ?? reason}`);
+  });
   const request = window.fetch;
   window.fetch = async (...args) => {
-    try {
-      const response = await request.apply(window, args);
-      const address = String(args[0] instanceof Request ? args[0].url : args[0]).slice(0, 120);
-      if (!response.ok) note(rpcErrors, `Request to ${address} failed with HTTP ${response.status}`);
-      return response;
-    } catch (/** @type {any} */ failure) {
-      // A page cancels requests of its own when something newer replaces them.
-      if (failure?.name !== "AbortError") note(rpcErrors, `Request failed: ${failure?.message ?? failure}`);
-      throw failure;
+    const response = await request.apply(window, args);
+    const address = String(args[0] instanceof Request ? args[0].url : args[0]).slice(0, 120);
+    // The rest are answers to what was typed in: not signed in, not valid, not allowed.
+    if (response.status >= 500 || response.status === 404 || response.status === 405) {
+      note(rpcErrors, `Request to ${address} failed with HTTP ${response.status}`);
     }
+    return response;
   };
+  // What somebody would notice of a press besides a change of the page itself.
+  /** @type {Set<string>} */
+  const noticed = new Set();
+  const notices = (
+    /** @type {any} */ owner,
+    /** @type {string} */ name,
+    /** @type {string} */ what,
+    /** @type {any} */ answer,
+  ) => {
+    const own = owner?.[name];
+    if (typeof own !== "function") return;
+    owner[name] = function (/** @type {any[]} */ ...args) {
+      noticed.add(what);
+      return answer === undefined ? own.apply(this, args) : answer;
+    };
+  };
+  // A message over a socket could be kept by whoever gets it.
+  notices(WebSocket.prototype, "send", "a message to the server", null);
+  notices(navigator.clipboard, "writeText", "a copy", Promise.resolve());
+  notices(navigator.clipboard, "write", "a copy", Promise.resolve());
+  notices(navigator, "share", "sharing", Promise.resolve());
+  notices(window, "open", "a new window", null);
+  notices(window, "print", "printing", null);
+  notices(window, "alert", "a message", null);
+  notices(window, "confirm", "a question", true);
+  notices(window, "prompt", "a question", "Test item");
+  notices(Storage.prototype, "setItem", "something saved", undefined);
+  notices(globalThis.AudioScheduledSourceNode?.prototype, "start", "a sound", undefined);
+  notices(globalThis.speechSynthesis, "speak", "a sound", null);
+  // A form that the page leaves to the browser would be sent for real.
+  notices(HTMLFormElement.prototype, "submit", "a form", null);
+  addEventListener("submit", (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    noticed.add("a form");
+  });
+  for (const [type = "", what = ""] of [
+    ["copy", "a copy"],
+    ["scroll", "scrolling"],
+    ["play", "a film or sound"],
+    ["fullscreenchange", "the full screen"],
+    ["hashchange", "another address"],
+    ["focusin", "another field"],
+  ]) {
+    document.addEventListener(type, () => noticed.add(what), true);
+  }
 
   const visible = (/** @type {Element} */ element) => {
     const { width, height } = element.getBoundingClientRect();
@@ -106,6 +143,14 @@
     if (type === "tel" || /phone/.test(hint)) return "5551234567";
     return /name|who|person|payer|paid/.test(hint) ? "Alex" : "Test item";
   };
+  let changes = 0;
+  const observer = new MutationObserver((records) => {
+    changes += records.length;
+  });
+  const roots = [document, ...[...document.querySelectorAll("*")].flatMap((element) => element.shadowRoot ?? [])];
+  for (const root of roots) {
+    observer.observe(root, { subtree: true, childList: true, characterData: true, attributes: true });
+  }
   /** @type {string[]} */
   const filled = [];
   for (const field of scope.querySelectorAll("input, textarea, select")) {
@@ -134,56 +179,29 @@
     return { found: false, skippedBecause: "the form asks for something the check cannot make up, so it was not submitted" };
   }
 
-  const signature = () => {
-    const text = oneLine(document.body.innerText);
-    let textHash = 0;
-    for (let at = 0; at < text.length; at++) textHash = (Math.imul(textHash, 31) + text.charCodeAt(at)) | 0;
-    return {
-      elements: document.body.querySelectorAll("*").length,
-      listItems: document.body.querySelectorAll("li, tr, [role=listitem], [role=row]").length,
-      textLength: text.length,
-      textHash,
-    };
-  };
-  const same = (/** @type {any} */ one, /** @type {any} */ other) => Object.keys(one).every((key) => one[key] === other[key]);
-
+  // Some pages answer each letter that is typed.
+  const answersTyping = filled.length > 0 && changes > 0;
   // What the page changes by itself must not be credited to the button.
-  let last = signature();
   let quiet = 0;
-  for (let waited = 0; quiet < 750 && waited < 6000; waited += 150) {
+  for (let waited = 0; quiet < 600 && waited < 3000; waited += 150) {
+    const before = changes;
     await pause(150);
-    const now = signature();
-    quiet = same(last, now) ? quiet + 150 : 0;
-    last = now;
+    quiet = changes === before ? quiet + 150 : 0;
   }
-  const before = signature();
-  const label = labelOf(button);
-  let submitted = false;
-  form?.addEventListener(
-    "submit",
-    () => {
-      submitted = true;
-    },
-    { capture: true, once: true },
-  );
-  button.click();
 
-  let after = signature();
-  for (let waited = 0; same(before, after) && waited < 2000; waited += 150) {
-    await pause(150);
-    after = signature();
-  }
-  await pause(150);
-  return {
-    found: true,
-    label,
-    filled,
-    before,
-    after,
-    changed: !same(before, after),
-    problems,
-    rpcErrors,
-    submitBlocked: willSubmit && !submitted,
-    unstable: quiet < 750,
-  };
+  const label = labelOf(button);
+  Object.assign(globalThis, {
+    async __velmoPress() {
+      noticed.clear();
+      const [before, address] = [changes, location.href];
+      button.click();
+      const seen = () => noticed.size > 0 || location.href !== address || changes > before;
+      for (let waited = 0; !seen() && waited < 1200; waited += 150) await pause(150);
+      // Late errors count too.
+      await pause(300);
+      if (location.href !== address) noticed.add("another address");
+      return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, problems, rpcErrors };
+    },
+  });
+  return { found: true, label, filled, restless: quiet < 600, answersTyping };
 })();

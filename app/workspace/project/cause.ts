@@ -1,0 +1,61 @@
+/** What a command's output names as the cause of its failure, in one sentence for people. */
+import type { OutputCategory, RunStage } from "../../bridge/runner-records.ts";
+import { stripAnsi } from "../../common/redact.ts";
+
+/** The first line that names an error, such as `TypeError: x is not a function`. */
+const ERROR_LINE = /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)/;
+const MOST = 200;
+
+export const briefly = (text: string) => (text.length > MOST ? `${text.slice(0, MOST - 1)}…` : text);
+
+export function errorLine(lines: readonly string[]): string | undefined {
+  for (const line of lines) {
+    const found = ERROR_LINE.exec(line)?.[1];
+    if (found && !/^Error: Command failed/.test(found)) return briefly(found.replace(/^Error(?: \[\w+\])?: /, ""));
+  }
+  return undefined;
+}
+
+type Rule = { sign: RegExp; say: (found: string) => string };
+
+const INSTALL: Rule[] = [
+  {
+    sign: /peer (\S+@"[^"]+" from \S+)/,
+    say: (pair) => `The project's packages don't fit together (${pair.replaceAll('"', "")}), so they can't be installed.`,
+  },
+  {
+    sign: /No matching version found for (\S+?)\.?\s/,
+    say: (name) => `The project asks for ${name}, and there is no such version.`,
+  },
+  {
+    sign: /'(\S+?)' (?:is not in this registry|could not be found)|ERR_PNPM_FETCH_404[\s\S]*?\/([^/\s]+): Not Found/,
+    say: (name) => `The project asks for the package ${name}, which does not exist.`,
+  },
+];
+const START: Rule[] = [
+  {
+    sign: /Cannot find (?:module|package) '([^'./][^']*)'/,
+    say: (name) => `The app needs the package ${name}, which is not installed.`,
+  },
+  { sign: /Cannot find module '([^']+)'/, say: (name) => `The app needs the file ${name}, which is not there.` },
+  { sign: /Failed to resolve import "([^"]+)"/, say: (name) => `The app imports ${name}, which is not there.` },
+];
+const PORT: Rule = {
+  sign: /EADDRINUSE[^\n]*?:(\d{2,5})\b|[Pp]ort (\d{2,5}) is (?:already )?in use/,
+  say: (port) => `Port ${port} is already in use by another program.`,
+};
+
+/** Nothing when the output names no cause that says more than its category. */
+export function namedCause(stage: RunStage, category: OutputCategory, output: string): string | undefined {
+  const text = stripAnsi(output);
+  const rules = category === "port" ? [PORT] : stage === "install" ? INSTALL : START;
+  if (!["port", "missing-module", "build", "unknown"].includes(category)) return undefined;
+  for (const { sign, say } of rules) {
+    const found = sign.exec(text);
+    const name = found?.slice(1).find(Boolean);
+    if (name) return say(name);
+  }
+  if (stage !== "start" && stage !== "runtime") return undefined;
+  const cause = errorLine(text.split("\n"));
+  return cause && `${stage === "start" ? "The app could not start" : "The app has stopped"}: ${cause}`;
+}

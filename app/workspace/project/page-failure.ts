@@ -1,0 +1,85 @@
+/** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
+import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
+import { briefly, errorLine } from "./cause.ts";
+import { classifyFailure } from "./failures.ts";
+import type { Answer } from "./ports.ts";
+
+type Failure = Pick<RunFailure, "category" | "summary"> & Partial<RunFailure>;
+
+const MEANINGS: Readonly<Record<number, string>> = {
+  401: "asks for a sign-in",
+  403: "refuses access",
+  404: "does not exist",
+  410: "does not exist any more",
+  503: "is not ready",
+};
+
+const ENTITIES: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&", quot: '"', nbsp: " ", "#39": "'", "#x27": "'" };
+
+/** The words of an error page, without its scripts and styles. */
+function wordsOf(html: string): string[] {
+  const told = /data-next-error-message="([^"]+)"/.exec(html)?.[1];
+  const text = html
+    .replace(/<(script|style|svg|head)\b[\s\S]*?<\/\1\s*>/gi, "")
+    .replace(/<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/pre)\b[^>]*>/gi, "\n")
+    .replace(/<[^>]*>/g, "");
+  return [told ?? "", ...text.split("\n")]
+    .map((line) => line.replace(/&(#?\w+);/g, (whole, name) => ENTITIES[name] ?? whole).trim())
+    .filter(Boolean);
+}
+
+/** For a start page that answers with an error status: the text of the failure, and how it is told. */
+export function errorPage(url: string, { status, body }: Pick<Answer, "status" | "body">, lastLines: string): [string, Failure] {
+  const words = wordsOf(body).slice(0, 25);
+  const text = [`The start page at ${url} answered ${status}.`, ...words, lastLines].join("\n");
+  if (status < 500) {
+    const isMissing = status === 404 || status === 410;
+    return [
+      text,
+      {
+        category: isMissing ? "not-found" : "bad-answer",
+        summary: `The app is running, but its start page ${MEANINGS[status] ?? "can't be shown"} (${status}).`,
+        advice: isMissing
+          ? `Make the home page answer at ${url}, or, if the app is served under a base path (Vite \`base\`, Next.js \`basePath\`), print that address when it starts.`
+          : `Make the home page answer at ${url} without a sign-in or special rights.`,
+      },
+    ];
+  }
+  // The framework's own words: on its page, or among what it printed since.
+  const cause = errorLine([...words, ...lastLines.split("\n").reverse()]);
+  const { category, ...known } = classifyFailure(text);
+  return [
+    text,
+    {
+      ...known,
+      category: category === "unknown" ? "bad-answer" : category,
+      summary:
+        category === "database" ? known.summary : `The start page fails with an error (${status})${cause ? `: ${cause}` : "."}`,
+    },
+  ];
+}
+
+/** For a page that was loaded and did not pass its check. */
+export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text: string): Failure {
+  if (timedOut) {
+    return {
+      category: "page-timeout",
+      summary: "The page hangs: a script on it never ends, or it waits for something that never answers.",
+    };
+  }
+  if (cutOff) {
+    return {
+      category: "network",
+      summary: "The page needs addresses on the internet that can't be reached now.",
+      retryable: true,
+    };
+  }
+  const { category, ...known } = classifyFailure(text);
+  const [first = ""] = errors;
+  const named = first
+    .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
+    .replace(/^Build error shown on the page: /, "The app can't be built: ")
+    .replace(/^Interaction check failed: /, "");
+  const summary = blank && !first ? "The page is empty." : briefly(named.split("\n")[0] ?? "") || "The page has an error.";
+  return { ...known, category, summary };
+}

@@ -1,8 +1,8 @@
 /** What runs when a task's turn is over: the app, in the task's own folder, when files changed since it last ran. */
 
 import type { DetectedProject } from "../bridge/runner-records.ts";
+import { showsPage } from "../bridge/shows-page.ts";
 import { folderKey } from "../common/folders.ts";
-import { showsPage } from "../common/shows-page.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 

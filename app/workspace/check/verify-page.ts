@@ -231,14 +231,21 @@ async function interact(page: HiddenPage): Promise<Interaction> {
     problems: [],
     rpcErrors: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
   }));
-  const pressed: Pressed = await Promise.race([
-    moved,
-    (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
-      const next = await Promise.race([moved, pause(1_000, null)]);
-      if (!next) throw error;
-      return next;
-    }),
-  ]);
+  const press = (): Promise<Pressed> =>
+    Promise.race([
+      moved,
+      (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
+        const next = await Promise.race([moved, pause(1_000, null)]);
+        if (!next) throw error;
+        return next;
+      }),
+    ]);
+  let pressed = await press();
+  if (!pressed.noticed.length && !pressed.mutated && !pressed.problems.length && !page.attempts().held.length) {
+    // A page that was made on the server may show its button a while before the button works.
+    await pause(1_500);
+    pressed = await press();
+  }
   const { held, downloads } = page.attempts();
   const noticed = [...pressed.noticed, ...held];
   if (downloads) noticed.push("a download");

@@ -20,6 +20,11 @@ type Rule = { sign: RegExp; say: (found: string) => string };
 
 const INSTALL: Rule[] = [
   {
+    sign: /required: \{ name: 'node', version: '([^']+)'|EBADENGINE[\s\S]*?Required: \{"node":"([^"]+)"/,
+    say: (version) =>
+      `The project needs another version of Node.js (${version}) than this computer has (${process.versions.node}).`,
+  },
+  {
     sign: /peer (\S+@"[^"]+" from \S+)/,
     say: (pair) => `The project's packages don't fit together (${pair.replaceAll('"', "")}), so they can't be installed.`,
   },

@@ -89,7 +89,7 @@ describe("what a folder holds", () => {
       { ...pkg(["@tauri-apps/cli", "vite", "react"], { dev: "vite" }), "src-tauri/": "" },
       { frameworkLabel: "Tauri (React + Vite)", previewable: true },
     ],
-    ["a Nest starter", pkg(["@nestjs/core"], { start: "nest start" }), { frameworkLabel: "NestJS", previewable: true }],
+    ["a Nest starter", pkg(["@nestjs/core", "vite"], { start: "nest start" }), { frameworkLabel: "NestJS", previewable: true }],
     [
       "a broken notebook",
       { "work/a.ipynb": "[]" },

@@ -23,12 +23,13 @@ const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
   { id: "astro", label: "Astro", packages: ["astro"] },
   { id: "angular", label: "Angular", packages: ["@angular/core"] },
   { id: "cra", label: "Create React App", packages: ["react-scripts"] },
+  // Its tests bring Vite along.
+  { id: "nest", label: "NestJS", packages: ["@nestjs/core"] },
   { id: "vite-react", label: "React + Vite", packages: ["react"], vite: true },
   { id: "vite-vue", label: "Vue + Vite", packages: ["vue"], vite: true },
   { id: "vite-svelte", label: "Svelte + Vite", packages: ["svelte"], vite: true },
   { id: "vite", label: "Vite", packages: [], vite: true },
   { id: "react", label: "React", packages: ["react"] },
-  { id: "nest", label: "NestJS", packages: ["@nestjs/core"] },
   { id: "node-server", label: "Node server", packages: ["express", "fastify", "koa", "hono"] },
 ];
 
@@ -204,6 +205,12 @@ function notebooks(dir: string, git: boolean): DetectedProject | null {
   return notAPage(dir, git, "notebook", "Jupyter notebook", {
     how: `A notebook opens in Jupyter or VS Code. Notebook check: ${found.map(({ line }) => line).join(" ")}`,
   });
+}
+
+/** The page that a project's dev server would open by itself, where that is not the root: a site may have none there. */
+export function openedPath(dir: string): string | null {
+  const settings = ["ts", "js", "mjs", "mts"].map((ending) => readText(join(dir, `vite.config.${ending}`))).join("\n");
+  return /^\s*open:\s*["'`](\/?[\w./-]+\.html?)["'`]/m.exec(settings)?.[1] ?? null;
 }
 
 /** The command lines that a run executes, as a person would read them. */

@@ -45,11 +45,13 @@ type Options = {
   env: NodeJS.ProcessEnv;
   /** The command starts several programs side by side. */
   several: boolean;
+  /** Where the project itself would open the browser, when that is not the root. */
+  startPath: string | null;
   onLine: (stream: "stdout" | "stderr", line: string) => void;
 };
 
 /** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
-export function startDevServer({ dir, bin, args, port, env, several, onLine }: Options): DevServer {
+export function startDevServer({ dir, bin, args, port, env, several, startPath, onLine }: Options): DevServer {
   const windows = process.platform === "win32";
   // Without CI: Expo stops watching files when it is set.
   const { CI: _ci, ...own } = env;
@@ -123,7 +125,9 @@ export function startDevServer({ dir, bin, args, port, env, several, onLine }: O
       // The port that was asked for comes first.
       .sort((one, other) => Number(other.number === port) - Number(one.number === port))
       .map(({ number, onlyIpv6 }) => `http://${onlyIpv6 ? "localhost" : "127.0.0.1"}:${number}/`);
-    return [...new Set([...named, ...others])];
+    const all = [...new Set([...named, ...others])];
+    const first = startPath ? all.map((url) => new URL(startPath, url).href) : [];
+    return [...new Set([...first, ...all])];
   }
 
   async function findPage(signal: AbortSignal): Promise<Found | null> {
@@ -135,15 +139,19 @@ export function startDevServer({ dir, bin, args, port, env, several, onLine }: O
       const addresses = await candidates();
       const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await ask(url, ASK_LIMIT_MS)) })));
       if (signal.aborted) return null;
-      const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => worth(other) - worth(one));
-      if (best && worth(best) === PAGE) {
+      // Where the page was announced, an error counts for more than a page's helper that answers on a port of its own.
+      const isAnnounced = (url: string) => printed.includes(url) || Number(new URL(url).port) === port;
+      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) && worth(answer) ? PAGE : 0);
+      const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
+      const page = asked.filter((answer) => worth(answer) === PAGE).sort((one, other) => rank(other) - rank(one))[0];
+      if (page) {
         // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
-        if (printed.includes(best.url) || firstPage === best.url) return { url: best.url, status: best.status };
-        firstPage = best.url;
+        if (printed.includes(page.url) || firstPage === page.url) return { url: page.url, status: page.status };
+        firstPage = page.url;
       } else if (best) {
         firstAnswer ||= Date.now();
         // A port that takes connections and says nothing yet may be a page in its first compile.
-        const isPatient = several || asked.some(({ silent }) => silent) || best.status === 503;
+        const isPatient = several || best.status === 503 || !isAnnounced(best.url) || asked.some(({ silent }) => silent);
         if (Date.now() - firstAnswer > (isPatient ? LONG_GRACE_MS : GRACE_MS)) return { url: best.url, status: best.status };
       } else if (hasCrashed(asked)) {
         return { crashed: true };
@@ -166,6 +174,8 @@ export function startDevServer({ dir, bin, args, port, env, several, onLine }: O
 
   return { child, startedAt, run, exited, text: () => text, findPage };
 }
+
+type Asked = Answer & { url: string };
 
 const PAGE = 5;
 

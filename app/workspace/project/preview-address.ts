@@ -1,5 +1,5 @@
 import type { RunnerState } from "../../bridge/runner-records.ts";
-import { showsPage } from "../../common/shows-page.ts";
+import { showsPage } from "../../bridge/shows-page.ts";
 
 /** The address that "Open in browser" may hand out: only that of an app which runs now. */
 export function previewUrlToOpen(

@@ -14,13 +14,13 @@ import type {
   RunnerState,
   RunStage,
 } from "../../bridge/runner-records.ts";
+import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
-import { showsPage } from "../../common/shows-page.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { namedCause } from "./cause.ts";
-import { detectProject } from "./detect.ts";
+import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
@@ -288,6 +288,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       port,
       env,
       several: command.several === true,
+      startPath: openedPath(this.dir),
       onLine: (stream, text) => this.#print(stream, text),
     });
     this.#server = server;

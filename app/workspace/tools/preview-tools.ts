@@ -1,8 +1,8 @@
 /** The agent's tools to run the project the way the person will see it. They drive the folder's one runner. */
 
 import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
+import { showsPage } from "../../bridge/shows-page.ts";
 import { folderKey } from "../../common/folders.ts";
-import { showsPage } from "../../common/shows-page.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";

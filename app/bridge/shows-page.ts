@@ -1,4 +1,4 @@
-import type { RunnerState } from "../bridge/runner-records.ts";
+import type { RunnerState } from "./runner-records.ts";
 
 /** Whether a project's page can be looked at: its server is up, whatever a check thinks of the page. */
 export const showsPage = ({ status, url, error }: Pick<RunnerState, "status" | "url" | "error">): boolean =>

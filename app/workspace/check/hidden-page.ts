@@ -6,6 +6,7 @@ import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
 
 const PARTITION = "velmo-preview-verify";
+const WORLD = 1_401;
 /** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
 const taken = new Set<string>();
 
@@ -34,6 +35,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const guard = createRequestGuard(isOwn);
   let downloads = 0;
   let answered = 0;
+  let documents = 0;
   const stopWatching = watchRequests(browsing, { guard, onFailed: onFailedRequest, onDownload: () => downloads++ });
 
   const window = new BrowserWindow({
@@ -63,6 +65,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   });
   webContents.on("did-navigate", (_event, _url, status) => {
     answered = status;
+    documents++;
   });
   // A script's answer never comes once its page has gone, so whoever waits for one hears of the end instead.
   const ended = new Promise<never>((_resolve, reject) => {
@@ -90,6 +93,9 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     load: (url: string) => Promise.race([load(url), ended]),
     /** Runs a script as if the person had just clicked, and answers its value. */
     run: (script: string): Promise<unknown> => Promise.race([webContents.executeJavaScript(script, true), ended]),
+    /** Runs a script beside those of the page, which may have changed what every script relies on, and answers its value. */
+    read: (script: string): Promise<unknown> =>
+      Promise.race([webContents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: script }]), ended]),
     /** The next time the page itself goes to another document, with the status that it answered. */
     nextDocument: () =>
       new Promise<{ url: string; status: number }>((resolve) =>
@@ -108,6 +114,8 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     holdsPage: () => guard.holdsPage(),
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
+    /** How many documents the page has been at. */
+    documents: () => documents,
     /** The status that the page's document was answered with. */
     status: () => answered,
     close() {

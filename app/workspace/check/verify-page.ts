@@ -1,4 +1,5 @@
 /// <reference path="../../build.d.ts" />
+import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction, PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
 import { appearance, type Look } from "./appearance.ts";
@@ -141,7 +142,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       });
       quality = await measure(page, failed);
     }
-    errors.unshift(...missing);
+    // A bundler's own message says more than the file that it could not make.
+    if (overlay === null) errors.unshift(...missing);
     const real = isCutOff ? withoutOutsideErrors(errors) : errors;
     if (outside.length) {
       notes.push(
@@ -185,17 +187,23 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
-/** Settles when the page has answered nothing for the given time. */
+/** Settles when the page has been there and answered nothing for the given time; a busy computer gets more of it. */
 async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Promise<number> {
   while (!signal.aborted) {
-    const answered = page.run("1").catch(() => {});
-    const over = new AbortController();
-    const waited = pause(limit, limit, { signal: AbortSignal.any([signal, over.signal]) });
-    const silent = await Promise.race([answered.then(() => null), waited]);
-    over.abort();
-    waited.catch(() => {});
-    if (silent && !page.holdsPage()) return silent;
     await pause(500);
+    const documents = page.documents();
+    if (!documents) continue;
+    const over = new AbortController();
+    const patience = limit * Math.min(4, Math.max(1, loadavg()[0]! / availableParallelism()));
+    const waited = pause(patience, true, { signal: AbortSignal.any([signal, over.signal]) }).catch(() => false);
+    const answered = page.run("1").then(
+      () => false,
+      () => false,
+    );
+    const isSilent = await Promise.race([answered, waited]);
+    over.abort();
+    // A script that is sent while the page goes elsewhere may never be answered.
+    if (isSilent && !page.holdsPage() && page.documents() === documents) return patience;
   }
   return new Promise(() => {});
 }
@@ -204,12 +212,12 @@ async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Prom
 async function read(page: HiddenPage, script: string): Promise<unknown> {
   const moved = page.nextDocument();
   try {
-    return await page.run(script);
+    return await page.read(script);
   } catch (error) {
     const next = await Promise.race([moved, pause(1_000, null)]);
     if (!next) throw error;
     await pause(1_000);
-    return page.run(script);
+    return page.read(script);
   }
 }
 

@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "../../../../bridge/records.ts";
+import { showsPage } from "../../../../bridge/shows-page.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { samePath } from "../../../engine/paths.ts";
 import { useMaybeWorkbench } from "../../../studio/workbench.ts";
@@ -23,7 +24,8 @@ import {
 } from "../../../ui/index.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
 import { LocalPreviewSurface, PREVIEW_DEVICE_WIDTHS } from "./local-preview-surface.tsx";
-import { RunFailureView } from "./run-failure.tsx";
+import { Progress } from "./progress.tsx";
+import { PageProblem, RunFailureView } from "./run-failure.tsx";
 import { RunnerOutput } from "./runner-output.tsx";
 import { Failure, PickButton, ToolButton, Toolbar } from "./toolbar.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
@@ -55,9 +57,10 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   const { status = "idle", url, error } = runner;
   const device = here?.device ?? "desktop";
   const busy = BUSY.includes(status);
-  const shown = status === "running" && url ? url : null;
+  const shown = url && showsPage({ status, url, error }) ? url : null;
+  const problem = shown && status === "failed" ? error : undefined;
   const unavailable = here?.project?.previewable === false;
-  const label = (busy && runner.phase) || RUNNER_STATUS_LABELS[status];
+  const label = problem ? "Running, with problems" : (busy && runner.phase) || RUNNER_STATUS_LABELS[status];
 
   const navigate = useNavigate();
   const openPage = useMaybeWorkbench()?.openPage;
@@ -83,8 +86,8 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
       <Toolbar>
         <span role="status" className="flex min-w-0 flex-1 items-center gap-2 pl-1.5 text-ink-soft">
           {busy && <Spinner />}
-          {status === "failed" && <CircleAlert className="flex-none text-bad" />}
-          {shown && <span className="size-1.5 flex-none rounded-full bg-good" />}
+          {status === "failed" && <CircleAlert className={`flex-none ${problem ? "text-warn" : "text-bad"}`} />}
+          {shown && !busy && !problem && <span className="size-1.5 flex-none rounded-full bg-good" />}
           <span className={shown ? "@max-[420px]:sr-only" : "truncate"}>{label}</span>
         </span>
         {shown && (
@@ -141,6 +144,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
           the change.
         </Notice>
       )}
+      {problem && <PageProblem error={problem} asking={sending === "run:fix"} onFix={() => void fix()} />}
       {shown ? (
         <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} since={since} width={PREVIEW_DEVICE_WIDTHS[device]} />
       ) : (
@@ -148,15 +152,22 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
           {!here ? (
             <Message>Getting the folder ready…</Message>
           ) : busy ? (
-            <Message>
-              <Spinner /> {label}
-            </Message>
+            <Progress label={label} since={runner.updatedAt} logs={logs} folder={folder} />
           ) : status === "failed" && error ? (
             <RunFailureView error={error} asking={sending === "run:fix"} onFix={() => void fix()} onRun={run} />
           ) : unavailable ? (
             <Message>{here.project?.reason || "Nothing in this folder to preview yet."}</Message>
           ) : (
-            <Message sign={<AppWindow />}>The app shows here once Velmo runs it. You can also run it yourself.</Message>
+            <Message
+              sign={<AppWindow />}
+              action={
+                <Button variant="primary" busy={sending === "run:start"} onClick={run}>
+                  <Play /> Run
+                </Button>
+              }
+            >
+              The app shows here once Velmo runs it. You can also run it yourself.
+            </Message>
           )}
         </div>
       )}
@@ -165,11 +176,12 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   );
 }
 
-function Message({ sign, children }: { sign?: ReactNode; children: ReactNode }) {
+function Message({ sign, action, children }: { sign?: ReactNode; action?: ReactNode; children: ReactNode }) {
   return (
     <div className="m-auto flex max-w-80 flex-col items-center gap-3 p-6 text-center text-balance text-ink-soft">
       {sign && <span className="ui-tile">{sign}</span>}
       <p className="flex items-center gap-2">{children}</p>
+      {action}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import type { RunFailure } from "../../../../bridge/records.ts";
-import { Button, CircleAlert, ScrollArea } from "../../../ui/index.ts";
+import { Button, CircleAlert, Notice, ScrollArea } from "../../../ui/index.ts";
 
 /** A program that only the person can install: neither Velmo nor the agent does. */
 export const userInstallsMissingTool = ({ category, systemTool, toolchain, installUrl, toolName }: RunFailure) =>
@@ -45,5 +45,22 @@ export function RunFailureView({
         )}
       </div>
     </div>
+  );
+}
+
+/** The app runs and its page is on show; this says what is wrong with it. */
+export function PageProblem({ error, asking, onFix }: { error: RunFailure; asking: boolean; onFix: () => void }) {
+  return (
+    <Notice
+      tone="warn"
+      className="mx-2.5 mb-2.5 flex-none"
+      action={
+        <Button size="small" busy={asking} onClick={onFix}>
+          {asking ? "Asking Velmo…" : "Ask Velmo to fix it"}
+        </Button>
+      }
+    >
+      <span className="line-clamp-3 [overflow-wrap:anywhere]">{error.summary}</span>
+    </Notice>
   );
 }

@@ -1,0 +1,41 @@
+import { useEffect, useState } from "react";
+import { samePath } from "../../../engine/paths.ts";
+import { Spinner } from "../../../ui/index.ts";
+import type { RunnerLogEntry } from "../../use-local-workspace.ts";
+
+/** Short work needs no clock. */
+const TELL_AFTER_S = 3;
+
+type Props = {
+  label: string /** When this step began. */;
+  since: number | undefined;
+  logs: readonly RunnerLogEntry[];
+  folder: string;
+};
+
+/** A step that takes its time says how long it has taken and what it does. */
+export function Progress({ label, since, logs, folder }: Props) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 1_000);
+    return () => clearInterval(clock);
+  }, []);
+  const seconds = since ? Math.floor((now - since) / 1_000) : 0;
+  const last = logs.findLast(({ dir, line }) => line.trim() && (!dir || samePath(dir, folder)));
+  return (
+    <div className="m-auto flex w-full max-w-100 flex-col items-center gap-2 p-6 text-center text-ink-soft">
+      <p className="flex items-center gap-2">
+        <Spinner /> {label}
+        {seconds >= TELL_AFTER_S && (
+          <span className="text-ink-faint tabular-nums" aria-hidden>
+            {duration(seconds)}
+          </span>
+        )}
+      </p>
+      {last && <p className="max-w-full truncate font-mono text-small text-ink-faint">{last.line}</p>}
+    </div>
+  );
+}
+
+const duration = (seconds: number) =>
+  seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")} min`;

@@ -160,7 +160,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       quality,
       interaction,
       ...(notes.length ? { notes } : {}),
-      ...(isCutOff && !ok ? { cutOff: true } : {}),
+      ...(isCutOff && !ok && !real.length ? { cutOff: true } : {}),
     };
   }
 

@@ -22,4 +22,8 @@ export function outsideFailures(failed: readonly FailedRequest[], isOwn: (url: s
 const FROM_OUTSIDE =
   /is not defined|Failed to fetch|NetworkError|Load failed|Failed to load resource|Cannot read properties of undefined|is not a (?:function|constructor)|Failed to fetch dynamically imported module/i;
 
-export const withoutOutsideErrors = (errors: readonly string[]) => errors.filter((error) => !FROM_OUTSIDE.test(error));
+/** What every browser brings along is never missing for want of a connection. */
+const BROWSERS_OWN = /\b(?:document|window|navigator|console|localStorage|Math|JSON|Object|Array)\.\w+ is not a function/;
+
+export const withoutOutsideErrors = (errors: readonly string[]) =>
+  errors.filter((error) => !FROM_OUTSIDE.test(error) || BROWSERS_OWN.test(error));

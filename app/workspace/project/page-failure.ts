@@ -1,6 +1,6 @@
 /** Why a page that is served does not do: one plain sentence for people, and what the agent needs to know. */
 import type { PageCheck, RunFailure } from "../../bridge/runner-records.ts";
-import { briefly, errorLine } from "./cause.ts";
+import { briefly, errorLine, namedCause } from "./cause.ts";
 import { classifyFailure } from "./failures.ts";
 import type { Answer } from "./ports.ts";
 
@@ -76,10 +76,11 @@ export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text
   }
   const { category, ...known } = classifyFailure(text);
   const [first = ""] = errors;
-  const named = first
+  const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim());
+  const named = (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
     .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
-    .replace(/^Build error shown on the page: /, "The app can't be built: ")
-    .replace(/^Interaction check failed: /, "");
-  const summary = blank && !first ? "The page is empty." : briefly(named.split("\n")[0] ?? "") || "The page has an error.";
+    .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");
+  const cause = namedCause("verify", category, text);
+  const summary = blank && !first ? "The page is empty." : cause || briefly(named) || "The page has an error.";
   return { ...known, category, summary };
 }

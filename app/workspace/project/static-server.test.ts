@@ -27,7 +27,7 @@ async function serve(files: Record<string, unknown>) {
         .on("error", reject)
         .end();
     });
-  return { root, get };
+  return { root, get, address: `http://127.0.0.1:${port}` };
 }
 
 describe("a plain site", async () => {
@@ -84,4 +84,21 @@ test("the site's own page answers for a missing one", async () => {
   const { get } = await serve({ "index.html": "<div id=root></div>", "404.html": "own page" });
   expect(await get("/nothing")).toMatchObject({ status: 404, body: "own page" });
   expect(await get("/.env")).toMatchObject({ status: 404, body: "own page" });
+});
+
+test("a film or a document can be read in parts", async () => {
+  const { address } = await serve({ "manual.pdf": "0123456789", "empty.txt": "" });
+  const part = async (range: string) => {
+    const answer = await fetch(`${address}/manual.pdf`, { headers: { range } });
+    const [length, place] = ["content-length", "content-range"].map((name) => answer.headers.get(name));
+    return [answer.status, length, place, await answer.text()].join(" ");
+  };
+  const whole = await fetch(`${address}/manual.pdf`);
+  expect([whole.headers.get("content-type"), await whole.text()]).toEqual(["application/pdf", "0123456789"]);
+  expect((await fetch(`${address}/manual.pdf`, { method: "HEAD" })).headers.get("content-length")).toBe("10");
+  expect(await (await fetch(`${address}/empty.txt`)).text()).toBe("");
+  expect(await part("bytes=2-4")).toBe("206 3 bytes 2-4/10 234");
+  expect(await part("bytes=-3")).toBe("206 3 bytes 7-9/10 789");
+  expect(await part("bytes=8-")).toBe("206 2 bytes 8-9/10 89");
+  expect(await part("bytes=10-")).toBe("416 0 bytes */10 ");
 });

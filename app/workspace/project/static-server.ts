@@ -1,6 +1,7 @@
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
-import { createServer, type Server, type ServerResponse } from "node:http";
+import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { extname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { pipeline } from "node:stream/promises";
 import { mediaTypeOf } from "../../common/media-type.ts";
 
 type Answer =
@@ -9,7 +10,7 @@ type Answer =
 /** Serves a plain site's folder on this computer alone, and rejects when the port is taken. Every file is read afresh. */
 export async function startStaticServer(root: string, port: number): Promise<Server> {
   const server = createServer((request, response) => {
-    answer(root, request.url ?? "/", response).catch(() => response.destroy());
+    answer(root, request, response).catch(() => response.destroy());
   });
   await new Promise<void>((listening, failed) => {
     server.once("error", failed);
@@ -21,11 +22,11 @@ export async function startStaticServer(root: string, port: number): Promise<Ser
   return server;
 }
 
-async function answer(root: string, target: string, response: ServerResponse) {
+async function answer(root: string, request: IncomingMessage, response: ServerResponse) {
   let path: string;
   let query: string;
   try {
-    const url = new URL(target, "http://localhost");
+    const url = new URL(request.url ?? "/", "http://localhost");
     path = decodeURIComponent(url.pathname);
     query = url.search;
   } catch {
@@ -39,12 +40,49 @@ async function answer(root: string, target: string, response: ServerResponse) {
     const location = encodeURI(found.to).replace(/[?#]/g, encodeURIComponent) + query;
     response.writeHead(301, { location, "cache-control": "no-store" }).end();
   } else {
-    const body = found.file && (await readFile(found.file).catch(() => null));
-    const type = body ? mediaTypeOf(found.file) : "application/octet-stream";
-    if (body) response.writeHead(found.status, { "content-type": type, "cache-control": "no-store" }).end(body);
-    else
-      response.writeHead(404, { "content-type": mediaTypeOf(".html"), "cache-control": "no-store" }).end(builtInNotFound(path));
+    const sent = found.file !== undefined && (await sendFile(found.file, found.status, request, response));
+    if (!sent) {
+      const page = builtInNotFound(path);
+      const headers = { "content-type": mediaTypeOf(".html"), "content-length": Buffer.byteLength(page) };
+      response.writeHead(404, { ...headers, "cache-control": "no-store" }).end(page);
+    }
   }
+}
+
+/** Sends a file, or the part of it that was asked for: films and documents are read in parts. Answers false when it can't be read. */
+async function sendFile(file: string, status: number, { method, headers }: IncomingMessage, response: ServerResponse) {
+  const opened = await open(file).catch(() => null);
+  const size = (await opened?.stat().catch(() => null))?.size;
+  if (!opened || size === undefined) return false;
+  const general = { "content-type": mediaTypeOf(file), "cache-control": "no-store", "accept-ranges": "bytes" };
+  const range = status === 200 ? rangeOf(headers.range, size) : null;
+  if (range === "none") {
+    await opened.close();
+    response.writeHead(416, { "content-range": `bytes */${size}`, "content-length": 0 }).end();
+    return true;
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  response.writeHead(range ? 206 : status, {
+    ...general,
+    "content-length": end - start + 1,
+    ...(range ? { "content-range": `bytes ${start}-${end}/${size}` } : {}),
+  });
+  if (method === "HEAD" || end < start) {
+    await opened.close();
+    response.end();
+  } else {
+    await pipeline(opened.createReadStream({ start, end }), response).catch(() => response.destroy());
+  }
+  return true;
+}
+
+/** The one part of a file that a request names; null for the whole, "none" for one that the file does not have. */
+function rangeOf(header: string | undefined, size: number): { start: number; end: number } | "none" | null {
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? "") ?? [];
+  if (!from && !to) return null;
+  const start = from ? Number(from) : Math.max(0, size - Number(to));
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  return start < size && start <= end ? { start, end } : "none";
 }
 
 /** What a decoded path of the site leads to, the way common static hosts answer. */

@@ -14,6 +14,12 @@ export type ChangeRow = {
   edited: boolean;
   /** The shell keeps what it was before, so it can be put back. */
   managed: boolean;
+  /** What it was called before. */
+  from?: string;
+  /** It may be somebody else's change. */
+  shared?: boolean;
+  /** Its texts are still being compared. */
+  pending?: boolean;
 };
 
 type Reported = { file: string; status?: string; additions: number; deletions: number; patch?: string };

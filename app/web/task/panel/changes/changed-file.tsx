@@ -5,11 +5,12 @@ import { LineCounts } from "../line-counts.tsx";
 import type { ChangeRow } from "./change-rows.ts";
 import { PatchView } from "./patch-view.tsx";
 
+const ROW_HEIGHT = "[contain-intrinsic-block-size:auto_41px] [content-visibility:auto]";
 const CHANGE_STATUS_LABELS: Readonly<Record<string, string>> = { added: "Added", deleted: "Deleted", modified: "Changed" };
 
 /** One changed file, which opens to its diff. Its head stays in sight while the diff is read; `children` are its buttons. */
 export function ChangedFile({
-  row: { path, status, additions, deletions, patch },
+  row: { path, from, status, additions, deletions, patch, pending },
   open,
   onToggle,
   marked,
@@ -29,7 +30,7 @@ export function ChangedFile({
   const name = baseName(path);
   const folder = path.slice(0, -name.length);
   return (
-    <li ref={item} className="border-b border-line" aria-current={marked !== null || undefined}>
+    <li ref={item} className={`border-b border-line ${open ? "" : ROW_HEIGHT}`} aria-current={marked !== null || undefined}>
       <div
         className={`sticky top-0 z-1 flex min-h-10 flex-wrap items-center gap-x-1 bg-ground pr-2.5 ${marked !== null ? "shadow-[inset_2px_0_var(--live)]" : ""}`}
       >
@@ -37,22 +38,29 @@ export function ChangedFile({
           type="button"
           className="flex h-10 min-w-44 flex-1 items-center gap-2 pl-3 text-left -outline-offset-2"
           aria-expanded={open}
-          title={path}
+          title={from ? `${from} → ${path}` : path}
           onClick={onToggle}
         >
           <ChevronRight className={`size-3.5! text-ink-faint transition-transform ${open ? "rotate-90" : ""}`} />
           <span className="flex min-w-0">
+            {from && <span className="mr-[1ch] shrink-1000 truncate text-ink-soft">{from} →</span>}
             {/* Where there is little room, the folder gives way first. */}
             <span className={`shrink-1000 truncate text-ink-soft ${folder && "min-w-5"}`}>{folder}</span>
             <span className="truncate font-medium">{name}</span>
           </span>
-          <span className="text-small text-ink-faint">{CHANGE_STATUS_LABELS[status]}</span>
-          <LineCounts additions={additions} deletions={deletions} />
+          <span className="text-small text-ink-faint">{from ? "Renamed" : CHANGE_STATUS_LABELS[status]}</span>
+          {(!from || additions + deletions > 0) && <LineCounts additions={additions} deletions={deletions} />}
         </button>
         {children}
       </div>
       {open &&
-        (patch ? <PatchView patch={patch} /> : <p className="px-9 pb-3 text-ink-soft">Written in full; see it in Files.</p>)}
+        (patch ? (
+          <PatchView patch={patch} />
+        ) : (
+          <p className="px-9 pb-3 text-ink-soft">
+            {pending ? "Comparing…" : from ? "Only its name changed." : "Written in full; see it in Files."}
+          </p>
+        ))}
     </li>
   );
 }

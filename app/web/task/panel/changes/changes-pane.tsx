@@ -31,6 +31,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
+  const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: 0 };
   const rows = useMemo(() => {
     if (!listed) return null;
     if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
@@ -44,13 +45,19 @@ export function ChangesPane(props: ChangesPaneProps) {
   const toggle = (path: string) => setOpen((paths) => new Set(paths.has(path) ? without(paths, path) : [...paths, path]));
   const marked = useFocusedChange(rows, folder, focusChange, (path) => setOpen((paths) => new Set([...paths, path])));
 
+  const wayBack = putBack > 0 && !working && (
+    <Button size="small" disabled={changes.busy} onClick={() => void changes.bringBack()}>
+      Bring the changes back
+    </Button>
+  );
   const canReview = !working && rows?.some(({ managed }) => managed);
   return (
     <div className="flex h-full flex-col">
       <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
         <span className="min-w-42 flex-1 text-ink-soft" role="status">
-          {(rows || !error) && summaryOf(rows)}
+          {(rows || !error) && summaryOf(rows, putBack)}
         </span>
+        {rows?.length === 0 && wayBack}
         {canReview && <ReviewAll changes={changes} />}
         <IconButton label="Refresh" aria-label="Refresh changes" size="small" onClick={changes.refresh}>
           <RefreshCw />
@@ -82,6 +89,8 @@ export function ChangesPane(props: ChangesPaneProps) {
                 : "The files this task edited. This folder is not a Git repository, so only edits the task reported are listed; start one from the Git menu to track every change."}
             </Notice>
           )}
+          {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{files(putBack)} put back.</Notice>}
+          {lost > 0 && <Notice>{files(lost, "other ")} changed that can't be put back.</Notice>}
           {listed?.from === "shell" && listed.truncated && (
             <Notice>
               This folder has more files than can be watched at once, so changes are listed for the files that were read.
@@ -108,10 +117,11 @@ export function ChangesPane(props: ChangesPaneProps) {
 
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
-function summaryOf(rows: readonly ChangeRow[] | null): string {
+const files = (count: number, which = "") => `${count} ${which}${count === 1 ? "file" : "files"}`;
+function summaryOf(rows: readonly ChangeRow[] | null, putBack: number): string {
   if (!rows) return "Reading changes…";
-  if (!rows.length) return "No changes yet.";
-  return `${rows.length} ${rows.length === 1 ? "file" : "files"} changed by this task`;
+  if (!rows.length) return putBack > 0 ? `${files(putBack)} put back` : "No changes yet.";
+  return `${files(rows.length)} changed by this task`;
 }
 
 /** Unfolds and marks the file that was asked for, as soon as it is listed; each request counts once. */

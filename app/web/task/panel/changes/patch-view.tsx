@@ -26,7 +26,7 @@ export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
         return (
           // A patch is drawn as a whole: its hunks have no other name than their place.
           <section key={at} aria-label={`Hunk ${at + 1}`}>
-            <h4 className="px-4 pt-2.5 pb-1 font-sans font-medium text-ink-faint">Hunk {at + 1}</h4>
+            {hunks.length > 1 && <h4 className="px-4 pt-2.5 pb-1 font-sans font-medium text-ink-faint">Hunk {at + 1}</h4>}
             {shown.map((row, line) => (
               <PatchLine key={line} row={row} />
             ))}
@@ -58,6 +58,9 @@ function kindOf(text: string): keyof typeof LOOKS {
 }
 
 function PatchLine({ row: { text, oldLine, newLine } }: { row: PatchRow }) {
+  // A line of a file begins with its mark: this is a word about the whole of it.
+  const note = /^\((.+)\)$/.exec(text)?.[1];
+  if (note) return <p className="px-9 py-1 font-sans text-ink-soft">{note[0]!.toUpperCase() + note.slice(1)}</p>;
   const kind = kindOf(text);
   const { line, mark } = LOOKS[kind];
   const hidden = text.length - LINE_LENGTH;

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { baseName } from "../../../engine/paths.ts";
 import { Button, Check, type Icon, Undo2 } from "../../../ui/index.ts";
 import type { ChangeRow } from "./change-rows.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
@@ -18,9 +19,14 @@ export function ReviewAll({ changes }: { changes: TaskChanges }) {
 }
 
 /** Keeps one file's change, or puts the file back. */
-export function FileReview({ row: { path, edited }, changes }: { row: ChangeRow; changes: TaskChanges }) {
+export function FileReview({ row: { path, edited, shared }, changes }: { row: ChangeRow; changes: TaskChanges }) {
   return (
     <div className="ml-auto flex items-center">
+      {shared && (
+        <span className="px-1 text-small text-warn" title="Something else was at work in this folder when it changed">
+          shared
+        </span>
+      )}
       {edited && (
         <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
           edited since
@@ -36,7 +42,13 @@ export function FileReview({ row: { path, edited }, changes }: { row: ChangeRow;
       >
         <ShortText Icon={Check}>Accept</ShortText>
       </Button>
-      <PutBackButton changes={changes} path={path} question="Reject?" label={`Reject ${path}`} className="@min-[440px]:min-w-18">
+      <PutBackButton
+        changes={changes}
+        path={path}
+        question={shared ? `Reject ${baseName(path)}?` : "Reject?"}
+        label={`Reject ${path}`}
+        className="@min-[440px]:min-w-18"
+      >
         <ShortText Icon={Undo2}>Reject</ShortText>
       </PutBackButton>
     </div>

@@ -12,7 +12,16 @@ export function getLocalChangesBridge(): LocalBridge["changes"] | null {
 
 /** What one reading gave: the shell's record, or the engine's list where the shell keeps none. */
 export type ListedChanges =
-  { from: "shell"; truncated: boolean; changes: readonly FileChange[] } | { from: "engine"; diff: readonly SessionDiff[] };
+  | {
+      from: "shell";
+      truncated: boolean;
+      changes: readonly FileChange[];
+      /** Files that changed and of which nobody has the earlier content. */
+      lost: number;
+      /** Files that were put back last: the task's work on them can be brought back. */
+      putBack: number;
+    }
+  | { from: "engine"; diff: readonly SessionDiff[] };
 
 export type TaskChanges = ReturnType<typeof useTaskChanges>;
 
@@ -61,6 +70,13 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     await read({ failed: failed !== null });
     setBusy(false);
   }
+  /** Shows what a putting back left as it was, and gives the failure of the whole. */
+  function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
+    if (!answer.ok) return answer.error;
+    setFailures(answer.results.filter(({ ok }) => !ok));
+    if (answer.results.some(({ ok }) => ok)) onFilesChanged();
+    return null;
+  }
   const pathsOf = (path: string | null) => (path === null ? null : [path]);
 
   return {
@@ -82,14 +98,14 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     putBack(path: string | null) {
       if (busy) return;
       if (!arming.isArmed(path)) return arming.arm(path);
-      void decide(async (changes) => {
-        const answer = await changes.reject(folder, sessionId, pathsOf(path));
-        if (!answer.ok) return answer.error;
-        setFailures(answer.results.filter(({ ok }) => !ok));
-        if (answer.results.some(({ ok }) => ok)) onFilesChanged();
-        return null;
-      }, "Could not put the files back.");
+      void decide(
+        async (changes) => told(await changes.reject(folder, sessionId, pathsOf(path))),
+        "Could not put the files back.",
+      );
     },
+    /** Makes the files that were put back again what the task had made of them. */
+    bringBack: () =>
+      decide(async (changes) => told(await changes.restore(folder, sessionId)), "Could not bring the changes back."),
   };
 }
 
@@ -97,7 +113,9 @@ async function list({ sessionId, folder }: Task): Promise<ListedChanges | { erro
   const changes = getLocalChangesBridge();
   if (!changes) return { from: "engine", diff: await fetchSessionDiff(sessionId, folder) };
   const answer = await changes.list(folder, sessionId);
-  return answer.ok ? { from: "shell", truncated: answer.truncated, changes: answer.changes } : { error: answer.error };
+  if (!answer.ok) return { error: answer.error };
+  const { truncated, changes: listed, lost, putBack } = answer;
+  return { from: "shell", truncated, changes: listed, lost, putBack };
 }
 
 /** What the next press would put back: a path, or null for everything. */

@@ -147,7 +147,7 @@ test("the Files tab of a task shows the same folder, with the edits that are ope
   expect(await row("notes.txt").getByRole("img", { name: "unsaved" }).count()).toBe(1);
 });
 
-test("edits outlive the page, still unsaved and on the version they were made on; a secret is kept nowhere", async () => {
+test("edits outlive the page, still unsaved and on the version they were made on; nothing on the disk can be read", async () => {
   write(".env", "KEY=\n");
   write("plan.txt", "monday\n");
   await page.goto(new URL("/", page.url()).href);
@@ -166,5 +166,18 @@ test("edits outlive the page, still unsaved and on the version they were made on
   await page.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
   expect(await editor().innerText()).toMatch(/^not monday/);
   expect(read("plan.txt")).toBe("tuesday\n");
+  await row(".env").click();
+  expect(await editor().innerText()).toMatch(/^hunter2 KEY=/);
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toContain("hunter2");
+  const kept = join(app.home, "config/Velmo Test/unsaved-edits.json");
+  await until(() => expect(existsSync(kept)).toBe(true));
+  expect(readFileSync(kept, "latin1")).not.toContain("hunter2");
+});
+
+test("edits whose file became something else are kept beside it", async () => {
+  write("plan.txt", "\0\0");
+  await row("plan.txt").click();
+  await button("Keep my edits").click();
+  await page.getByRole("tab", { name: "plan (my edits).txt" }).waitFor();
+  expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
 });

@@ -99,6 +99,9 @@ export const velmoDesktop = {
         }),
         of<R.Result<{ version: string }, { conflict: boolean }>>(),
       ),
+      /** What was typed in a folder's files and is not saved, as the page that typed it wrote it down. */
+      drafts: request("local:drafts-read", (dir: string) => ({ dir }), of<R.Result<{ text: string | null }>>()),
+      keepDrafts: request("local:drafts-keep", (dir: string, text: string | null) => ({ dir, text }), of<R.Result>()),
       search: request(
         "local:file-search",
         (dir: string, query: string) => ({ dir, query }),

@@ -33,6 +33,16 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
       return byPerson(folder, [path], () => writeTextFile(folder, path, content, baseVersion, { bom: bom === true }));
     }),
   );
+  handleFromStudio("local:drafts-read", (_message, { dir }) =>
+    inFolder(dir, (folder) => ({ ok: true, text: services.workspace?.drafts.read(folder) ?? null })),
+  );
+  handleFromStudio("local:drafts-keep", (_message, { dir, text }) =>
+    inFolder(dir, (folder) => {
+      if (text !== null && typeof text !== "string") return { ok: false, error: "Those are no edits." } as const;
+      services.workspace?.drafts.keep(folder, text);
+      return { ok: true } as const;
+    }),
+  );
   handleFromStudio("local:file-search", (_message, { dir, query }) => inFolder(dir, (folder) => searchFiles(folder, query)));
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
     inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),

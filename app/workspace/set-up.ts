@@ -1,7 +1,8 @@
 /** Gives the code workspace its place in the application: dialogs, windows, the engine, and channels of its own. */
 import { join } from "node:path";
-import { app, dialog, net, shell } from "electron";
+import { app, dialog, net, safeStorage, shell } from "electron";
 import { envWithoutSshAgent } from "../common/child-environment.ts";
+import { createPasswordVault } from "../common/password-vault.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
@@ -9,6 +10,7 @@ import type { Windows } from "../window/main-window.ts";
 import { ChangeTracker } from "./changes/turn-changes.ts";
 import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
+import { createDrafts } from "./files/drafts.ts";
 import type { Dialogs } from "./folders.ts";
 import { ProjectRunner } from "./project/runner.ts";
 
@@ -65,7 +67,17 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   });
   changes.onChange = workspace.broadcast;
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
-  return workspace;
+  const drafts = createDrafts(
+    createPasswordVault({ file: join(dataFolder, "unsaved-edits.json"), safeStorage, what: "the unsaved edits" }),
+  );
+  return {
+    ...workspace,
+    drafts,
+    shutdown() {
+      drafts.end();
+      return workspace.shutdown();
+    },
+  };
 }
 
 export type CodeWorkspace = ReturnType<typeof setUpWorkspace>;

@@ -1,52 +1,62 @@
-/** Keeps the open files of each folder. Edits that are not saved yet outlive the page: they wait in the browser's storage. */
-import { looksSecret } from "../../common/looks-secret.ts";
+/** Keeps the open files of each folder. Edits that are not saved yet outlive the page: they wait in the shell, which seals them. */
 import { localStore } from "../foundation/storage.ts";
-import { isDirty, type OpenFile, type OpenFiles } from "./open-files.ts";
+import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
+import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
 
-const KEEP_AFTER = 1_000;
-const keyOf = (folder: string) => `velmo:unsaved-edits:${folder}`;
+/** A page may be gone a moment after the last key. A large text takes longer to hand over, so it is done less often. */
+const KEEP_AFTER = 150;
+const CHARACTERS_PER_MS = 5_000;
 
+const NOTHING: OpenFiles = { files: [], active: null };
 /** With the versions that they were made on, so that the next look at the disk finds what changed since. */
-function keptEdits(folder: string): OpenFiles {
+function editsIn(text: string | null | undefined): OpenFiles {
   try {
-    const { files, active } = JSON.parse(localStore.get(keyOf(folder)) ?? "") as OpenFiles;
+    const { files, active } = JSON.parse(text ?? "") as OpenFiles;
     return { files: files.map((file) => ({ ...file, status: "ok", saving: false, message: null })), active };
   } catch {
-    return { files: [], active: null };
+    return NOTHING;
   }
 }
-
-/** A secret is written to its own file only, and only when the person saves it. */
-const mayBeKept = (file: OpenFile) => !looksSecret(file.path, file.saved) && !looksSecret(file.path, file.draft);
-function keepEdits(folder: string, state: OpenFiles) {
-  const files = state.files.filter((file) => isDirty(file) && mayBeKept(file));
-  const active = (files.find(({ path }) => path === state.active) ?? files.at(-1))?.path;
-  if (active) localStore.set(keyOf(folder), JSON.stringify({ files, active }));
-  else localStore.remove(keyOf(folder));
+async function keptEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
+  const answer = await bridge?.drafts?.(folder).catch(() => null);
+  const kept = editsIn(answer?.ok ? answer.text : null);
+  // Where earlier versions kept them.
+  return kept.files.length ? kept : editsIn(localStore.take(`velmo:unsaved-edits:${folder}`));
 }
 
 type Listener = () => void;
 const folders = new Map<string, ReturnType<typeof makeStore>>();
 function makeStore(folder: string) {
-  let state = keptEdits(folder);
+  const bridge = getLocalFilesBridge();
+  let state = NOTHING;
+  let kept: readonly OpenFile[] = [];
   const listeners = new Set<Listener>();
   let waiting: ReturnType<typeof setTimeout> | null = null;
+
   function keep() {
-    if (waiting === null) return;
-    clearTimeout(waiting);
+    if (waiting !== null) clearTimeout(waiting);
     waiting = null;
-    keepEdits(folder, state);
+    const files = state.files.filter(isDirty);
+    if (files.length === kept.length && files.every((file, at) => file === kept[at])) return;
+    kept = files;
+    const active = (files.find(({ path }) => path === state.active) ?? files.at(-1))?.path;
+    void bridge?.keepDrafts?.(folder, active ? JSON.stringify({ files, active }) : null).catch(() => {});
+  }
+  function change(next: (state: OpenFiles) => OpenFiles) {
+    const before = state;
+    state = next(state);
+    if (state === before) return;
+    const size = state.files.reduce((sum, { draft, saved }) => sum + draft.length + saved.length, 0);
+    waiting ??= setTimeout(keep, KEEP_AFTER + size / CHARACTERS_PER_MS);
+    for (const listener of listeners) listener();
   }
   window.addEventListener("pagehide", keep);
+  const ready = keptEdits(folder, bridge).then((edits) => change(restored(edits)));
   return {
     get: () => state,
-    change(next: (state: OpenFiles) => OpenFiles) {
-      const before = state;
-      state = next(state);
-      if (state === before) return;
-      waiting ??= setTimeout(keep, KEEP_AFTER);
-      for (const listener of listeners) listener();
-    },
+    change,
+    /** Settles when the edits of the last page are here again. */
+    ready,
     subscribe(listener: Listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);

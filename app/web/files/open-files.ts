@@ -34,6 +34,15 @@ const change =
   };
 const fromDisk = ({ content, version, bom }: TextOnDisk) => ({ saved: content, version, bom, ...settled });
 
+/** What the last page had not saved. A file that was opened and changed here meanwhile goes its own way. */
+export const restored =
+  (edits: OpenFiles): Change =>
+  (state) => {
+    if (edits.files.length === 0) return state;
+    const own = state.files.filter((file) => isDirty(file) || !edits.files.some(({ path }) => path === file.path));
+    const added = edits.files.filter(({ path }) => !own.some((file) => file.path === path));
+    return { files: [...added, ...own], active: state.active ?? edits.active };
+  };
 export const opened =
   (path: string, read: TextOnDisk): Change =>
   (state) =>
@@ -61,6 +70,19 @@ export const removed = (path: string) =>
       ? null
       : { version: null, status: "gone", message: "This file was removed from the folder. Saving puts it back." },
   );
+
+/** Something that can't be edited took the file's place. Edits that are not there yet wait for the person's word. */
+export const replaced = (path: string, why: string) =>
+  change(path, (file) =>
+    isDirty(file) && !file.saving ? { status: "outdated", message: `${why} Your edits are still here.` } : null,
+  );
+/** Where edits go whose own file can't take them: beside it, under a name of their own. */
+export const nameBeside = (path: string, attempt: number) => {
+  const name = baseName(path);
+  const dot = name.lastIndexOf(".");
+  const [stem, extension] = dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""];
+  return `${path.slice(0, -name.length)}${stem} (my edits${attempt > 1 ? ` ${attempt}` : ""})${extension}`;
+};
 
 /** A look at the disk: a file follows it, unless it has edits that are not there yet; then it is only marked. `asked` is the version known when the look began. */
 export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>

@@ -23,6 +23,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     async (path: string) => {
       const answer = await files?.read(folder, path).catch((error: unknown) => ({
         ok: false as const,
+        unanswered: true,
         error: failureText(error, "This file could not be read."),
       }));
       return answer ?? { ok: false as const, error: "Files open in the desktop app." };
@@ -30,12 +31,15 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     [files, folder],
   );
   useEffect(() => {
-    for (const { path, version } of store.get().files) {
-      void read(path).then((answer) => {
-        if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
-        else if ("missing" in answer && answer.missing) store.change(change.removed(path));
-      });
-    }
+    void store.ready.then(() => {
+      for (const { path, version } of store.get().files) {
+        void read(path).then((answer) => {
+          if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
+          else if ("missing" in answer && answer.missing) store.change(change.removed(path));
+          else if (!("unanswered" in answer)) store.change(change.replaced(path, answer.error));
+        });
+      }
+    });
   }, [store, read, refreshKey]);
 
   function showSource(path: string, source: boolean) {
@@ -83,6 +87,27 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     const answer = await read(path);
     if (answer.ok) store.change((keepEdits ? change.keptEdits : change.loadedFromDisk)(path, answer));
     else if ("missing" in answer && answer.missing) store.change(change.removed(path));
+    else if (keepEdits) await saveBeside(path);
+    else if (("binary" in answer && answer.binary) || ("tooLarge" in answer && answer.tooLarge)) {
+      store.change(change.closed(path));
+      await open(path);
+    } else store.change(change.saveRefused(path, answer.error, true));
+  }
+  /** There is no text on the disk any more that the edits could go into. */
+  async function saveBeside(path: string) {
+    const file = find(path);
+    if (!file || !files?.write) return;
+    for (let attempt = 1; ; attempt++) {
+      const beside = change.nameBeside(path, attempt);
+      const answer = await files.write(folder, beside, file.draft, null, file.bom).catch((error: unknown) => ({
+        ok: false as const,
+        error: failureText(error, "The file could not be saved."),
+      }));
+      if (!answer.ok && "conflict" in answer && answer.conflict && attempt < 100) continue;
+      if (!answer.ok) return store.change(change.saveRefused(path, answer.error, true));
+      store.change(change.closed(path));
+      return open(beside);
+    }
   }
   return {
     ...state,

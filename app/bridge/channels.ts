@@ -104,8 +104,8 @@ export const velmoDesktop = {
       keepDrafts: request("local:drafts-keep", (dir: string, text: string | null) => ({ dir, text }), of<R.Result>()),
       search: request(
         "local:file-search",
-        (dir: string, query: string) => ({ dir, query }),
-        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean }>>(),
+        (dir: string, query: string, from?: number) => ({ dir, query, from }),
+        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean; next?: number }>>(),
       ),
       rename: request(
         "local:file-rename",

@@ -43,7 +43,9 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
       return { ok: true } as const;
     }),
   );
-  handleFromStudio("local:file-search", (_message, { dir, query }) => inFolder(dir, (folder) => searchFiles(folder, query)));
+  handleFromStudio("local:file-search", (_message, { dir, query, from }) =>
+    inFolder(dir, (folder) => searchFiles(folder, query, { from: Number.isSafeInteger(from) ? Number(from) : 0 })),
+  );
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
     inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),
   );

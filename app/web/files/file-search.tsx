@@ -2,9 +2,24 @@ import { useEffect, useState } from "react";
 import { SectionLabel } from "../ui/index.ts";
 import type { FilesBridge } from "./files-bridge.ts";
 
-type Found = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
+type Answer = Awaited<ReturnType<NonNullable<FilesBridge["search"]>>>;
+/** `looked`: how many files were looked at so far, while there are more. */
+type Found = Exclude<Answer, { ok: true }> | (Omit<Extract<Answer, { ok: true }>, "next"> & { looked?: number; over: boolean });
+type Shown = Extract<Found, { ok: true }>;
+/** So many are shown; whoever gets more has to say more. */
+const MOST_MATCHES = 200;
+
+const PART = "Nothing found in the part of this folder that was looked through.";
 /** So much must be typed before a search begins. */
 export const SHORTEST_SEARCH = 2;
+
+function joined(all: Shown, answer: Extract<Answer, { ok: true }>): Shown {
+  const names = [...all.names, ...answer.names];
+  const matches = [...all.matches, ...answer.matches];
+  const isFull = matches.length >= MOST_MATCHES || names.length >= MOST_MATCHES;
+  const over = isFull || answer.next === undefined;
+  return { ok: true, names, matches, truncated: answer.truncated && over, looked: answer.next, over };
+}
 
 /** What a search finds in the folder's names and texts; the last answer stays until the new one is there. */
 export function SearchResults(props: {
@@ -19,10 +34,24 @@ export function SearchResults(props: {
   const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
     let current = true;
-    const timer = setTimeout(async () => {
-      const answer = await files.search?.(folder, wanted).catch(() => null);
-      if (current) setFound(answer ?? { ok: false, error: "The search did not work." });
-    }, 250);
+    /** A large folder is searched piece by piece, and each piece is shown. */
+    async function search() {
+      let all: Shown = { ok: true, names: [], matches: [], truncated: false, over: false };
+      let from: number | undefined = 0;
+      while (current && from !== undefined) {
+        const answer: Answer | null | undefined = await files.search?.(folder, wanted, from).catch(() => null);
+        if (!current) return;
+        if (!answer?.ok) {
+          if (from === 0) setFound(answer ?? { ok: false, error: "The search did not work." });
+          else setFound({ ...all, over: true });
+          return;
+        }
+        all = joined(all, answer);
+        setFound(all);
+        from = all.over ? undefined : answer.next;
+      }
+    }
+    const timer = setTimeout(() => void search(), 250);
     return () => {
       current = false;
       clearTimeout(timer);
@@ -30,7 +59,12 @@ export function SearchResults(props: {
   }, [files, folder, wanted, refreshKey]);
   if (!found) return <p className="px-3 py-2 text-ink-soft">Searching…</p>;
   if (!found.ok) return <p className="px-3 py-2 text-bad">{found.error}</p>;
-  if (!found.names.length && !found.matches.length) return <p className="px-3 py-2 text-ink-soft">Nothing found.</p>;
+  const looked = found.looked?.toLocaleString();
+  if (!found.names.length && !found.matches.length) {
+    if (looked === undefined) return <p className="px-3 py-2 text-ink-soft">{found.truncated ? PART : "Nothing found."}</p>;
+    const state = found.over ? "" : " Searching on…";
+    return <p className="px-3 py-2 text-ink-soft">{`Nothing found in the first ${looked} files.${state}`}</p>;
+  }
   return (
     <>
       {found.names.length > 0 && <SectionLabel>File names</SectionLabel>}
@@ -55,6 +89,9 @@ export function SearchResults(props: {
           <span className="max-w-full truncate font-mono text-small">{text}</span>
         </button>
       ))}
+      {looked !== undefined && !found.over && (
+        <p className="px-3 py-2 text-small text-ink-soft">Looked through {looked} files. Searching on…</p>
+      )}
       {found.truncated && <p className="px-3 py-2 text-small text-ink-soft">More matches than are shown: narrow the search.</p>}
     </>
   );

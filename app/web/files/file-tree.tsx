@@ -1,49 +1,89 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import type { EngineFile } from "../engine/engine-records.ts";
 import { ChevronRight, FileIcon, Folder, FolderOpen } from "../ui/index.ts";
 import type { FolderTree } from "./use-folder-tree.ts";
 
+const ROW_HEIGHT = 26;
+/** So many rows are all drawn; of more only those in view, with some around them. */
+const ROWS_AT_ONCE = 400;
+
+type Row = { entry: EngineFile; depth: number };
 type Props = {
   tree: FolderTree;
   /** The path of the file in front. */
   active: string | null;
   isUnsaved: (path: string) => boolean;
   onOpen: (path: string) => void;
-  /** Which folder's content this is, and how deep it lies. */
-  path?: string;
-  depth?: number;
 };
 
-export function FileTree({ path = "", depth = 0, ...props }: Props) {
-  const { tree, active, isUnsaved, onOpen } = props;
-  const entries = tree.listings[path];
-  if (entries?.length === 0 && !path) return <p className="px-3 py-2 text-ink-soft">This folder is empty.</p>;
-  return entries?.map((entry) => {
-    const isFolder = entry.type === "directory";
-    const isOpen = isFolder && tree.expanded.has(entry.path);
-    const Icon = isFolder ? (isOpen ? FolderOpen : Folder) : FileIcon;
-    return (
-      <div key={entry.path}>
-        <button
-          type="button"
-          className={`files-row ${entry.ignored ? "opacity-55" : ""}`}
-          style={{ paddingLeft: 8 + depth * 14 }}
-          title={entry.path}
-          aria-expanded={isFolder ? isOpen : undefined}
-          aria-current={entry.path === active ? "true" : undefined}
-          data-path={entry.path}
-          data-folder={isFolder ? "" : undefined}
-          onClick={() => (isFolder ? tree.toggle(entry.path) : onOpen(entry.path))}
-        >
-          <ChevronRight
-            className={`size-3 flex-none text-ink-faint transition-transform ${isOpen ? "rotate-90" : ""} ${isFolder ? "" : "invisible"}`}
-          />
-          <Icon className="size-3.5 flex-none text-ink-soft" />
-          <span className="truncate">{entry.name}</span>
-          {isUnsaved(entry.path) && <UnsavedMark />}
-        </button>
-        {isOpen && <FileTree {...props} path={entry.path} depth={depth + 1} />}
-      </div>
-    );
-  });
+/** What is unfolded, from top to bottom. */
+function rowsOf({ listings, expanded }: Pick<FolderTree, "listings" | "expanded">, path = "", depth = 0): Row[] {
+  const rows: Row[] = [];
+  for (const entry of listings[path] ?? []) {
+    rows.push({ entry, depth });
+    if (entry.type !== "directory" || !expanded.has(entry.path)) continue;
+    for (const row of rowsOf({ listings, expanded }, entry.path, depth + 1)) rows.push(row);
+  }
+  return rows;
+}
+
+export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
+  const { listings, expanded } = tree;
+  const rows = useMemo(() => rowsOf({ listings, expanded }), [listings, expanded]);
+  const place = useRef<HTMLDivElement>(null);
+  const first = useFirstRow(place, rows.length);
+  if (listings[""]?.length === 0) return <p className="px-3 py-2 text-ink-soft">This folder is empty.</p>;
+  return (
+    <div ref={place} style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
+      {rows.slice(first, first + ROWS_AT_ONCE).map(({ entry, depth }) => {
+        const isFolder = entry.type === "directory";
+        const isOpen = isFolder && expanded.has(entry.path);
+        const Icon = isFolder ? (isOpen ? FolderOpen : Folder) : FileIcon;
+        return (
+          <button
+            key={entry.path}
+            type="button"
+            className={`files-row ${entry.ignored ? "opacity-55" : ""}`}
+            style={{ paddingLeft: 8 + depth * 14 }}
+            title={entry.path}
+            aria-expanded={isFolder ? isOpen : undefined}
+            aria-current={entry.path === active ? "true" : undefined}
+            data-path={entry.path}
+            data-folder={isFolder ? "" : undefined}
+            onClick={() => (isFolder ? tree.toggle(entry.path) : onOpen(entry.path))}
+          >
+            <ChevronRight
+              className={`size-3 flex-none text-ink-faint transition-transform ${isOpen ? "rotate-90" : ""} ${isFolder ? "" : "invisible"}`}
+            />
+            <Icon className="size-3.5 flex-none text-ink-soft" />
+            <span className="truncate">{entry.name}</span>
+            {isUnsaved(entry.path) && <UnsavedMark />}
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+/** The row that drawing begins with: some way above what the box around the tree shows. */
+function useFirstRow(place: React.RefObject<HTMLElement | null>, count: number): number {
+  const [first, setFirst] = useState(0);
+  const isLong = count > ROWS_AT_ONCE;
+  useEffect(() => {
+    const box = place.current?.parentElement;
+    if (!isLong || !box) return setFirst(0);
+    const follow = () => {
+      const above = box.getBoundingClientRect().top - place.current!.getBoundingClientRect().top;
+      const top = Math.floor(above / ROW_HEIGHT);
+      // In steps, so that scrolling draws anew only now and then.
+      const step = ROWS_AT_ONCE / 4;
+      setFirst(Math.max(0, Math.floor(top / step) * step - step));
+    };
+    follow();
+    box.addEventListener("scroll", follow, { passive: true });
+    return () => box.removeEventListener("scroll", follow);
+  }, [place, isLong]);
+  return Math.min(first, Math.max(0, count - ROWS_AT_ONCE));
 }
 
 export const UnsavedMark = () => (

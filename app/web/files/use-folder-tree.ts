@@ -3,12 +3,13 @@ import { LocalEngineError, readEngineFile } from "../engine/engine-client.ts";
 import type { EngineFile } from "../engine/engine-records.ts";
 import { isWithin } from "./open-files.ts";
 
+const names = new Intl.Collator();
 const isFolder = ({ type }: EngineFile) => type === "directory";
 /** The engine ends a folder's path with a slash; everything else here names it without. */
 const tidy = (entries: readonly EngineFile[]) =>
   entries
     .map((entry) => ({ ...entry, path: entry.path.replace(/[\\/]+$/, "") }))
-    .sort((a, b) => Number(isFolder(b)) - Number(isFolder(a)) || a.name.localeCompare(b.name));
+    .sort((a, b) => Number(isFolder(b)) - Number(isFolder(a)) || names.compare(a.name, b.name));
 
 /** What lies in a folder, read as far as the person opened it. The empty path is the folder itself. */
 export function useFolderTree(folder: string, refreshKey: unknown) {

@@ -13,13 +13,16 @@ const FILES_AT_ONCE = 16;
 /** So many batches are being read while one is looked through. */
 const BATCHES_AHEAD = 16;
 
-export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean }>;
+export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean; next?: number }>;
 
-/** The files whose path or text holds `query`, whatever the case. Stops at its limits and then says `truncated`. */
+/**
+ * The files whose path or text holds `query`, whatever the case. Stops at its limits and then says `truncated`; with files left
+ * that nobody looked at, `next` is where a further search has to begin.
+ */
 export async function searchFiles(
   dir: string,
   query: unknown,
-  { limit = 200, maxFiles = 6_000, ms = 4_000 } = {},
+  { limit = 200, maxFiles = 6_000, ms = 4_000, from = 0 } = {},
 ): Promise<SearchResult> {
   const wanted = typeof query === "string" ? query.trim().toLowerCase() : "";
   if (wanted.length < 2 || wanted.length > 200) return { ok: false, error: "Type at least two characters." };
@@ -30,7 +33,9 @@ export async function searchFiles(
   const matches: FileMatch[] = [];
   let truncated = false;
   let seen = 0;
-  const walk = walkFolder(root, ms);
+  // The way to where the last search ended costs time too, though no file is read there.
+  const walk = walkFolder(root, from > 0 ? ms * 3 : ms);
+  if (from > 0) await walk.next(from);
   const reading: { paths: string[]; files: ReturnType<typeof readMany> }[] = [];
 
   async function readOn() {
@@ -58,7 +63,8 @@ export async function searchFiles(
     }
   }
   truncated ||= matches.length > limit || walk.unfinished();
-  return { ok: true, names, matches: matches.slice(0, limit), truncated };
+  const next = walk.unfinished() && seen > 0 ? { next: from + seen } : {};
+  return { ok: true, names, matches: matches.slice(0, limit), truncated, ...next };
 }
 
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {

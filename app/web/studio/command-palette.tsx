@@ -181,11 +181,11 @@ function PaletteRow({
     >
       <Sign />
       <span className="min-w-0 flex-1">
-        <span className="block truncate">
+        <span dir="auto" className="block truncate">
           <Runs of={item.label} />
         </span>
         {item.detail && (
-          <span className="block truncate text-small text-ink-soft">
+          <span dir="auto" className="block truncate text-small text-ink-soft">
             <Runs of={item.detail} />
           </span>
         )}

@@ -157,7 +157,7 @@ test("a window shares its room: the sidebar folds, then the panel lies over the 
   await page.getByRole("region", { name: "Side panel" }).waitFor();
   await sidebar().waitFor({ state: "detached" });
   await canPress("Send message");
-  expect((await page.getByRole("main").boundingBox())!.width).toBeGreaterThanOrEqual(480);
+  expect((await page.getByRole("main").boundingBox())!.width).toBeGreaterThanOrEqual(470);
 
   await page.setViewportSize({ width: 400, height: 700 });
   await until(async () => expect((await page.getByRole("region", { name: "Side panel" }).boundingBox())!.width).toBe(400));

@@ -3,15 +3,16 @@ import { shareRoom } from "./room.ts";
 
 test.each([
   // window, page, panel → who gives way
-  [1280, 480, true, []],
-  [900, 480, false, []],
-  [900, 480, true, ["the sidebar folds"]],
-  [900, 660, true, ["the sidebar folds", "the panel lies over the page"]],
-  [700, 480, false, []],
-  [660, 480, false, ["the sidebar folds"]],
-  [400, 480, true, ["the sidebar folds", "the panel lies over the page"]],
-])("in %i pixels, with a page of %i and the panel open: %s, %j", (windowWidth, pageWidth, panelOpen, expected) => {
-  const room = shareRoom({ windowWidth, sidebarWidth: 420, panelOpen, pageWidth });
+  [1280, 470, 560, []],
+  [1280, 470, 900, ["the sidebar folds"]],
+  [900, 470, null, []],
+  [900, 470, 560, ["the sidebar folds"]],
+  [900, 660, 560, ["the sidebar folds", "the panel lies over the page"]],
+  [700, 470, null, []],
+  [660, 470, null, ["the sidebar folds"]],
+  [400, 470, 560, ["the sidebar folds", "the panel lies over the page"]],
+])("in %i pixels, with a page of %i and a panel of %s: %j", (windowWidth, pageWidth, panelWidth, expected) => {
+  const room = shareRoom({ windowWidth, sidebarWidth: 420, panelWidth, pageWidth });
   const given = [room.sidebarFolds && "the sidebar folds", room.panelOver && "the panel lies over the page"].filter(Boolean);
   expect(given).toEqual(expected);
   expect(room.pageWidth + (room.sidebarFolds ? 0 : room.sidebarWidth)).toBeLessThanOrEqual(windowWidth);

@@ -1,22 +1,23 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
 import { SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
-import { PANEL_MIN_WIDTH } from "./workbench.ts";
+import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
-const PAGE_MIN_WIDTH = 480;
+const PAGE_MIN_WIDTH = 470;
 
-type Wishes = { windowWidth: number; sidebarWidth: number; panelOpen: boolean; pageWidth: number };
+/** `panelWidth` is null while the side panel is closed. */
+type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | null; pageWidth: number };
 
-/** The sidebar gets narrower, then folds; after that the panel lies over the page. */
-export function shareRoom({ windowWidth, sidebarWidth, panelOpen, pageWidth }: Wishes) {
-  const needed = pageWidth + (panelOpen ? PANEL_MIN_WIDTH : 0);
-  const left = windowWidth - needed;
+/** The sidebar gets narrower, then folds; after that the panel gets narrower, then lies over the page. */
+export function shareRoom({ windowWidth, sidebarWidth, panelWidth, pageWidth }: Wishes) {
+  const panel = panelWidth === null ? 0 : Math.max(PANEL_MIN_WIDTH, Math.min(panelWidth, windowWidth * PANEL_MAX_SHARE));
+  const left = windowWidth - pageWidth - panel;
   return {
     pageWidth: Math.min(pageWidth, windowWidth),
     sidebarWidth: Math.min(sidebarWidth, Math.max(left, SIDEBAR_MIN_WIDTH)),
     sidebarFolds: left < SIDEBAR_MIN_WIDTH,
-    panelOver: panelOpen && left < 0,
+    panelOver: panelWidth !== null && windowWidth < pageWidth + PANEL_MIN_WIDTH,
   };
 }
 

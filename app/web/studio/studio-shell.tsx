@@ -34,10 +34,10 @@ export function StudioLayout({ children }: { children: ReactNode }) {
 
 function StudioShell({ children }: { children: ReactNode }) {
   const { guest, sidebarCollapsed, sidebarOver, toggleSidebar, setSidebarFolds, sidebarWidth, hasTopBar } = useStudio();
-  const { open: panelOpen, expanded } = useWorkbench();
+  const { open: panelOpen, expanded, width } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const windowWidth = useWindowWidth();
-  const room = shareRoom({ windowWidth, sidebarWidth, panelOpen, pageWidth: usePageWidth() });
+  const room = shareRoom({ windowWidth, sidebarWidth, panelWidth: panelOpen ? width : null, pageWidth: usePageWidth() });
   const { sidebarFolds } = room;
   useLayoutEffect(() => setSidebarFolds(sidebarFolds), [sidebarFolds, setSidebarFolds]);
   const inset = useTrafficLightInset();

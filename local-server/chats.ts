@@ -369,8 +369,6 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       turn.add(event);
       tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
     },
-    /** Whether any page hears of this workspace's chats. */
-    isFollowed: (workspaceId: string) => (audiences.get(workspaceId)?.size ?? 0) > 0,
     verified: (workspaceId: string, chatId: number, requestId: string) =>
       turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
     endTurn(workspaceId: string, chatId: number, tokens: number) {

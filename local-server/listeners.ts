@@ -39,9 +39,6 @@ export class Listeners<Listener extends Stub> {
     return new Listening(end);
   }
 
-  get size() {
-    return this.#kept.size;
-  }
   tell(each: (listener: Listener) => void) {
     for (const listener of this.#kept) each(listener);
   }

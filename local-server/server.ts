@@ -1,14 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { newWebSocketRpcSession } from "capnweb";
-import { WebSocket, WebSocketServer } from "ws";
+import { WebSocketServer } from "ws";
 import { followCoworkers } from "./coworkers.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
-
-// The session library asks the global class what state a socket is in; Node has one only since version 22.
-Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
+import { WebSocket } from "./web-socket.ts";
 
 export type ServerOptions = {
   port: number;

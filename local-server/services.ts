@@ -10,6 +10,7 @@ import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createAppProcesses } from "./apps/process.ts";
+import { createAppTools } from "./apps/tools.ts";
 import { createAttachments } from "./attachments.ts";
 import { createChatAgent } from "./chat-agent.ts";
 import { createChats } from "./chats.ts";
@@ -42,7 +43,9 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     data.drop(id);
   }
   const runs = createAgentRuns(store);
-  const agent = createChatAgent(ai, chats, attachments, runs);
+  const appChecks = createAppChecks(chats);
+  const tools = createAppTools({ apps, appChecks, brimlos, code });
+  const agent = createChatAgent({ ai, chats, codeStore, attachments, runs, tools, saveDraft: code.finalizeDraft });
   return {
     dataDir,
     logoFile: join(dataDir, "site-logo.png"),
@@ -62,7 +65,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     code,
     apps,
-    appChecks: createAppChecks(chats),
+    appChecks,
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */

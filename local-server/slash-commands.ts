@@ -1,7 +1,9 @@
 import type { SlashCommand, SlashSelection } from "../server-api/index.ts";
 import type { Settings } from "./settings.ts";
 
-const BUILT_IN: Settings["slashCommands"] = [
+/** Sums a chat up, so that agents read less of it. */
+const COMPACT = { builtin: true, commandId: "compact" };
+const OWN: Settings["slashCommands"] = [
   {
     id: "plan",
     name: "plan",
@@ -27,17 +29,25 @@ const BUILT_IN: Settings["slashCommands"] = [
   },
 ];
 
-/** The commands that a workspace offers after "/": the built-in ones, then those of the settings. */
+/** The commands that a workspace offers after "/": its own, then those of the settings. */
 export function listSlashCommands({ slashCommands }: Settings): SlashCommand[] {
-  const shown = (builtin: boolean) => (command: Settings["slashCommands"][number]) => {
+  const shown = (gatekeeperId: string) => (command: Settings["slashCommands"][number]) => {
     const { id, prompt: _, ...texts } = command;
-    return { ...texts, selection: builtin ? { builtin, commandId: id } : { gatekeeperId: "deployment", commandId: id } };
+    return { ...texts, selection: { gatekeeperId, commandId: id } };
   };
-  return [...BUILT_IN.map(shown(true)), ...slashCommands.map(shown(false))];
+  const compact = {
+    name: "compact",
+    description: "Sum up this chat so far, so that Velmo reads less of it",
+    providerLabel: "Velmo",
+    selection: COMPACT,
+  };
+  return [...OWN.map(shown("velmo")), compact, ...slashCommands.map(shown("deployment"))];
 }
+
+export const isCompact = ({ builtin, commandId }: SlashSelection) => builtin === true && commandId === COMPACT.commandId;
 
 /** What a chosen command tells the model, with what the person wrote beside it; null for a command that isn't offered. */
 export function expandSlashCommand({ slashCommands }: Settings, selection: SlashSelection | undefined, args: string) {
-  const command = (selection?.builtin ? BUILT_IN : slashCommands).find(({ id }) => id === selection?.commandId);
+  const command = (selection?.gatekeeperId === "velmo" ? OWN : slashCommands).find(({ id }) => id === selection?.commandId);
   return command ? { name: command.name, text: args.trim() ? `${command.prompt}\n\n${args}` : command.prompt } : null;
 }

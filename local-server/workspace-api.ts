@@ -28,7 +28,7 @@ import { Listeners, say } from "./listeners.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
-import { expandSlashCommand, listSlashCommands } from "./slash-commands.ts";
+import { expandSlashCommand, isCompact, listSlashCommands } from "./slash-commands.ts";
 
 const MOST_CHARACTERS = 200_000;
 const MOST_FILES = 50;
@@ -274,9 +274,16 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     attachments?: AttachmentReference[] | null,
     formats?: MessageFormat[] | null,
   ) {
-    const known = this.#open.chats.exists(this.#id, chatId);
+    const { agent, chats, workspaces } = this.#open;
+    const known = chats.exists(this.#id, chatId);
     // What was being written belongs before this message.
-    await this.#services.agent.stop(this.#id, known);
+    await agent.stop(this.#id, known);
+    if (typeof message === "object" && message && isCompact(message.id)) {
+      if (!modelId) throw new Refusal("Choose a model: it writes the summary.");
+      chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
+      workspaces.touch(this.#id, Date.now(), "");
+      return agent.compact(this.#session.accountId, this.#id, known, modelId);
+    }
     this.#keep(() => known, { message, capsules, attachments, formats });
     await this.#answer(known, modelId);
   }

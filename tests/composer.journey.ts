@@ -192,8 +192,8 @@ test("one endless word, as in pasted data, is there at once", async () => {
 test("commands: one name in two services waits for the person, an unknown one is not sent", async () => {
   await type("/");
   const options = page.getByRole("option");
-  // Its own commands need a chat to work on.
-  await until(async () => expect(await options.count()).toBe(3));
+  // Compacting needs a chat to work on.
+  await until(async () => expect(await options.count()).toBe(6));
   await type("deploy");
   await until(async () => expect(await options.count()).toBe(2));
   await press("Enter");

@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import type { VerificationReport } from "../../server-api/index.ts";
 import type { Chats } from "../chats.ts";
 
-/** Longer than a page itself keeps trying. */
-const PATIENCE_MS = 130_000;
+/** A page answers within two tries of 15 seconds, if it can at all. */
+const PATIENCE_MS = 40_000;
+
+export type AppChecks = ReturnType<typeof createAppChecks>;
 
 /** Asks a page that shows an app to try it out. */
 export function createAppChecks(chats: Chats) {
@@ -11,7 +13,6 @@ export function createAppChecks(chats: Chats) {
   return {
     /** Null when no page answered. */
     async ask(workspaceId: string, chatId: number, brimloId: number, signal: AbortSignal): Promise<VerificationReport | null> {
-      if (!chats.isFollowed(workspaceId)) return null;
       const requestId = randomUUID();
       const key = `${workspaceId}/${chatId}/${requestId}`;
       const answer = new Promise<VerificationReport | null>((resolve) => open.set(key, resolve));

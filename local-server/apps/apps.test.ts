@@ -1,7 +1,8 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
-import type { CodeListener, CodeUpdate, Workspace } from "../../server-api/index.ts";
+import type { CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
+import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
 const GUEST_BOOK = `import { DurableObject } from "cloudflare:workers";
@@ -42,17 +43,215 @@ async function write(workspace: RpcStub<Workspace>, app: number, files: Record<s
   await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
 }
 
-test("what an app stores is there after its program and the server were killed", async () => {
+async function begin() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();
-  const app = await workspace.createBrimlo("Guest book");
-  const id = await app.getId();
-  await write(workspace, id, { "server.js": GUEST_BOOK, "client.js": "document.title = 1;" });
-  const brimlo = await app.connectToBrimlo();
-  expect(await brimlo.sign!("Ann")).toEqual(["Ann"]);
-  const { id: workspaceId } = await workspace.getMetadata();
+  const { id } = await workspace.getMetadata();
+  return { model, server, api, workspace, reopen: async () => (await server.connect().authenticate(token)).openBrimlo(id) };
+}
+const idle = (workspace: RpcStub<Workspace>) =>
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 15_000);
+const call = (name: string, args: object): ToolCall => ({ name, args: args as Record<string, unknown> });
+const names = async (workspace: RpcStub<Workspace>, app: number, chat?: number): Promise<string[]> =>
+  (await (await workspace.getBrimlo(app)).connectToBrimlo(chat)).list!() as Promise<string[]>;
+/** Accepts everything that the chat proposes. */
+async function accept(workspace: RpcStub<Workspace>, chat: number, options = {}) {
+  const { messages } = await workspace.getChatHistory(chat);
+  await workspace.mergeChanges(chat, messages.at(-1)!.sequence, options);
+}
+
+test("a guest book that remembers, and is another one in a chat until its changes are accepted", async () => {
+  const { model, server, workspace, reopen } = await begin();
+  const files = [
+    call("writeFile", { filename: "server.js", content: GUEST_BOOK }),
+    call("writeFile", { filename: "client.tsx", content: "document.title = <b>{1}</b>.type;" }),
+  ];
+  model.say(
+    { calls: [call("createBrimlo", { title: "Guest book" }), ...files] },
+    { calls: [call("executeCode", { code: 'return brimlo.sign("Ann")' }), call("verifyApp", {})] },
+    { text: "It is ready." },
+  );
+  const chat = await workspace.newChat("A guest book that remembers", "velmo/pro");
+  await idle(workspace);
+  const said = (await workspace.getChatHistory(chat)).messages;
+  expect(said.map(({ type }) => type)).toEqual(["message", "changes", "changes", "changes", "message", "message", "message"]);
+  expect(said.at(-2)).toMatchObject({
+    toolCalls: [{ output: expect.stringContaining("Ann") }, { output: expect.stringContaining("Its code starts") }],
+  });
+  expect(await workspace.getMetadata()).not.toHaveProperty("defaultBrimloId");
+  await accept(workspace, chat);
+  const { defaultBrimloId: app = 0 } = await workspace.getMetadata();
+  expect(await names(workspace, app)).toEqual(["Ann"]);
+  expect((await workspace.getBrimlo(app).getUiBundle())?.jsCode).toContain("document.title");
+
   await server.restart();
-  const again = await (await server.connect().authenticate(token)).openBrimlo(workspaceId);
-  expect(await (await again.getBrimlo(id).connectToBrimlo()).list!()).toEqual(["Ann"]);
+  const again = await reopen();
+  expect(await names(again, app)).toEqual(["Ann"]);
+
+  // Another chat changes it, and signs its own copy.
+  const shout = call("editFile", { filename: "server.js", oldText: "entry.name", newText: "entry.name.toUpperCase()" });
+  model.say({ calls: [shout, call("executeCode", { code: 'await brimlo.sign("Ben")' })] }, { text: "Louder." });
+  const louder = await again.newChat("In capitals", "velmo/pro");
+  await idle(again);
+  expect(await names(again, app, louder)).toEqual(["ANN", "BEN"]);
+  expect(await names(again, app)).toEqual(["Ann"]);
+  await accept(again, louder);
+  expect(await names(again, app)).toEqual(["ANN", "BEN"]);
+
+  // What was entered meanwhile in the accepted one isn't lost, and the chat says what became of its own.
+  model.say(
+    { calls: [shout, call("editFile", { filename: "server.js", oldText: "sign(", newText: "enter(" })] },
+    { text: "Renamed." },
+  );
+  const renamed = await again.newChat("Call it enter", "velmo/pro");
+  await idle(again);
+  await (await again.getBrimlo(app).connectToBrimlo(renamed)).enter!("Lost");
+  await (await again.getBrimlo(app).connectToBrimlo()).sign!("Cleo");
+  await accept(again, renamed);
+  expect(await names(again, app)).toEqual(["ANN", "BEN", "CLEO"]);
+  expect((await again.getChatHistory(renamed)).messages.at(-1)).toMatchObject({
+    author: { type: "brimlo" },
+    message: expect.stringContaining("keeps the entries"),
+  });
+});
+
+test("many steps at once, a failing one, a Stop and a second chat leave the code whole, and both chats tell the truth", async () => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("Notes");
+  const id = await app.getId();
+  await write(workspace, id, { "server.js": GUEST_BOOK, "list.txt": "1\n2\n3\n" });
+  const file = (name: string) => call("writeFile", { filename: name, content: name });
+  const twenty = Array.from({ length: 19 }, (_, n) => file(`a${n}.txt`));
+  twenty.splice(10, 0, call("editFile", { filename: "list.txt", oldText: "nowhere", newText: "" }));
+  model.sayAbout(
+    "First",
+    { calls: twenty },
+    { calls: [call("executeCode", { code: "await new Promise(() => {})" }), file("late.txt")] },
+  );
+  model.sayAbout(
+    "Second",
+    { calls: [file("b.txt"), call("editFile", { filename: "list.txt", oldText: "2", newText: "two" })] },
+    { text: "Done." },
+  );
+  const [first, second] = await Promise.all([workspace.newChat("First", "velmo/pro"), workspace.newChat("Second", "velmo/pro")]);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(4), 15_000);
+  await vi.waitFor(
+    async () => expect((await workspace.listChats()).filter(({ activeAgent }) => activeAgent)).toHaveLength(1),
+    10_000,
+  );
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  await workspace.stopAgent(first);
+
+  const steps = (await workspace.getChatHistory(first)).messages.flatMap(
+    (entry) => (entry.type === "message" && entry.toolCalls) || [],
+  );
+  expect(steps.filter(({ error }) => error).map(({ toolName, error }) => `${toolName}: ${error}`)).toEqual([
+    "editFile: That text isn’t in list.txt. Read the file again and copy it exactly.",
+    "executeCode: Stopped.",
+    "writeFile: Stopped before it began.",
+  ]);
+  await accept(workspace, first);
+  await accept(workspace, second);
+  const copy = new Copy();
+  await workspace.subscribeToCode(copy, 0);
+  await vi.waitFor(() => expect(copy.isReady).toBe(true));
+  const files = copy.document.getMap<Y.Text>(String(id));
+  expect([...files.keys()]).toHaveLength(2 + 19 + 1);
+  expect(files.get("list.txt")!.toString()).toBe("1\ntwo\n3\n");
+});
+
+test("changes are accepted, discarded and taken back as the chat says", async () => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("Notes");
+  const id = await app.getId();
+  await write(workspace, id, { "a.txt": "one" });
+  const textOf = async (name: string) => {
+    const copy = new Copy();
+    await workspace.subscribeToCode(copy, 0);
+    await vi.waitFor(() => expect(copy.isReady).toBe(true));
+    return copy.document.getMap<Y.Text>(String(id)).get(name)?.toString();
+  };
+  const change = async (text: string, ...more: ToolCall[]) => {
+    model.say({ calls: [call("writeFile", { brimlo: "Notes", filename: "a.txt", content: text }), ...more] }, { text: "Done." });
+    const chat = await workspace.newChat(text, "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const two = await change("two", call("createBrimlo", { title: "Other" }));
+  const three = await change("three");
+  await accept(workspace, two);
+  await expect(accept(workspace, three)).rejects.toThrow(
+    "Merge conflict: Since this chat wrote them, these files were changed elsewhere: a.txt of “Notes”.",
+  );
+  await workspace.revertChanges(three, 0);
+  expect((await workspace.listChats()).filter(({ hasProposedChanges }) => hasProposedChanges)).toEqual([]);
+  expect(await textOf("a.txt")).toBe("two");
+
+  const merge = (await workspace.getChatHistory(two)).messages.at(-1)!;
+  if (merge.type !== "merge") throw new Error("The last entry is no merge.");
+  await workspace.restoreCode(merge.version - 1, merge.version);
+  expect(await textOf("a.txt")).toBe("one");
+  await expect(workspace.restoreCode(merge.version - 1, merge.version)).rejects.toThrow("changed again since then");
+
+  // An app that only a discarded chat had is gone with it; what people wrote in a chat becomes a change of theirs.
+  const four = await change("four", call("createBrimlo", { title: "Gone" }));
+  await workspace.deleteChat(four);
+  const listed: string[] = [];
+  class List extends RpcTarget {
+    entry({ title }: Workpiece) {
+      listed.push(title);
+    }
+    removed() {}
+    ready() {}
+  }
+  await workspace.subscribeToWorkpieces(new List());
+  await vi.waitFor(() => expect(listed).toEqual(["Notes", "Other"]));
+  await write(workspace, id, { "mine.txt": "by hand" }, three);
+  expect(await textOf("mine.txt")).toBeUndefined();
+  await workspace.finalizeChatDraft(three);
+  await accept(workspace, three);
+  expect(await textOf("mine.txt")).toBe("by hand");
+});
+
+test("only the app's own people reach it, and a share link lets others use it", async () => {
+  const { server, workspace, reopen } = await begin();
+  const app = await workspace.createBrimlo("Guest book");
+  await write(workspace, await app.getId(), { "server.js": GUEST_BOOK });
+  const { id } = await workspace.getMetadata();
+  const eve = (await server.signUp("Eve")).api;
+  await expect(eve.openBrimlo(id)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
+  await expect(eve.openBrimlo(id, "guessed")).rejects.toThrow("Invalid or expired share key");
+  await expect(eve.openBrimlo("nothing")).rejects.toMatchObject({ code: "WORKSPACE_NOT_FOUND" });
+
+  const { key } = await workspace.createShareLink("use");
+  const used = await eve.openBrimlo(id, key);
+  expect(await used.getMetadata()).toMatchObject({ role: "use", owner: { name: "Ann" } });
+  expect(await names(used, await app.getId())).toEqual([]);
+  await expect(used.listChats()).rejects.toThrow("not change them");
+  await expect(used.createShareLink("build")).rejects.toThrow("not change them");
+  await expect(used.deleteSelf()).rejects.toThrow("not change them");
+  expect(await eve.listBrimlos()).toMatchObject([{ id, owner: { name: "Ann" } }]);
+  expect(await (await reopen()).getMetadata()).not.toHaveProperty("owner");
+});
+
+test("where apps can't run, everything else works, and the app says what is missing", async () => {
+  const platform = vi.spyOn(process, "arch", "get").mockReturnValue("riscv64");
+  const { model, workspace } = await begin();
+  platform.mockRestore();
+  model.say(
+    { calls: [call("createBrimlo", { title: "Notes" }), call("writeFile", { filename: "client.js", content: "1" })] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Notes", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, chat);
+  const { defaultBrimloId = 0 } = await workspace.getMetadata();
+  await expect(workspace.getBrimlo(defaultBrimloId).getUiBundle()).rejects.toThrow("Apps can’t run on this computer");
 });

@@ -23,6 +23,8 @@ type Collaborators = {
   chats: Chats;
 };
 
+export type Apps = ReturnType<typeof createApps>;
+
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
 export function createApps({ processes, data, code, codeStore, brimlos, chats }: Collaborators) {
   const bundle = createPageBundles();
@@ -58,15 +60,30 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats }:
       return audience.add(listener, signal, () => {});
     },
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<UiBundle | null> {
-      const jsCode = await bundle(filesOfBranch(branchOf(workspaceId, brimloId, chatId)));
-      if (jsCode && running.missing) throw new Refusal(running.missing);
-      return jsCode ? { jsCode } : null;
+      const page = await bundle(filesOfBranch(branchOf(workspaceId, brimloId, chatId)));
+      if (page && running.missing) throw new Refusal(running.missing);
+      return page && { jsCode: page.code };
     },
     /** The app's object, as its page and the studio call it. */
     async connect({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null): Promise<BrimloConnection> {
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
       return lendApp(running, branch, signal);
+    },
+
+    /** What keeps the app from starting, in sentences. */
+    async check(branch: Branch): Promise<string[]> {
+      const files = filesOfBranch(branch);
+      const problems: string[] = [];
+      const page = await bundle(files);
+      if (page === null) problems.push("The app has no page yet: write client.tsx.");
+      else if (page.failure) problems.push(`The page can’t be built:\n${page.failure}`);
+      if (files.has("server.js")) {
+        await running.refresh(branch);
+        const problem = await running.use(branch, (process) => process.starts());
+        if (problem) problems.push(`server.js doesn’t start: ${problem}`);
+      }
+      return problems;
     },
 
     /** Accepts what the chat proposes up to the sequence: the apps' code, and what they stored meanwhile. */

@@ -40,9 +40,19 @@ class Door extends RpcTarget {
     this.#host = host;
   }
   ping() {}
-  /** The app's object. */
-  open() {
-    return this.#host.app();
+  /** The object of the app that these modules make. */
+  open(modules) {
+    return this.#host.open(modules);
+  }
+  /** Fails when the app's object can't be made. */
+  async starts() {
+    // A method that no app has: the answer comes from the object itself.
+    await this.#host
+      .app()
+      ["velmo:starts"]()
+      .catch((error) => {
+        if (!String(error).includes("velmo:starts")) throw error;
+      });
   }
   /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
   run(code, say) {
@@ -70,6 +80,10 @@ class Lent extends RpcTarget {
 export class Host extends DurableObject {
   #modules = null;
 
+  open(modules) {
+    this.#modules = modules;
+    return this.app();
+  }
   app() {
     return this.ctx.facets.get("app", () => {
       const modules = { "velmo-entry.js": ENTRY, ...this.#modules };
@@ -87,10 +101,6 @@ export class Host extends DurableObject {
   async fetch(request) {
     // Any web page can send requests to this computer.
     if (request.headers.get("x-velmo-key") !== this.env.KEY) return new Response(null, { status: 403 });
-    if (request.method === "PUT") {
-      this.#modules = await request.json();
-      return new Response(null);
-    }
     if (request.headers.get("upgrade")) return newWorkersRpcResponse(request, new Door(this));
     return this.app().fetch(request);
   }

@@ -8,6 +8,8 @@ const LIBRARIES = ["react", "react/jsx-runtime", "react-dom", "react-dom/client"
 const ENTRIES = ["client.tsx", "client.jsx", "client.ts", "client.js"];
 const ENDINGS = ["", ".tsx", ".ts", ".jsx", ".js", "/index.tsx", "/index.ts", "/index.js"];
 const MOST_KEPT = 50;
+/** `failure` tells what is wrong with the code, or is null. */
+type PageBundle = { code: string; failure: string | null };
 const OUTPUT = {
   bundle: true,
   write: false,
@@ -19,8 +21,13 @@ const OUTPUT = {
 
 const require = createRequire(import.meta.url);
 
+function loaderOf(name: string): "tsx" | "ts" | "jsx" | "json" | "css" | "text" {
+  const ending = /\.(tsx|ts|jsx|json|css)$/.exec(name)?.[1] as "tsx" | undefined;
+  return ending ?? (/\.m?js$/.test(name) ? "jsx" : "text");
+}
+
 /** The file of an app that its page begins with. */
-export const pageEntry = (files: ReadonlyMap<string, string>) => ENTRIES.find((name) => files.has(name)) ?? null;
+const pageEntry = (files: ReadonlyMap<string, string>) => ENTRIES.find((name) => files.has(name)) ?? null;
 
 /** The file that an import in another file means, or null. */
 export function resolveFile(files: ReadonlyMap<string, string>, importer: string, path: string): string | null {
@@ -70,8 +77,7 @@ function inMemory(files: ReadonlyMap<string, string>, entry: string): Plugin {
           const rules = JSON.stringify(contents);
           return { contents: `document.head.append(Object.assign(document.createElement("style"), { textContent: ${rules} }));` };
         }
-        const ending = /\.(tsx|ts|jsx|json)$/.exec(path)?.[1];
-        return { contents, loader: (ending ?? (/\.m?js$/.test(path) ? "jsx" : "text")) as "tsx" };
+        return { contents, loader: loaderOf(path) };
       });
     },
   };
@@ -84,7 +90,7 @@ const problem = ({ location, text }: Message) =>
  * The page of an app as one module. A mistake in its code becomes a module that fails with it: the page's host tells failures of
  * the app, and this is one.
  */
-async function bundle(files: ReadonlyMap<string, string>, entry: string): Promise<string> {
+async function bundle(files: ReadonlyMap<string, string>, entry: string): Promise<PageBundle> {
   const { build } = await import("esbuild");
   try {
     const { outputFiles } = await build({
@@ -98,20 +104,38 @@ async function bundle(files: ReadonlyMap<string, string>, entry: string): Promis
     const code = outputFiles[0]!.text;
     libraries ??= bundleLibraries();
     const given = LIBRARIES.some((name) => code.includes(`libraries["${name}"]`)) ? await libraries : "";
-    return `await (async () => {\n${given}${code}\n})();`;
+    return { code: `await (async () => {\n${given}${code}\n})();`, failure: null };
   } catch (error) {
     const messages = (error as { errors?: Message[] }).errors;
     if (!messages) throw error;
-    const said = messages.slice(0, 5).map(problem).join("\n");
-    const failing = `const error = new SyntaxError(${JSON.stringify(said)}); error.stack = String(error); throw error;`;
-    return `import "data:text/javascript;charset=utf-8,${encodeURIComponent(failing).replaceAll("'", "%27")}";`;
+    const failure = messages.slice(0, 5).map(problem).join("\n");
+    const failing = `const error = new SyntaxError(${JSON.stringify(failure)}); error.stack = String(error); throw error;`;
+    return {
+      code: `import "data:text/javascript;charset=utf-8,${encodeURIComponent(failing).replaceAll("'", "%27")}";`,
+      failure,
+    };
+  }
+}
+
+/** Why a file can't be read as a program, or null. */
+export async function syntaxProblem(name: string, text: string): Promise<string | null> {
+  const loader = loaderOf(name);
+  if (loader === "text" || loader === "css") return null;
+  const { transform } = await import("esbuild");
+  try {
+    await transform(text, { loader, sourcefile: name, logLevel: "silent", jsx: "preserve" });
+    return null;
+  } catch (error) {
+    const messages = (error as { errors?: Message[] }).errors;
+    if (!messages) throw error;
+    return messages.slice(0, 3).map(problem).join("\n");
   }
 }
 
 /** Makes each page once; the one used last is forgotten last. */
 export function createPageBundles() {
-  const made = new Map<string, Promise<string>>();
-  return async (files: ReadonlyMap<string, string>): Promise<string | null> => {
+  const made = new Map<string, Promise<PageBundle>>();
+  return async (files: ReadonlyMap<string, string>): Promise<PageBundle | null> => {
     const entry = pageEntry(files);
     if (!entry) return null;
     const key = createHash("sha256")

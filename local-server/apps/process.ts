@@ -4,16 +4,17 @@ import { copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
-import { WebSocket } from "ws";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
+import { WebSocket } from "../web-socket.ts";
 import HOST from "./host.js?raw";
 
 /** What the program around an app offers, in `host.js`. */
 type Door = {
   ping(): void;
-  open(): AppObject;
+  open(modules: Record<string, string>): AppObject;
+  starts(): void;
   run(code: string, say: (line: string) => void): string | null;
 };
 // biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
@@ -117,12 +118,11 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     try {
       const port = await life.orEnd(listening(child, life, log), START_MS);
       const headers = { "x-velmo-key": key };
-      const url = `127.0.0.1:${port}/`;
-      await life.orEnd(fetch(`http://${url}`, { method: "PUT", headers, body: JSON.stringify(modules) }), START_MS);
-      const socket = new WebSocket(`ws://${url}`, { headers, perMessageDeflate: false });
+      const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
+      life.follow(socket);
       const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
       life.watch(async () => (door as unknown as Door).ping());
-      const app = (door as unknown as Door).open();
+      const app = (door as unknown as Door).open(modules);
       return {
         /** Settles with the reason when the process is gone. */
         ended: life.ended,
@@ -138,13 +138,29 @@ export function createAppProcesses(folder: string, program = findProgram()) {
               : Object.assign(new Refusal(messageOf(error)), { name: (error as Error).name });
           }
         },
+        /** What keeps the app's object from being made, or null. */
+        async starts(): Promise<string | null> {
+          try {
+            await life.orEnd((door as unknown as Door).starts());
+            return null;
+          } catch (error) {
+            return messageOf(error);
+          }
+        },
         /** Runs code that has the app's object as `brimlo`. Answers what went wrong, or null. */
-        run: (code: string, say: (line: string) => void): Promise<string | null> =>
-          life.orEnd((door as unknown as Door).run(code, say) as unknown as Promise<string | null>),
+        async run(code: string, say: (line: string) => void): Promise<string | null> {
+          try {
+            const problem = await life.orEnd((door as unknown as Door).run(code, say));
+            return problem && messageOf(problem);
+          } catch (error) {
+            if (error instanceof Refusal) throw error;
+            return messageOf(error);
+          }
+        },
         end: life.end,
       };
     } catch (error) {
-      life.end();
+      void life.end();
       throw error;
     }
   }
@@ -157,6 +173,9 @@ class Life {
   #child: ChildProcess;
   #reason = "";
   #timer: NodeJS.Timeout | undefined;
+  #socket: WebSocket | null = null;
+  /** Whoever waits for the process to do something. */
+  #waiting = new Set<(reason: string) => void>();
   readonly ended: Promise<string>;
   constructor(child: ChildProcess) {
     this.#child = child;
@@ -165,42 +184,50 @@ class Life {
       const over = () => {
         clearInterval(this.#timer);
         child.stdin!.end();
-        resolve(this.#reason || "The app’s program ended unexpectedly. It starts again with the next call.");
+        this.explain("The app’s program ended unexpectedly. It starts again with the next call.");
+        for (const fail of [...this.#waiting]) fail(this.#reason);
+        resolve(this.#reason);
       };
       child.once("exit", over);
       child.once("error", over);
     });
   }
 
+  /** The connection with the program is gone, and so is everything asked over it. */
+  isBroken = () => this.#socket !== null && this.#socket.readyState > WebSocket.OPEN;
+  follow(socket: WebSocket) {
+    this.#socket = socket;
+    socket.once("close", () => void this.end());
+  }
   /** What the program said of its end. */
   explain(reason: string) {
     this.#reason ||= reason;
   }
-  end = (reason = "The app was ended.") => {
-    this.explain(reason);
+  end = (reason?: string) => {
+    if (reason) this.explain(reason);
     // The guard hears that the pipe is closed; without one, the process is the program itself.
     this.#child.stdin!.end();
     if (process.platform === "win32") this.#child.kill("SIGKILL");
     return this.ended;
   };
   /** The work's result, or the reason why the process ended first. */
-  async orEnd<Result>(work: Promise<Result> | Result, within?: number): Promise<Result> {
-    const timer = within && setTimeout(() => this.end("The app didn’t start in time. Try again."), within);
-    let over = false;
-    const end = this.ended.then((reason) => {
-      over = true;
-      throw new Refusal(reason);
+  orEnd<Result>(work: PromiseLike<Result> | Result, within?: number): Promise<Awaited<Result>> {
+    return new Promise((resolve, reject) => {
+      const timer = within && setTimeout(() => this.end("The app didn’t start in time. Try again."), within);
+      const over = () => {
+        clearTimeout(timer);
+        return this.#waiting.delete(fail);
+      };
+      const fail = (reason: string) => over() && reject(new Refusal(reason));
+      this.#waiting.add(fail);
+      Promise.resolve(work).then(
+        (result) => over() && resolve(result),
+        (error) => {
+          // A broken connection is heard before the end of the process that it comes from, which tells why.
+          if (!this.isBroken() && over()) reject(error);
+        },
+      );
     });
-    end.catch(() => {});
-    try {
-      return await Promise.race([work, end]);
-    } catch (error) {
-      // A broken connection is heard before the end of the process that it led to.
-      if (!over && /WebSocket|RPC session|fetch failed|ECONN/i.test(String(error))) await end;
-      throw error;
-    } finally {
-      clearTimeout(timer);
-    }
   }
   /** Ends a program that answers nothing any more. */
   watch(ping: () => PromiseLike<void>) {
@@ -221,18 +248,15 @@ class Life {
 
 /** Reads everything the program prints, for as long as it lives, and answers the port once it is ready. */
 function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<number> {
-  let second = 0;
   let lines = 0;
   function tell(entry: ConsoleLogEntry) {
-    const now = Math.floor(Date.now() / 1_000);
-    if (now !== second) {
-      if (lines > MOST_LINES_A_SECOND) {
-        log({ level: "warn", message: [`${lines - MOST_LINES_A_SECOND} more lines were dropped: the app logs too much.`] });
-      }
-      second = now;
-      lines = 0;
-    }
     if (++lines <= MOST_LINES_A_SECOND) log(entry);
+    if (lines > 1) return;
+    setTimeout(() => {
+      const dropped = lines - MOST_LINES_A_SECOND;
+      lines = 0;
+      if (dropped > 0) log({ level: "warn", message: [`${dropped} more lines were dropped: the app logs too much.`] });
+    }, 1_000).unref();
   }
   return new Promise((resolve) => {
     for (const stream of [child.stdout!, child.stderr!]) {
@@ -251,7 +275,11 @@ function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<
   });
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+/** What the app threw, with the engine's own words put into plain ones. */
+function messageOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return message.replace(/The RPC receiver does not implement the method "(.*?)"\./, "The app’s server has no method “$1”.");
+}
 
 /** About how many bytes the values take on their way; what can't be large counts little. */
 function sizeOf(value: unknown): number {

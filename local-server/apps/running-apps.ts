@@ -58,7 +58,7 @@ export function createRunningApps({ processes, data, modulesOf, log }: Collabora
     const app = running.get(key);
     running.delete(key);
     const process = await app?.process.catch(() => null);
-    await process?.end();
+    await process?.end("The app was started anew. Try again.");
   }
   /** Gives open calls a moment to finish. */
   async function settle(key: string) {
@@ -120,6 +120,12 @@ export function createRunningApps({ processes, data, modulesOf, log }: Collabora
         else pages.delete(key);
         rest(key);
       };
+    },
+    /** Whether a page has the app open, or opens it within a moment. */
+    async isOpen(branch: Branch): Promise<boolean> {
+      const until = Date.now() + PATIENCE_MS;
+      while (!pages.get(keyOf(branch)) && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 100));
+      return pages.has(keyOf(branch));
     },
     /** Ends the apps of a workspace, or every app. */
     async endAll(workspaceId = "") {

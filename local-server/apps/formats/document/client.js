@@ -1,0 +1,283 @@
+import "./style.css";
+
+const LOOK_MS = 500;
+const SAVE_MS = 500;
+const WIDEST_PICTURE = 1600;
+const KEPT_ELEMENTS =
+  "a,b,blockquote,br,code,div,em,figcaption,figure,font,h1,h2,h3,h4,h5,h6,hr,i,img,li,mark,ol,p,pre,s,section,span,strike,strong,sub,sup,table,tbody,td,tfoot,th,thead,tr,u,ul".split(
+    ",",
+  );
+const KEPT_ATTRIBUTES = ["align", "alt", "class", "color", "colspan", "face", "href", "rowspan", "size", "src", "style"];
+
+const make = (name, fields = {}, ...children) => {
+  const element = Object.assign(document.createElement(name), fields);
+  element.append(...children);
+  return element;
+};
+const paper = make("article", {
+  className: "paper",
+  contentEditable: "true",
+  spellcheck: true,
+  ariaLabel: "Document",
+  role: "textbox",
+  ariaMultiLine: "true",
+});
+const status = make("span", { role: "status", className: "status" });
+
+/** What was last read from or written to the server: a revision, and the blocks it had. */
+let known = { revision: -1, blocks: [] };
+let draft = 0;
+let saving = null;
+let changed = false;
+
+/** The element without anything that could run. */
+function clean(html) {
+  const body = new DOMParser().parseFromString(html, "text/html").body;
+  for (const element of body.querySelectorAll("*")) {
+    if (!KEPT_ELEMENTS.includes(element.localName)) {
+      if (/^(script|style|template|iframe|object|svg|math)$/.test(element.localName)) element.remove();
+      else element.replaceWith(...element.childNodes);
+      continue;
+    }
+    for (const { name, value } of [...element.attributes]) {
+      const isSafe =
+        name === "src" ? /^data:image\//i.test(value) : name !== "href" || /^(https?:|mailto:|tel:)/i.test(value.trim());
+      if (!KEPT_ATTRIBUTES.includes(name) || !isSafe) element.removeAttribute(name);
+    }
+    if (element.localName === "a") element.target = "_blank";
+  }
+  return body;
+}
+const blocksOf = () => [...paper.children].map((block) => block.outerHTML);
+const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ?? "").trim().slice(0, 200);
+
+/** Where two lists differ: from `start` to the two ends. */
+function difference(before, after) {
+  let start = 0;
+  while (start < before.length && start < after.length && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return { start, before: before.length - end, after: after.length - end };
+}
+/** Both people's changes. Where they wrote in the same place, the person here wins. */
+function merge(base, mine, theirs) {
+  const my = difference(base, mine);
+  const their = difference(base, theirs);
+  if (my.before <= their.start) return [...mine.slice(0, my.after), ...theirs.slice(my.before)];
+  if (their.before <= my.start) return [...theirs.slice(0, their.after), ...mine.slice(their.before)];
+  return mine;
+}
+
+/** Puts the blocks on the paper and leaves those alone that are there already, with the caret in them. */
+function show(blocks) {
+  const { start, before, after } = difference(blocksOf(), blocks);
+  const old = [...paper.children].slice(start, before);
+  const next = paper.children[before] ?? null;
+  for (const block of old) block.remove();
+  for (const html of blocks.slice(start, after)) {
+    for (const node of [...clean(html).childNodes])
+      paper.insertBefore(node.nodeType === Node.ELEMENT_NODE ? node : make("p", {}, node), next);
+  }
+  if (!paper.firstElementChild) paper.append(make("p", {}, make("br")));
+}
+
+async function look() {
+  const news = document.visibilityState === "visible" && !saving ? await brimlo.look(known.revision, draft) : null;
+  if (!news || saving) return;
+  if (news.draft) {
+    if (!draft) await save();
+    draft = news.number;
+    paper.contentEditable = "false";
+    status.textContent = "Velmo is writing…";
+    show(news.draft.map(({ html }) => html));
+    paper.lastElementChild?.scrollIntoView({ block: "nearest" });
+    return;
+  }
+  const theirs = news.blocks.map(({ html }) => html);
+  const blocks = changed && !draft ? merge(known.blocks, blocksOf(), theirs) : theirs;
+  draft = 0;
+  paper.contentEditable = "true";
+  status.textContent = "";
+  show(blocks);
+  known = { revision: news.revision, blocks: blocksOf() };
+}
+
+async function save() {
+  if (!changed || draft || known.revision < 0) return;
+  changed = false;
+  const blocks = blocksOf();
+  saving = brimlo.save(known.revision, titleOf(), blocks);
+  try {
+    const revision = await saving;
+    if (revision === null) changed = true;
+    else known = { revision, blocks };
+    status.textContent = changed ? "" : "Saved";
+  } catch (error) {
+    changed = true;
+    status.textContent = `Not saved yet: ${error.message}`;
+  } finally {
+    saving = null;
+  }
+}
+
+let pause;
+paper.addEventListener("input", () => {
+  if (!paper.firstElementChild) show([]);
+  changed = true;
+  status.textContent = "";
+  clearTimeout(pause);
+  pause = setTimeout(save, SAVE_MS);
+});
+paper.addEventListener("paste", (event) => {
+  const picture = [...event.clipboardData.files].find(({ type }) => type.startsWith("image/"));
+  const html = event.clipboardData.getData("text/html");
+  if (!picture && !html) return;
+  event.preventDefault();
+  if (picture) void insertPicture(picture);
+  else run("insertHTML", clean(html).innerHTML);
+});
+
+// The browser's own commands keep its undo whole.
+function run(command, value) {
+  paper.focus();
+  document.execCommand(command, false, value);
+  mark();
+}
+async function insertPicture(file) {
+  const bitmap = await createImageBitmap(file);
+  const scale = Math.min(1, WIDEST_PICTURE / bitmap.width);
+  const canvas = make("canvas", { width: Math.round(bitmap.width * scale), height: Math.round(bitmap.height * scale) });
+  canvas.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  const png = file.type === "image/png" ? canvas.toDataURL("image/png") : "";
+  const src = png && png.length < 1_000_000 ? png : canvas.toDataURL("image/jpeg", 0.85);
+  run("insertHTML", make("img", { src, alt: file.name.replace(/\.\w+$/, "") }).outerHTML);
+}
+
+const STYLES = [
+  ["p", "Text"],
+  ["title", "Title"],
+  ["h1", "Heading 1"],
+  ["h2", "Heading 2"],
+  ["h3", "Heading 3"],
+  ["blockquote", "Quote"],
+  ["pre", "Code"],
+];
+const style = make(
+  "select",
+  { ariaLabel: "Paragraph style", onchange: () => setStyle(style.value) },
+  ...STYLES.map(([value, text]) => make("option", { value, text })),
+);
+const blockAtCaret = () => {
+  let node = getSelection().anchorNode;
+  while (node && node.parentNode !== paper) node = node.parentNode;
+  return node instanceof Element ? node : null;
+};
+function setStyle(value) {
+  run("formatBlock", value === "title" ? "h1" : value);
+  const block = blockAtCaret();
+  block?.classList.toggle("doc-title", value === "title");
+  if (block && !block.className) block.removeAttribute("class");
+  paper.dispatchEvent(new Event("input"));
+  mark();
+}
+
+const icon = (path) =>
+  `<svg viewBox="0 0 24 24" width="18" height="18" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${path}</svg>`;
+const TOOLS = [
+  ["bold", "Bold", "<path d='M7 5h6a3.5 3.5 0 0 1 0 7H7zM7 12h7a3.5 3.5 0 0 1 0 7H7z'/>"],
+  ["italic", "Italic", "<path d='M10 5h7M7 19h7M14 5l-4 14'/>"],
+  ["underline", "Underline", "<path d='M7 5v6a5 5 0 0 0 10 0V5M6 20h12'/>"],
+  ["insertUnorderedList", "List", "<path d='M9 6h11M9 12h11M9 18h11M4.5 6h.01M4.5 12h.01M4.5 18h.01'/>"],
+  ["insertOrderedList", "Numbered list", "<path d='M10 6h10M10 12h10M10 18h10M4 4.5 5.5 4v4M4 14h2.5L4 17.5h2.5'/>"],
+  ["justifyLeft", "Align left", "<path d='M4 6h16M4 12h10M4 18h13'/>"],
+  ["justifyCenter", "Centre", "<path d='M4 6h16M7 12h10M5.5 18h13'/>"],
+];
+const tools = TOOLS.map(([command, label, path]) => {
+  const button = make("button", {
+    type: "button",
+    title: label,
+    ariaLabel: label,
+    innerHTML: icon(path),
+    onclick: () => run(command),
+  });
+  button.dataset.command = command;
+  return button;
+});
+const file = make("input", {
+  type: "file",
+  accept: "image/*",
+  hidden: true,
+  onchange: () => file.files[0] && void insertPicture(file.files[0]),
+});
+const picture = make("button", {
+  type: "button",
+  title: "Picture",
+  ariaLabel: "Picture",
+  innerHTML: icon("<path d='M4 5h16v14H4zM4 16l5-5 5 5 2-2 4 4M15 9.5h.01'/>"),
+  onclick: () => file.click(),
+});
+const address = make("input", { type: "url", placeholder: "https://", ariaLabel: "Address of the link", required: true });
+const linkForm = make("form", { className: "link", hidden: true }, address, make("button", { textContent: "Link" }));
+let range = null;
+const link = make("button", {
+  type: "button",
+  title: "Link",
+  ariaLabel: "Link",
+  innerHTML: icon(
+    "<path d='M10 14a4 4 0 0 0 6 .4l3-3a4 4 0 0 0-5.700-5.700l-1 1M14 10a4 4 0 0 0-6-.4l-3 3a4 4 0 0 0 5.700 5.700l1-1'/>",
+  ),
+  onclick: () => {
+    range = getSelection().rangeCount ? getSelection().getRangeAt(0) : null;
+    linkForm.hidden = !linkForm.hidden;
+    address.focus();
+  },
+});
+linkForm.addEventListener("submit", (event) => {
+  event.preventDefault();
+  linkForm.hidden = true;
+  paper.focus();
+  if (range) {
+    getSelection().removeAllRanges();
+    getSelection().addRange(range);
+  }
+  const text = getSelection().isCollapsed ? address.value : null;
+  if (text) run("insertHTML", make("a", { href: address.value, textContent: text, target: "_blank" }).outerHTML);
+  else run("createLink", address.value);
+  address.value = "";
+});
+
+/** The toolbar shows what the caret stands in. */
+function mark() {
+  for (const button of tools) button.ariaPressed = String(document.queryCommandState(button.dataset.command));
+  const block = blockAtCaret();
+  const name = block?.classList.contains("doc-title") ? "title" : block?.localName;
+  style.value = STYLES.some(([value]) => value === name) ? name : "p";
+}
+document.addEventListener("selectionchange", () => paper.contains(getSelection().anchorNode) && mark());
+
+const bar = make(
+  "div",
+  { className: "bar", role: "toolbar", ariaLabel: "Format" },
+  style,
+  ...tools,
+  link,
+  picture,
+  file,
+  linkForm,
+  status,
+);
+// A press must not take the selection away.
+bar.addEventListener("mousedown", (event) => event.target.closest("button") && event.preventDefault());
+document.body.append(bar, make("main", {}, paper));
+document.execCommand("defaultParagraphSeparator", false, "p");
+
+async function follow() {
+  try {
+    await look();
+  } catch (error) {
+    status.textContent = error.message;
+  }
+  setTimeout(follow, LOOK_MS);
+}
+addEventListener("visibilitychange", () => document.visibilityState === "hidden" && void save());
+void follow();

@@ -1,0 +1,74 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createAppProcesses } from "./process.ts";
+
+/** A running app whose object has these methods, with everything it logs. */
+async function run(methods: string) {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
+  const lines: string[] = [];
+  const code = `import { DurableObject } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {\n${methods}\n}`;
+  const app = await createAppProcesses(join(folder, "host")).start({
+    folder: join(folder, "data"),
+    modules: { "server.js": code },
+    log: ({ level, message }) => lines.push(`${level}: ${message.join(" ")}`),
+  });
+  onTestFinished(async () => {
+    await app.end();
+    rmSync(folder, { recursive: true, force: true });
+  });
+  return { app, lines };
+}
+
+test("an app that loops, eats memory or floods its log harms nobody and says why it failed", async () => {
+  const [looping, greedy, loud, calm] = await Promise.all([
+    run("loop() { for (;;); }"),
+    run("eat() { const all = []; for (;;) all.push(new Array(1000).fill(Math.random())); }"),
+    run(`flood() { for (let n = 0; n < 50_000; n++) console.log(n, "x".repeat(10_000)); return "done"; }`),
+    run("answer() { return 42; }"),
+  ]);
+  const over = Promise.allSettled([looping.app.call("loop", []), greedy.app.call("eat", [])]);
+  expect(await loud.app.call("flood", [])).toBe("done");
+  const begin = performance.now();
+  expect(await calm.app.call("answer", [])).toBe(42);
+  expect(performance.now() - begin).toBeLessThan(1_000);
+  await vi.waitFor(() => expect(loud.lines.at(-1)).toContain("more lines were dropped"), 15_000);
+  expect(loud.lines.length).toBeLessThan(2_000);
+  expect(await over).toMatchObject([
+    { reason: { message: expect.stringContaining("endless loop") } },
+    { reason: { message: expect.stringContaining("too much memory") } },
+  ]);
+}, 40_000);
+
+test("an app reaches no network, not this computer's servers, and no other app", async () => {
+  const asked: string[] = [];
+  const neighbour = createServer((request, response) => {
+    asked.push(request.url ?? "");
+    response.end();
+  });
+  await new Promise<void>((resolve) => neighbour.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void neighbour.close());
+  const { port } = neighbour.address() as AddressInfo;
+  const { app } = await run(`
+    async get(address) { return (await fetch(address)).status; }
+    async socket(port) { const { connect } = await import("cloudflare:sockets"); const s = connect({ hostname: "127.0.0.1", port }); await s.opened; return "open"; }
+    async file() { return (await import("node:fs")).readFileSync("/etc/passwd", "utf8"); }
+    attach(path) { return this.ctx.storage.sql.exec("attach ? as other", path).toArray(); }
+    given() { return Object.keys(this.env ?? {}); }
+    bad() { throw new RangeError("Seven at most."); }`);
+  const refused = (name: string, ...values: unknown[]) => expect(app.call(name, values), name).rejects.toThrow();
+  await refused("get", `http://127.0.0.1:${port}/`);
+  await refused("get", "http://localhost/");
+  await refused("get", "https://example.com/");
+  await refused("socket", port);
+  await refused("file");
+  await refused("attach", "/tmp/other.sqlite");
+  expect(await app.call("given", [])).toEqual([]);
+  expect(asked).toEqual([]);
+  await expect(app.call("bad", [])).rejects.toMatchObject({ name: "RangeError", message: "Seven at most." });
+  await expect(app.call("nothing", [])).rejects.toThrow("has no method “nothing”");
+  await expect(app.call("given", ["x".repeat(32_000_000)])).rejects.toThrow("at most 30 MB");
+});

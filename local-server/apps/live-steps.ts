@@ -1,0 +1,80 @@
+import type { ChatStreamEvent, WorkpieceFile } from "../../server-api/index.ts";
+import type { ToolRequest } from "../model-stream.ts";
+import { OUTPUT_FORMATS } from "../output-formats.ts";
+import { createArgumentReader } from "../streamed-arguments.ts";
+import type { CodeStore } from "./code-store.ts";
+import { changeOf, fileKey, filesOf, writeText } from "./document.ts";
+import type { AppTools, Turn } from "./tools.ts";
+
+const PAUSE_MS = 100;
+
+/** Shows what an agent is writing while its words still come: code to run, and files as they grow. */
+export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Turn, tell: (event: ChatStreamEvent) => void) {
+  const { workspaceId, chatId } = turn;
+  const readers = new Map<string, (delta: string) => void>();
+  /** Tells which file a step works on, once that can be known. */
+  const aims = new Map<string, () => void>();
+  const branch = codeStore.branch(workspaceId, chatId);
+  const before = filesOf(branch);
+  let shown = false;
+
+  /** Follows a step that names a file. */
+  function fileReader(toolCallId: string, writes: boolean) {
+    const known: Record<string, string> = { brimlo: "", filename: "", content: "" };
+    let target: WorkpieceFile | null = null;
+    let last = 0;
+    function aim() {
+      const app = target ? null : tools.appFor(turn, known.brimlo);
+      if (!app) return;
+      target = { workpieceId: app.id, filename: known.filename! };
+      tell({ type: "toolCallTarget", toolCallId, file: target });
+      if (writes) tell({ type: "setActiveFile", file: target });
+    }
+    aims.set(toolCallId, () => known.filename && aim());
+    function show(isWhole: boolean) {
+      if (!target || (!isWhole && Date.now() - last < PAUSE_MS)) return;
+      last = Date.now();
+      const { workpieceId, filename } = target;
+      const content = known.content!;
+      // What isn't written yet is shown as it was.
+      const old = before.get(fileKey(workpieceId, filename))?.split("\n") ?? [];
+      const rest = isWhole ? [] : old.slice(content.split("\n").length);
+      const update = changeOf(branch, () => writeText(branch, workpieceId, filename, [content, ...rest].join("\n")));
+      if (update) tell({ type: "codeUpdate", update });
+      shown ||= update !== null;
+    }
+    return createArgumentReader((field, piece, done) => {
+      if (!(field in known)) return;
+      known[field] += piece;
+      if (known.filename && (done || field === "content")) aim();
+      if (writes && field === "content") show(done);
+    });
+  }
+  function reader({ id: toolCallId, name }: ToolRequest) {
+    if (name === "readFile") return fileReader(toolCallId, false);
+    if (name === "writeFile" || name === "editFile") return fileReader(toolCallId, true);
+    let format = "";
+    return createArgumentReader((field, piece, done) => {
+      if (name === "executeCode" && field === "code" && piece) tell({ type: "toolCodeDelta", toolCallId, delta: piece });
+      if (name !== "createBrimlo" || field !== "format") return;
+      format += piece;
+      const output = done && OUTPUT_FORMATS.find((known) => known.output.id === format)?.output;
+      if (output) tell({ type: "toolCallOutputFormat", toolCallId, output });
+    });
+  }
+
+  return {
+    started(request: ToolRequest) {
+      tell({ type: "toolCallStarted", toolCallId: request.id, toolName: request.name });
+      readers.set(request.id, reader(request));
+    },
+    more: ({ id }: ToolRequest, delta: string) => readers.get(id)?.(delta),
+    /** The step is done now: an app that an earlier one made is there. */
+    begins: ({ id }: ToolRequest) => aims.get(id)?.(),
+    /** Nothing of what was shown counts any more. */
+    end() {
+      if (shown) tell({ type: "codeReset" });
+      tell({ type: "setActiveFile" });
+    },
+  };
+}

@@ -1,0 +1,239 @@
+import type { AgentMode, AgentToolCall, ChatAuthor, VerificationReport, Workpiece } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { AppChecks } from "./app-checks.ts";
+import type { Apps } from "./apps.ts";
+import type { Brimlos } from "./brimlos.ts";
+import type { Code } from "./code.ts";
+import { FORMAT_APPS } from "./formats.ts";
+import { syntaxProblem } from "./page-bundle.ts";
+
+/** Whose turn it is, and where. */
+export type Turn = {
+  workspaceId: string;
+  chatId: number;
+  author: ChatAuthor;
+  signal: AbortSignal;
+};
+type Input = Record<string, unknown>;
+type Output = NonNullable<AgentToolCall["output"]>;
+type Tool = {
+  description: string;
+  parameters: Record<string, object>;
+  required: string[];
+  /** It only looks, so it is there in chats that may not change anything. */
+  reads?: boolean;
+  /** `say` tells what it prints, as it comes. */
+  run: (turn: Turn, input: Input, say: (text: string) => void) => Output | Promise<Output>;
+};
+type Collaborators = { apps: Apps; appChecks: AppChecks; brimlos: Brimlos; code: Code };
+export type AppTools = ReturnType<typeof createAppTools>;
+
+const MOST_OUTPUT = 30_000;
+const MOST_FILE = 1_000_000;
+
+const text = (description: string) => ({ type: "string", description });
+const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
+
+/** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
+export function createAppTools({ apps, appChecks, brimlos, code }: Collaborators) {
+  /** The apps that the chat can see: the accepted ones and its own. */
+  const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) =>
+    brimlos.list(workspaceId).filter((app) => app.chatId === undefined || app.chatId === chatId);
+
+  function find(turn: Turn, named: unknown): Workpiece {
+    const known = appsOf(turn);
+    const wanted = String(named ?? "").trim();
+    const found = wanted
+      ? known.filter(({ id, title }) => String(id) === wanted || title.toLowerCase() === wanted.toLowerCase())
+      : known;
+    if (found.length === 1) return found[0]!;
+    if (!known.length) throw new Refusal("There is no app yet. Make one with createBrimlo.");
+    const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ");
+    throw new Refusal(`${wanted ? `“${wanted}” doesn’t name one app` : "Say which app you mean"}. There are: ${list}.`);
+  }
+  const filesOf = ({ workspaceId, chatId }: Turn, { id }: Workpiece) =>
+    apps.filesOfBranch(apps.branchOf(workspaceId, id, chatId));
+  function fileOf(turn: Turn, app: Workpiece, filename: unknown): { name: string; text: string } {
+    const files = filesOf(turn, app);
+    const name = nameOf(filename);
+    const content = files.get(name);
+    if (content === undefined) {
+      throw new Refusal(`“${app.title}” has no file ${name}. It has: ${[...files.keys()].join(", ") || "none yet"}.`);
+    }
+    return { name, text: content };
+  }
+  async function write(turn: Turn, app: Workpiece, name: string, content: string | null): Promise<string> {
+    const changed = code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [name]: content });
+    if (content === null) return changed ? `Deleted ${name}.` : `There was no ${name}.`;
+    const problem = await syntaxProblem(name, content);
+    if (problem) return `${name} is saved, but it can’t be read as a program yet: ${problem}`;
+    return changed ? `${name} is saved: ${content.split("\n").length} lines.` : `${name} already had this content.`;
+  }
+
+  const tools: Record<string, Tool> = {
+    createBrimlo: {
+      description:
+        "Makes a new app in this workspace, without code, or with the code of a standard format. Fill it with writeFile, or a standard format with executeCode.",
+      parameters: {
+        title: text("What the person will call it: two or three words."),
+        format: {
+          type: "string",
+          enum: Object.keys(FORMAT_APPS),
+          description: "A finished app for this kind of content. Leave it out for an app of your own.",
+        },
+      },
+      required: ["title"],
+      run({ workspaceId, chatId, author }, { title, format }) {
+        const made = FORMAT_APPS[String(format)];
+        if (format && !made) throw new Refusal(`There is no standard format “${format}”. Make an app of your own instead.`);
+        const output = made ? String(format) : undefined;
+        const app = code.create(workspaceId, chatId, author, { title: String(title), output, files: made?.files ?? {} });
+        return { brimloId: app.id };
+      },
+    },
+    readFile: {
+      description: "Reads a file of an app.",
+      parameters: { filename: text("Such as server.js"), brimlo: APP },
+      required: ["filename"],
+      reads: true,
+      run: (turn, { filename, brimlo }) => fileOf(turn, find(turn, brimlo), filename).text,
+    },
+    writeFile: {
+      description: "Gives a file of an app this content, whether or not it existed. Without content, the file is deleted.",
+      parameters: { filename: text("Such as client.tsx"), brimlo: APP, content: text("The whole file.") },
+      required: ["filename"],
+      run(turn, { filename, brimlo, content }) {
+        const whole = content === undefined || content === null ? null : String(content);
+        if (whole && whole.length > MOST_FILE) throw new Refusal("A file has at most a million characters. Part it.");
+        return write(turn, find(turn, brimlo), nameOf(filename), whole);
+      },
+    },
+    editFile: {
+      description: "Replaces a piece of a file. The old text must occur exactly once; take enough of its surroundings along.",
+      parameters: {
+        filename: text("Such as client.tsx"),
+        brimlo: APP,
+        oldText: text("As it stands in the file, with its indentation."),
+        newText: text("What takes its place."),
+      },
+      required: ["filename", "oldText", "newText"],
+      run(turn, { filename, brimlo, oldText, newText }) {
+        const app = find(turn, brimlo);
+        const file = fileOf(turn, app, filename);
+        const old = String(oldText);
+        const place = old ? file.text.indexOf(old) : -1;
+        if (place < 0) throw new Refusal(`That text isn’t in ${file.name}. Read the file again and copy it exactly.`);
+        if (file.text.includes(old, place + 1)) {
+          throw new Refusal(`That text occurs more than once in ${file.name}. Take more of its surroundings along.`);
+        }
+        const next = file.text.slice(0, place) + String(newText) + file.text.slice(place + old.length);
+        return write(turn, app, file.name, next);
+      },
+    },
+    executeCode: {
+      description:
+        "Runs JavaScript that has the app’s server object as `brimlo`: `await brimlo.add({ … })`. What it prints with console.log or returns is the answer. Use it to fill an app with content and to try its methods. It works on real data: take back what you only tried.",
+      parameters: { code: text("The body of an async function."), brimlo: APP },
+      required: ["code"],
+      async run(turn, { code: program, brimlo }, say) {
+        const { id } = find(turn, brimlo);
+        const branch = apps.branchOf(turn.workspaceId, id, turn.chatId);
+        let printed = "";
+        await apps.running.refresh(branch);
+        const work = apps.running.use(branch, (process) =>
+          process.run(String(program ?? ""), (line) => {
+            const piece = line.slice(0, Math.max(0, MOST_OUTPUT - printed.length));
+            printed += piece;
+            if (piece) say(piece);
+          }),
+        );
+        const problem = await stoppable(work, turn.signal);
+        if (problem) throw new Refusal(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
+        return printed || "It ran and printed nothing.";
+      },
+    },
+    verifyApp: {
+      description:
+        "Checks that an app works: its code starts, and, where the person has it on screen, its page is opened and tried out. Do this before you say that something is finished.",
+      parameters: { brimlo: APP },
+      required: [],
+      async run(turn, { brimlo }) {
+        const app = find(turn, brimlo);
+        const branch = apps.branchOf(turn.workspaceId, app.id, turn.chatId);
+        const problems = await stoppable(apps.check(branch), turn.signal);
+        if (problems.length) throw new Refusal(problems.join("\n"));
+        const isOpen = await apps.running.isOpen(branch);
+        return told(isOpen ? await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal) : null);
+      },
+    },
+    suggestNext: {
+      description: "Offers the person two to four next steps as buttons. Call it last, once something is finished.",
+      parameters: {
+        suggestions: {
+          type: "array",
+          items: {
+            type: "object",
+            properties: { label: text("Two to four words."), prompt: text("The whole wish, in the person’s words.") },
+            required: ["label", "prompt"],
+          },
+        },
+      },
+      required: ["suggestions"],
+      run: () => "The person sees them below your answer.",
+    },
+  };
+
+  return {
+    appsOf,
+    /** What a model is told of the tools; in a chat that only answers, those that change nothing. */
+    definitions: (mode: AgentMode) =>
+      Object.entries(tools)
+        .filter(([, tool]) => mode !== "chat" || tool.reads)
+        .map(([name, { description, parameters, required }]) => ({
+          type: "function",
+          function: { name, description, parameters: { type: "object", properties: parameters, required } },
+        })),
+    async run(turn: Turn, mode: AgentMode, name: string, input: Input, say: (text: string) => void): Promise<Output> {
+      const tool = tools[name];
+      if (!tool || (mode === "chat" && !tool.reads)) throw new Refusal(`There is no tool “${name}” here.`);
+      return tool.run(turn, input, say);
+    },
+    /** The app that an input means, while it may still be incomplete. */
+    appFor(turn: Turn, named: unknown): Workpiece | null {
+      try {
+        return find(turn, named);
+      } catch {
+        return null;
+      }
+    },
+    filesOf,
+  };
+}
+
+function nameOf(filename: unknown): string {
+  const name = String(filename ?? "").replace(/^(\.?\/)+/, "");
+  if (!name || name.length > 200 || name.split("/").some((part) => !part || part === "..")) {
+    throw new Refusal("Name a file of the app, such as server.js.");
+  }
+  return name;
+}
+
+/** The work's result, unless the person stops it first; then nobody waits for its end. */
+function stoppable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const stopped = new Promise<never>((_, reject) => {
+    const stop = () => reject(new Refusal("Stopped."));
+    if (signal.aborted) stop();
+    signal.addEventListener("abort", stop, { once: true });
+  });
+  return Promise.race([work, stopped]);
+}
+
+function told(report: VerificationReport | null): string {
+  if (!report) return "Its code starts. Its page was not checked: nobody has this app on screen.";
+  const { ran, ok, skipped, reason, label, findings = [] } = report;
+  if (!ran) return `Its code starts. Its page was not checked: ${reason ?? "it did not answer."}`;
+  const tried = label ? `“${label}” was pressed.` : "Nothing was pressed.";
+  const notes = [skipped && reason, ...findings].filter(Boolean).map((note) => `\n- ${note}`);
+  if (!ok) throw new Refusal(`The page has a problem. ${tried}${notes.join("")}`);
+  return `The page works. ${tried}${notes.join("")}`;
+}

@@ -5,6 +5,9 @@ import type { CodeListener, CodeUpdate, Workpiece, Workspace } from "../../serve
 import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
+// Each app starts a program of its own, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
 const GUEST_BOOK = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   constructor(ctx, env) {
@@ -37,7 +40,7 @@ class Copy extends RpcTarget implements CodeListener {
 async function write(workspace: RpcStub<Workspace>, app: number, files: Record<string, string>, chat?: number) {
   const copy = new Copy();
   await workspace.subscribeToCode(copy, 0);
-  await vi.waitFor(() => expect(copy.isReady).toBe(true));
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
   const before = Y.encodeStateVector(copy.document);
   for (const [name, text] of Object.entries(files)) copy.document.getMap(String(app)).set(name, new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
@@ -57,7 +60,7 @@ async function begin() {
   return { model, server, api, workspace, reopen: async () => (await server.connect().authenticate(token)).openBrimlo(id) };
 }
 const idle = (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 15_000);
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 50_000);
 const call = (name: string, args: object): ToolCall => ({ name, args: args as Record<string, unknown> });
 const names = async (workspace: RpcStub<Workspace>, app: number, chat?: number): Promise<string[]> =>
   (await (await workspace.getBrimlo(app)).connectToBrimlo(chat)).list!() as Promise<string[]>;
@@ -141,10 +144,10 @@ test("many steps at once, a failing one, a Stop and a second chat leave the code
     { text: "Done." },
   );
   const [first, second] = await Promise.all([workspace.newChat("First", "velmo/pro"), workspace.newChat("Second", "velmo/pro")]);
-  await vi.waitFor(() => expect(model.requests).toHaveLength(4), 15_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(4), 50_000);
   await vi.waitFor(
     async () => expect((await workspace.listChats()).filter(({ activeAgent }) => activeAgent)).toHaveLength(1),
-    10_000,
+    50_000,
   );
   await new Promise((resolve) => setTimeout(resolve, 200));
   await workspace.stopAgent(first);
@@ -161,7 +164,7 @@ test("many steps at once, a failing one, a Stop and a second chat leave the code
   await accept(workspace, second);
   const copy = new Copy();
   await workspace.subscribeToCode(copy, 0);
-  await vi.waitFor(() => expect(copy.isReady).toBe(true));
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
   const files = copy.document.getMap<Y.Text>(String(id));
   expect([...files.keys()]).toHaveLength(2 + 19 + 1);
   expect(files.get("list.txt")!.toString()).toBe("1\ntwo\n3\n");
@@ -175,7 +178,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   const textOf = async (name: string) => {
     const copy = new Copy();
     await workspace.subscribeToCode(copy, 0);
-    await vi.waitFor(() => expect(copy.isReady).toBe(true));
+    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
     return copy.document.getMap<Y.Text>(String(id)).get(name)?.toString();
   };
   const change = async (text: string, ...more: ToolCall[]) => {

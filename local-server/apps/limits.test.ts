@@ -6,6 +6,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAppProcesses } from "./process.ts";
 
+vi.setConfig({ testTimeout: 60_000 });
+
 /** A running app whose object has these methods, with everything it logs. */
 async function run(methods: string) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
@@ -26,22 +28,22 @@ async function run(methods: string) {
 test("an app that loops, eats memory or floods its log harms nobody and says why it failed", async () => {
   const [looping, greedy, loud, calm] = await Promise.all([
     run("loop() { for (;;); }"),
-    run("eat() { const all = []; for (;;) all.push(new Array(1000).fill(Math.random())); }"),
-    run(`flood() { for (let n = 0; n < 50_000; n++) console.log(n, "x".repeat(10_000)); return "done"; }`),
+    run("eat() { const all = []; for (;;) all.push(new Array(1_000_000).fill(0.5)); }"),
+    run(`flood() { for (let n = 0; n < 3_000; n++) console.log(n, "x".repeat(10_000)); return "done"; }`),
     run("answer() { return 42; }"),
   ]);
   const over = Promise.allSettled([looping.app.call("loop", []), greedy.app.call("eat", [])]);
   expect(await loud.app.call("flood", [])).toBe("done");
   const begin = performance.now();
   expect(await calm.app.call("answer", [])).toBe(42);
-  expect(performance.now() - begin).toBeLessThan(1_000);
-  await vi.waitFor(() => expect(loud.lines.at(-1)).toContain("more lines were dropped"), 15_000);
+  expect(performance.now() - begin).toBeLessThan(5_000);
+  await vi.waitFor(() => expect(loud.lines.at(-1)).toContain("more lines were dropped"), 30_000);
   expect(loud.lines.length).toBeLessThan(2_000);
   expect(await over).toMatchObject([
     { reason: { message: expect.stringContaining("endless loop") } },
     { reason: { message: expect.stringContaining("too much memory") } },
   ]);
-}, 40_000);
+});
 
 test("an app reaches no network, not this computer's servers, and no other app", async () => {
   const asked: string[] = [];

@@ -13,7 +13,9 @@ test.each([
   [400, 470, 560, ["the sidebar folds", "the panel lies over the page"]],
 ])("in %i pixels, with a page of %i and a panel of %s: %j", (windowWidth, pageWidth, panelWidth, expected) => {
   const room = shareRoom({ windowWidth, sidebarWidth: 420, panelWidth, pageWidth });
-  const given = [room.sidebarFolds && "the sidebar folds", room.panelOver && "the panel lies over the page"].filter(Boolean);
+  const given = [room.sidebarFolds && "the sidebar folds", room.panelOver !== null && "the panel lies over the page"].filter(
+    Boolean,
+  );
   expect(given).toEqual(expected);
   expect(room.pageWidth + (room.sidebarFolds ? 0 : room.sidebarWidth)).toBeLessThanOrEqual(windowWidth);
 });

@@ -1,6 +1,6 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
-import { SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
+import { MIN_CHAT_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
@@ -13,11 +13,13 @@ type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | 
 export function shareRoom({ windowWidth, sidebarWidth, panelWidth, pageWidth }: Wishes) {
   const panel = panelWidth === null ? 0 : Math.max(PANEL_MIN_WIDTH, Math.min(panelWidth, windowWidth * PANEL_MAX_SHARE));
   const left = windowWidth - pageWidth - panel;
+  const panelOver = panelWidth !== null && windowWidth < pageWidth + PANEL_MIN_WIDTH;
   return {
     pageWidth: Math.min(pageWidth, windowWidth),
     sidebarWidth: Math.min(sidebarWidth, Math.max(left, SIDEBAR_MIN_WIDTH)),
     sidebarFolds: left < SIDEBAR_MIN_WIDTH,
-    panelOver: panelWidth !== null && windowWidth < pageWidth + PANEL_MIN_WIDTH,
+    /** How much of the page lies under the panel; null when it stands beside it. What is left shows a chat and its Send, or nothing. */
+    panelOver: !panelOver ? null : windowWidth < PANEL_MIN_WIDTH + MIN_CHAT_WIDTH ? windowWidth : PANEL_MIN_WIDTH,
   };
 }
 

@@ -48,21 +48,23 @@ const NEW_DOCUMENT_KINDS = [
   ["diagram", "Diagram"],
 ] as const;
 
-/** The person's workbench at the right of every page, or over it where there is no room beside it. */
-export function SidePanel({ over }: { over: boolean }) {
+/** The person's workbench at the right of every page, or `over` it, that many pixels wide, where there is no room beside it. */
+export function SidePanel({ over }: { over: number | null }) {
   const { tabs, activeId, expanded, width, selectTab, setExpanded, setOpen } = useWorkbench();
   return (
     <>
-      {!expanded && !over && <ResizeHandle />}
+      {!expanded && over === null && <ResizeHandle />}
       <section
         aria-label="Side panel"
         data-side-panel=""
-        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over ? "studio-panel-over" : ""}`}
+        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over !== null ? "studio-panel-over" : ""}`}
         // In a small window the panel gives way before the page does.
         style={
           expanded
             ? undefined
-            : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: over ? "100%" : `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
+            : over !== null
+              ? { width: over }
+              : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
         }
       >
         <Tabs value={activeId ?? ""} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">

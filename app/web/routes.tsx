@@ -110,7 +110,7 @@ const WorkspaceIdRoute = createRoute({
   ...parent,
   path: "/workspace/$id",
   validateSearch: search.workspaceSearch,
-  component: lazy(() => import("./workspace/plain-chat-page.tsx"), "PlainChatPage"),
+  component: lazy(() => import("./workspace/workspace-page.tsx"), "WorkspacePage"),
 });
 
 const routeTree = rootRoute.addChildren([

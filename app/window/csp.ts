@@ -59,7 +59,8 @@ export function appCsp(appUrl: string, scriptHashes: string[] = []): string {
 /** For the document into which an app preview is written: sandboxed, with no network. */
 export function brimloFrameCsp(scriptHashes: string[] = []): string {
   return policy({
-    sandbox: ["allow-scripts", "allow-popups", "allow-popups-to-escape-sandbox"],
+    // A form may run the page's own code; `form-action` keeps it from going anywhere.
+    sandbox: ["allow-scripts", "allow-forms", "allow-popups", "allow-popups-to-escape-sandbox"],
     "default-src": ["'none'"],
     "script-src": ["data:", ...scriptHashes],
     "style-src": ["data:", "'unsafe-inline'"],

@@ -35,7 +35,7 @@ test.each([
   [search.homeSearch, `?auth=Login&prompt=${"a".repeat(4001)}`, {}],
   [search.homeSearch, `?prompt=+${"a".repeat(4000)}+&format=format.site`, { prompt: "a".repeat(4000), format: "format.site" }],
   [search.workspaceSearch, "?chat=3&w=3&m=0", { chat: 3, w: 3, m: 0 }],
-  [search.workspaceSearch, "?chat=0&w=2.5&m=", {}],
+  [search.workspaceSearch, "?chat=0&w=2.5&m=", { chat: 0 }],
   [search.workspaceSearch, "?chat=abc&w=x", {}],
   [search.dashboardSearch, "?tab=overview", {}],
   [search.startupsSigninSearch, "?created=true", { created: true }],

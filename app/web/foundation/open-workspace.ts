@@ -1,5 +1,5 @@
 import type { RpcStub } from "capnweb";
-import type { Workspace } from "../../../server-api/index.ts";
+import type { ObserverConfigurator, Workspace } from "../../../server-api/index.ts";
 import type { AccountStub } from "./rpc-session.ts";
 
 export type WorkspaceStub = RpcStub<Workspace>;
@@ -7,7 +7,12 @@ export type WorkspaceStub = RpcStub<Workspace>;
 // The server's object can be used before it has answered; the library's own type says so in a form that nobody can name.
 
 /** Opens a workspace. Whoever opens it disposes of it. A failure reaches its first call. */
-export const openWorkspace = (api: AccountStub, id: string) => api.openBrimlo(id) as unknown as WorkspaceStub;
+export const openWorkspace = (
+  api: AccountStub,
+  id: string,
+  // Without them, a link's way in isn't used, and a workspace that asks for accounts stays shut.
+  { shareKey, configurator }: { shareKey?: string | null; configurator?: RpcStub<ObserverConfigurator> } = {},
+) => api.openBrimlo(id, shareKey, configurator) as unknown as WorkspaceStub;
 
 /** Makes a workspace, and opens it like the above. */
 export const newWorkspace = (api: AccountStub) => api.newBrimlo() as unknown as WorkspaceStub;

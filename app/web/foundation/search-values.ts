@@ -21,10 +21,6 @@ export function prompt(value: unknown): string | undefined {
   const trimmed = text(value)?.trim();
   return trimmed && trimmed.length <= MOST_PROMPT ? trimmed : undefined;
 }
-export function chat(value: unknown): number | undefined {
-  if (typeof value === "number") return value;
-  return Number(text(value)) || undefined;
-}
 export function wholeNumber(value: unknown): number | undefined {
   const number = typeof value === "number" ? value : text(value) === undefined ? Number.NaN : Number(value);
   return Number.isInteger(number) ? number : undefined;
@@ -45,7 +41,7 @@ export const agentSearch = (query: Query) =>
 export const agentsSearch = (query: Query) => only({ agent: text(query.agent) });
 export const gatekeepersSearch = (query: Query) => only({ connector: text(query.connector) });
 export const workspaceSearch = (query: Query) =>
-  only({ chat: chat(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
+  only({ chat: wholeNumber(query.chat), w: wholeNumber(query.w), m: wholeNumber(query.m) });
 export const registrationSearch = (query: Query) =>
   only({ theme: (["dark", "light"] as const).find((theme) => theme === query.theme) });
 /** "overview" is what the dashboard shows anyway. */

@@ -1,77 +1,137 @@
-import { RpcTarget } from "capnweb";
-import type { ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../../server-api/index.ts";
+import { RpcStub, RpcTarget } from "capnweb";
+import type { ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent, WorkpieceFile } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import type { ChatReports } from "./chat-reports.ts";
 
-/** One chat as it is now: what was said, and the answer that is being written. */
-export type FollowedChat = { title: string; messages: readonly ChatMessage[]; working: boolean; writing: string };
+/** One chat as it is now: what was said, the answer that is being written, and what the page beside it follows. */
+export type FollowedChat = { title: string; messages: readonly ChatMessage[]; writing: string; reports: ChatReports };
 
-class Listener extends RpcTarget implements ChatListener {
+type Told = {
+  show: (chat: FollowedChat) => void;
+  fail: (error: unknown) => void;
+  /** All the code of the agent's running call; null when it is over. */
+  code: (code: string | null) => void;
+};
+
+class Follower extends RpcTarget implements ChatListener {
   readonly #chatId: number;
-  readonly #change: (change: (chat: FollowedChat) => FollowedChat) => void;
-  constructor(chatId: number, change: (change: (chat: FollowedChat) => FollowedChat) => void) {
+  readonly #told: Told;
+  #chats = new Map<number, ChatMetadata>();
+  #listed = false;
+  #messages = new Map<number, ChatMessage>();
+  #writing = "";
+  #code = new Map<string, string>();
+  #activeFile: WorkpieceFile | null = null;
+  #over = false;
+
+  constructor(chatId: number, told: Told) {
     super();
     this.#chatId = chatId;
-    this.#change = change;
+    this.#told = told;
+  }
+  /** The chats that there were when the page came. */
+  list(chats: readonly ChatMetadata[]) {
+    for (const chat of chats) this.#chats.set(chat.id, chat);
+    this.#listed = true;
+    this.#show();
+  }
+  end() {
+    this.#over = true;
+  }
+  add(messages: readonly ChatMessage[]) {
+    for (const message of messages) this.#messages.set(message.sequence, message);
+    this.#show();
   }
   streamGeneration() {
-    this.#change((chat) => ({ ...chat, writing: "" }));
+    this.#writing = "";
   }
-  metadata({ id, title, activeAgent }: ChatMetadata) {
-    if (id !== this.#chatId) return;
-    const working = activeAgent !== undefined;
-    this.#change((chat) => ({ ...chat, title, working, writing: working ? chat.writing : "" }));
+  metadata(chat: ChatMetadata) {
+    this.#chats.set(chat.id, chat);
+    if (chat.id === this.#chatId && !chat.activeAgent) this.#stopped();
+    this.#show();
   }
-  deleted() {}
+  deleted(chatId: number) {
+    this.#chats.delete(chatId);
+    this.#show();
+  }
   draftUpdate() {}
   draftCleared() {}
   message(message: ChatMessage) {
-    if (message.chatId === this.#chatId) this.#change((chat) => withMessages(chat, [message]));
+    if (message.chatId !== this.#chatId) return;
+    // A finished answer takes the place of what was being written.
+    if (message.author.type === "agent") this.#writing = "";
+    this.add([message]);
   }
   stream(chatId: number, event: ChatStreamEvent) {
-    if (chatId !== this.#chatId || event.type !== "textDelta") return;
-    this.#change((chat) => ({ ...chat, writing: chat.writing + event.delta }));
+    if (chatId !== this.#chatId || this.#over) return;
+    switch (event.type) {
+      case "textDelta":
+        this.#writing += event.delta;
+        break;
+      case "toolCodeDelta": {
+        const code = (this.#code.get(event.toolCallId) ?? "") + event.delta;
+        this.#code.set(event.toolCallId, code);
+        this.#told.code(code);
+        return;
+      }
+      case "toolCallFinished":
+        if (this.#code.delete(event.toolCallId)) this.#told.code(null);
+        return;
+      case "setActiveFile":
+        this.#activeFile = event.file ?? null;
+        break;
+      default:
+        return;
+    }
+    this.#show();
   }
-}
-
-/** Each message once, in the order they were said. A finished answer takes the place of what was being written. */
-function withMessages(chat: FollowedChat, more: readonly ChatMessage[]): FollowedChat {
-  const bySequence = new Map([...chat.messages, ...more].map((message) => [message.sequence, message]));
-  const messages = [...bySequence.values()].sort((a, b) => a.sequence - b.sequence);
-  return { ...chat, messages, writing: more.some(({ author }) => author.type === "agent") ? "" : chat.writing };
+  #stopped() {
+    this.#writing = "";
+    this.#activeFile = null;
+  }
+  #show() {
+    if (this.#over) return;
+    const chat = this.#chats.get(this.#chatId);
+    this.#told.show({
+      title: chat?.title ?? "",
+      messages: [...this.#messages.values()].sort((a, b) => a.sequence - b.sequence),
+      writing: this.#writing,
+      reports: {
+        chatIds: this.#listed ? [...this.#chats.keys()] : null,
+        agentActive: chat?.activeAgent !== undefined,
+        activeFile: this.#activeFile,
+        anyProposed: [...this.#chats.values()].some(({ hasProposedChanges }) => hasProposedChanges),
+        proposed: Boolean(chat?.hasProposedChanges),
+      },
+    });
+  }
 }
 
 /** Tells the chat whenever it changes, until the answer is called. */
-export function followChat(
-  workspace: WorkspaceStub,
-  chatId: number,
-  show: (chat: FollowedChat) => void,
-  fail: (error: unknown) => void,
-): () => void {
-  let chat: FollowedChat = { title: "", messages: [], working: false, writing: "" };
-  let current = true;
+export function followChat(workspace: WorkspaceStub, chatId: number, told: Told): () => void {
+  const follower = new Follower(chatId, told);
+  const listener = new RpcStub(follower);
+  let over = false;
   let release = () => {};
-  const change = (next: (chat: FollowedChat) => FollowedChat) => {
-    if (!current) return;
-    chat = next(chat);
-    show(chat);
-  };
-  const failed = (error: unknown) => current && fail(error);
+  const failed = (error: unknown) => !over && told.fail(error);
   // Followed first: what is said while the history travels comes twice rather than never.
-  workspace.subscribeToChat(new Listener(chatId, change) as never).then((subscription) => {
+  workspace.subscribeToChat(listener as never).then((subscription) => {
     release = () => subscription[Symbol.dispose]();
-    if (!current) release();
+    if (over) release();
   }, failed);
+  workspace.listChats().then((chats) => follower.list(chats), failed);
   (async () => {
     let before: number | undefined;
     do {
       const { messages } = await workspace.getChatHistory(chatId, before);
-      // An answer that began after the history was read goes on being written.
-      change((now) => ({ ...withMessages(now, messages), writing: now.writing }));
+      follower.add(messages);
       before = messages[0]?.sequence;
-    } while (current && before);
+    } while (!over && before);
   })().catch(failed);
   return () => {
-    current = false;
+    over = true;
+    follower.end();
     release();
+    listener[Symbol.dispose]();
   };
 }

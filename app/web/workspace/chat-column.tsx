@@ -1,65 +1,78 @@
-import { useParams, useSearch } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
+import type { ChatAttachment, ChatMessage, OutputKind } from "../../../server-api/index.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
-import { useDocumentTitle } from "../foundation/document-title.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
-import { openWorkspace } from "../foundation/open-workspace.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { EmptyState, FileText, Notice, Spinner, TriangleAlert } from "../ui/index.ts";
+import type { ChatReports } from "./chat-reports.ts";
+import type { ConsoleLogs } from "./console-logs.ts";
 import { type FollowedChat, followChat } from "./follow-chat.ts";
 
-/** A cloud workspace, for now as one chat to read: what was asked, and the answer as it comes. */
-export function PlainChatPage() {
-  const { id } = useParams({ from: "/workspace/$id" });
-  const { chat = 0 } = useSearch({ from: "/workspace/$id" });
-  return <PlainChat key={`${id}/${chat}`} workspaceId={id} chatId={chat} />;
-}
+export type ChatColumnProps = {
+  overseer: WorkspaceStub;
+  /** Null shows the list of chats. */
+  chatId: number | null;
+  /** A message to begin at. */
+  focusSequence: number | null;
+  /** An app stands at its right. */
+  beside: boolean;
+  /** What the apps logged, to send along. */
+  logs: ConsoleLogs;
+  onReport: (reports: ChatReports) => void;
+  onNavigate: (chatId: number | null, options?: { replace?: boolean }) => void;
+  onOpenApp: (appId: number) => void;
+  /** An app that isn't on screen is about to be tried out. */
+  onCheckApp: (appId: number) => void;
+  /** All the code that a running call of the agent has so far; null when it is over. */
+  onStreamingCode: (code: string | null) => void;
+  /** A call may have changed what an app shows. */
+  onPreviewStale: () => void;
+  outputOf: (appId: number) => OutputKind | undefined;
+};
 
-function PlainChat({ workspaceId, chatId }: { workspaceId: string; chatId: number }) {
-  const { authenticatedApi } = useAuthenticatedApi();
+/** The workspace's chat, for now one to read: what was asked, and the answer as it comes. */
+export function ChatColumn({ overseer, chatId: shown, beside, ...on }: ChatColumnProps) {
+  const chatId = shown ?? 0;
   const [chat, setChat] = useState<FollowedChat | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
-  useDocumentTitle(chat?.title || "Workspace");
-  useEffect(() => {
-    const workspace = openWorkspace(authenticatedApi, workspaceId);
-    const unfollow = followChat(
-      workspace,
-      chatId,
-      (next) => {
-        setFailure(null);
-        setChat(next);
-      },
-      (error) => {
-        console.error("Failed to open the chat:", error);
-        // A new connection opens it again.
-        if (!isConnectionError(error)) setFailure(friendlyErrorMessage(error, "This chat could not be opened."));
-      },
-    );
-    return () => {
-      unfollow();
-      workspace[Symbol.dispose]();
-    };
-  }, [authenticatedApi, workspaceId, chatId]);
+  const latest = useRef(on);
+  latest.current = on;
+  useEffect(
+    () =>
+      followChat(overseer, chatId, {
+        show(next) {
+          setFailure(null);
+          setChat(next);
+          latest.current.onReport(next.reports);
+        },
+        fail(error) {
+          console.error("Failed to open the chat:", error);
+          // A new connection opens it again.
+          if (!isConnectionError(error)) setFailure(friendlyErrorMessage(error, "This chat could not be opened."));
+        },
+        code(code) {
+          latest.current.onStreamingCode(code);
+          if (code === null) latest.current.onPreviewStale();
+        },
+      }),
+    [overseer, chatId],
+  );
 
   const end = useRef<HTMLDivElement>(null);
   useFollowEnd(end, chat);
   if (failure) return <EmptyState className="h-full" icon={<TriangleAlert />} title={failure} />;
   return (
-    <div className="flex h-full flex-col">
-      <header
-        className="window-drag flex h-12 flex-none items-center border-b border-line pr-6"
-        style={{ paddingLeft: "calc(24px + var(--studio-header-inset, 0px))" }}
-      >
-        <h1 className="truncate font-semibold">{chat?.title}</h1>
+    <section aria-label="Chat" className="flex h-full flex-col">
+      <header className="flex h-12 flex-none items-center px-5">
+        <h2 className={`mx-auto w-full truncate font-medium ${beside ? "" : "max-w-3xl"}`}>{chat?.title}</h2>
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto px-6">
-        <div className="mx-auto grid max-w-[720px] gap-5 py-6">
+      <div className="min-h-0 flex-1 overflow-y-auto px-5">
+        <div className="mx-auto grid max-w-3xl gap-5 py-6">
           {chat?.messages.map((message) => (
             <Entry key={message.sequence} message={message} />
           ))}
           {chat?.writing && <MarkdownMessage text={chat.writing} />}
-          {(!chat || chat.working) && (
+          {(!chat || chat.reports.agentActive) && (
             <p role="status" className="flex items-center gap-2 text-ink-soft">
               <Spinner />
               {chat ? "Velmo is answering" : "Opening the chat"}
@@ -68,12 +81,12 @@ function PlainChat({ workspaceId, chatId }: { workspaceId: string; chatId: numbe
           <div ref={end} />
         </div>
       </div>
-      <div className="px-6 pb-6">
-        <Notice className="mx-auto max-w-[720px]" title="This chat can only be read for now">
-          Writing back, and the files and apps of a cloud workspace, aren’t available yet. They arrive with the next Velmo update.
+      <div className="px-5 pb-3">
+        <Notice className="mx-auto max-w-3xl" title="This chat can only be read for now">
+          Writing back isn’t available yet. It arrives with the next Velmo update.
         </Notice>
       </div>
-    </div>
+    </section>
   );
 }
 

@@ -1,0 +1,15 @@
+/** The sandboxed documents in which foreign pages run, and the first step of talking to them. */
+
+/** Runs a workspace's app. */
+export const BRIMLO_FRAME_URL = "/brimlo-frame.html";
+
+/**
+ * Hands a frame its page when it says that it is ready; true when the message was that. The frame has no origin to name,
+ * so the message goes to the window itself.
+ */
+export function answerFrameReady(message: unknown, frame: Pick<Window, "postMessage">, html: string | null): boolean {
+  const type = typeof message === "object" && message !== null && "type" in message ? message.type : undefined;
+  if (type !== "velmo-frame-ready") return false;
+  if (html) frame.postMessage({ type: "velmo-frame-html", html }, "*");
+  return true;
+}

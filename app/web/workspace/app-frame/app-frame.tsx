@@ -1,0 +1,87 @@
+import type { RpcStub } from "capnweb";
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
+import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
+import { BRIMLO_FRAME_URL } from "../../foundation/frame-documents.ts";
+import { AppWindow, EmptyState, Spinner, TriangleAlert } from "../../ui/index.ts";
+import { AppHost } from "./app-host.ts";
+
+type Props = {
+  brimlo: RpcStub<Brimlo>;
+  /** The chat whose version of the app is shown; null for the accepted one. */
+  chatId?: number | null;
+  /** Another number asks for the app's newest page. */
+  reloadTrigger?: number;
+  /** Another number says that what the app shows was changed on the server. */
+  documentRevision?: number;
+  isVisible?: boolean;
+  onConsoleLog?: (entry: ConsoleLogEntry) => void;
+  onEscape?: () => void;
+};
+
+/** An app of a workspace, running. Give it a key for each app. */
+export function AppFrame(props: Props) {
+  const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, isVisible = true, onConsoleLog, onEscape } = props;
+  const [host] = useState(() => new AppHost());
+  useLayoutEffect(() => {
+    host.told = { onConsoleLog, onEscape };
+  });
+  useEffect(() => {
+    window.addEventListener("message", host.receive);
+    return () => {
+      window.removeEventListener("message", host.receive);
+      host.dispose();
+    };
+  }, [host]);
+  useEffect(() => host.use(brimlo, chatId), [host, brimlo, chatId]);
+  useEffect(() => host.setVisible(isVisible), [host, isVisible]);
+  useEffect(() => {
+    if (reloadTrigger) host.reload();
+  }, [host, reloadTrigger]);
+  useEffect(() => {
+    if (documentRevision) host.reconnect();
+  }, [host, documentRevision]);
+
+  const view = useSyncExternalStore(host.subscribe, host.view);
+  switch (view.kind) {
+    case "asleep":
+      return <EmptyState className="h-full" title="Switch to this tab to load the app UI" />;
+    case "loading":
+      return (
+        <div className="grid h-full place-items-center">
+          <Spinner label="Loading the app" />
+        </div>
+      );
+    case "failed":
+      return (
+        <EmptyState
+          className="h-full"
+          icon={<TriangleAlert />}
+          title="This app couldn't load"
+          description={view.message}
+          actionLabel="Try again"
+          onAction={() => host.retry()}
+        />
+      );
+    case "empty":
+      return (
+        <EmptyState
+          className="h-full"
+          icon={<AppWindow />}
+          title="No app UI yet"
+          description="When the app builds one, it will appear here."
+        />
+      );
+    case "running":
+      return (
+        <iframe
+          key={view.frame}
+          ref={host.setFrame}
+          src={BRIMLO_FRAME_URL}
+          title="App UI"
+          // Its page stays without an origin, and a form in it runs only the page's own code.
+          sandbox="allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox"
+          className="block size-full border-0"
+        />
+      );
+  }
+}

@@ -1,0 +1,192 @@
+import { newMessagePortRpcSession, type RpcStub } from "capnweb";
+import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
+import { isRecord } from "../../../common/is-record.ts";
+import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
+import { answerFrameReady } from "../../foundation/frame-documents.ts";
+import { AppLink } from "./app-link.ts";
+import { buildFramePage } from "./frame-page.ts";
+
+const UI_BUNDLE_TIMEOUT = 20_000;
+const APP_START_TIMEOUT = 15_000;
+const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
+
+export type AppView =
+  /** Nothing was fetched yet: the app has not been on screen. */
+  | { kind: "asleep" }
+  | { kind: "loading" }
+  | { kind: "failed"; message: string }
+  /** The app has no page yet. */
+  | { kind: "empty" }
+  /** Another number is another document. */
+  | { kind: "running"; frame: number };
+
+type Told = { onConsoleLog?: (entry: ConsoleLogEntry) => void; onEscape?: () => void };
+
+/**
+ * Runs the page of one app in a sandboxed frame. It survives what can be survived: a lost session, a new version of the server
+ * side, a reload that brings the same code.
+ */
+export class AppHost {
+  /** Read when something happens, so that a page may pass new functions each time it is drawn. */
+  told: Told = {};
+  #listeners = new Set<() => void>();
+  #view: AppView = { kind: "asleep" };
+  #app: RpcStub<Brimlo> | null = null;
+  #chatId: number | null = null;
+  #visible = false;
+  #stale = true;
+  #load = 0;
+  #frames = 0;
+  #code: string | null = null;
+  #page: string | null = null;
+  #frame: HTMLIFrameElement | null = null;
+  #link: AppLink | null = null;
+  #session: Disposable | null = null;
+  #startTimer: ReturnType<typeof setTimeout> | undefined;
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  view = () => this.#view;
+  #show(view: AppView) {
+    this.#view = view;
+    for (const listener of this.#listeners) listener();
+  }
+
+  /** The app, as a chat would change it or as it is accepted. A new object for the same app comes with each session. */
+  use(app: RpcStub<Brimlo>, chatId: number | null) {
+    this.#app = app;
+    this.#chatId = chatId;
+    if (this.#link) void this.#lead();
+    this.reload();
+  }
+
+  /** Looks for another version behind the running one. */
+  reload() {
+    this.#stale = true;
+    if (this.#visible) void this.#fetch();
+  }
+
+  setVisible(visible: boolean) {
+    this.#visible = visible;
+    if (visible && this.#stale) void this.#fetch();
+  }
+
+  retry() {
+    this.#code = null;
+    this.#show({ kind: "loading" });
+    this.reload();
+  }
+
+  /** What the app's object holds has changed under it. */
+  reconnect() {
+    if (this.#link) void this.#lead();
+  }
+
+  async #fetch() {
+    const app = this.#app;
+    if (!app) return;
+    const load = ++this.#load;
+    this.#stale = false;
+    const running = this.#view.kind === "running";
+    if (!running) this.#show({ kind: "loading" });
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<never>((_resolve, reject) => {
+      timer = setTimeout(() => reject(new Error("Timed out loading this view.")), UI_BUNDLE_TIMEOUT);
+    });
+    try {
+      const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
+      if (load !== this.#load) return;
+      const jsCode = bundle?.jsCode ?? null;
+      if (running && jsCode === this.#code) return;
+      this.#code = jsCode;
+      this.#page = jsCode === null ? null : buildFramePage(jsCode);
+      if (jsCode === null) {
+        this.#close("This app has no page any more.");
+        this.#show({ kind: "empty" });
+      } else this.#newFrame();
+    } catch (error) {
+      // Without a connection, the next session brings the app again.
+      if (load !== this.#load || (running && isConnectionError(error))) return;
+      console.error("Failed to load UI bundle:", error);
+      this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #newFrame() {
+    this.#close("App iframe reloaded.");
+    this.#show({ kind: "running", frame: ++this.#frames });
+    const seconds = APP_START_TIMEOUT / 1000;
+    this.#startTimer = setTimeout(() => {
+      const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
+      this.told.onConsoleLog?.({ level: "error", message: [message] });
+      this.#fail(message);
+    }, APP_START_TIMEOUT);
+  }
+
+  #fail(message: string) {
+    this.#close("App UI failed.");
+    this.#code = null;
+    this.#show({ kind: "failed", message });
+  }
+
+  setFrame = (frame: HTMLIFrameElement | null) => {
+    this.#frame = frame;
+  };
+
+  /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
+  receive = ({ source, origin, data, ports }: MessageEvent) => {
+    const frame = this.#frame?.contentWindow;
+    if (!frame || source !== frame || origin !== "null") return;
+    if (answerFrameReady(data, frame, this.#page)) return;
+    if (data === "handshake") {
+      if (ports[0]) this.#connect(ports[0]);
+      return;
+    }
+    if (!isRecord(data)) return;
+    const { type, level, message } = data;
+    if (type === "escape") this.told.onEscape?.();
+    else if (type === "console" && Array.isArray(message)) {
+      this.told.onConsoleLog?.({ level: LEVELS.find((name) => name === level) ?? "log", message });
+    } else if (type === "boot-error" && this.#view.kind === "running") {
+      const text = typeof message === "string" && message ? message.slice(0, 4000) : "The app script failed.";
+      this.told.onConsoleLog?.({ level: "error", message: ["The app could not start:", text] });
+      this.#fail(`The app's code could not start: ${text}`);
+    }
+  };
+
+  #connect(port: MessagePort) {
+    this.#close("App iframe reloaded.");
+    this.#link = new AppLink();
+    this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;
+    void this.#lead();
+  }
+
+  async #lead() {
+    const link = this.#link;
+    if (!link || !this.#app) return;
+    try {
+      await link.lead(this.#app, this.#chatId);
+    } catch (error) {
+      // The app's page is told by the calls that fail; it may well go on without them.
+      console.error("Failed to establish RPC connection:", error);
+      this.told.onConsoleLog?.({ level: "error", message: ["Failed to connect app to server", String(error)] });
+    }
+  }
+
+  #close(reason: string) {
+    clearTimeout(this.#startTimer);
+    this.#link?.close(reason);
+    this.#session?.[Symbol.dispose]();
+    this.#link = null;
+    this.#session = null;
+  }
+
+  dispose() {
+    this.#load++;
+    this.#close("App RPC session was closed.");
+  }
+}

@@ -1,0 +1,82 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type { Brimlo, BrimloConnection } from "../../../../server-api/index.ts";
+import { isConnectionError } from "../../foundation/errors.ts";
+
+type AppObject = RpcStub<BrimloConnection>;
+const RECONNECT_TIMEOUT = 5_000;
+
+/**
+ * The way from a running app's page to its object on the server. The object is another one after a reconnect, or when a chat
+ * changed the app; the page keeps running and hears nothing of it, and a call that it makes meanwhile waits.
+ */
+export class AppLink {
+  /** What the page holds: every method name leads to the app's object of that moment. */
+  readonly door: RpcTarget;
+  #connection = Promise.withResolvers<AppObject>();
+  #current: AppObject | null = null;
+  #attempt = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor() {
+    this.#connection.promise.catch(() => {});
+    this.door = new Proxy(new RpcTarget(), {
+      get: (target, name) =>
+        typeof name === "symbol" || name in target
+          ? Reflect.get(target, name)
+          : (...values: unknown[]) => this.#call(name, values),
+    });
+  }
+
+  async #call(name: string, values: unknown[]) {
+    const connection = this.#current ?? (await this.#connection.promise);
+    return connection[name]!(...values);
+  }
+
+  /** Leads to this app from now on. Fails when the server refuses; a lost session waits for the next call of this. */
+  async lead(app: RpcStub<Brimlo>, chatId: number | null): Promise<void> {
+    const attempt = ++this.#attempt;
+    clearTimeout(this.#timer);
+    // What was asked before goes on over the old object; what is asked from here on, over the new one.
+    const before = this.#current;
+    this.#current = null;
+    if (before) this.#wait();
+    this.#timer = setTimeout(() => this.#giveUp(new Error("Timed out reconnecting app UI.")), RECONNECT_TIMEOUT);
+    try {
+      const connection = (await app.connectToBrimlo(chatId)) as unknown as AppObject;
+      if (attempt !== this.#attempt) return connection[Symbol.dispose]();
+      this.#current = connection;
+      this.#connection.resolve(connection);
+      connection.onRpcBroken(() => {
+        if (this.#current !== connection) return;
+        // The session is down. Whoever opens the workspace again brings the new app object.
+        this.#current = null;
+        this.#wait();
+      });
+    } catch (error) {
+      if (attempt !== this.#attempt || isConnectionError(error)) return;
+      this.#giveUp(error);
+      throw error;
+    } finally {
+      if (attempt === this.#attempt) clearTimeout(this.#timer);
+      before?.[Symbol.dispose]();
+    }
+  }
+
+  #wait() {
+    this.#connection = Promise.withResolvers();
+    this.#connection.promise.catch(() => {});
+  }
+  /** Calls that wait fail; later ones wait again. */
+  #giveUp(error: unknown) {
+    this.#connection.reject(error);
+    this.#wait();
+  }
+
+  close(reason: string) {
+    this.#attempt++;
+    clearTimeout(this.#timer);
+    this.#giveUp(new Error(reason));
+    this.#current?.[Symbol.dispose]();
+    this.#current = null;
+  }
+}

@@ -1,0 +1,68 @@
+// brimlo-ui-boot
+// Runs before the app's own module, so that its failure to start is heard.
+const report = (value) => {
+  if (globalThis.__velmoAppDrawn) return;
+  window.parent.postMessage({ type: "boot-error", message: String(value).slice(0, 4000) }, "*");
+};
+addEventListener("error", ({ error, message }) => report(error?.stack || message || "The app script failed."));
+addEventListener("unhandledrejection", ({ reason }) => report(reason?.stack || reason));
+document.addEventListener(
+  "error",
+  ({ target }) => {
+    if (target instanceof HTMLScriptElement) report("The app script could not be loaded.");
+  },
+  true,
+);
+
+// Once anything stands on the page, a fault is the app's own affair.
+const drawn = () => {
+  const { body } = document;
+  const hasContent = body.textContent?.trim() || body.querySelector("canvas,img,svg,input,textarea,select,button,video");
+  if (!hasContent) return false;
+  globalThis.__velmoAppDrawn = true;
+  return true;
+};
+new MutationObserver((_changes, observer) => {
+  if (drawn()) observer.disconnect();
+}).observe(document, { childList: true, subtree: true, characterData: true });
+
+// An app has no network. The policy knows nothing of peer connections, and a frame inside the page would have its own.
+for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];
+const FRAMES = "iframe,frame,object,embed,fencedframe";
+const keepOut = (root) =>
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) {
+      for (const node of addedNodes) {
+        if (!(node instanceof Element)) continue;
+        if (node.matches(FRAMES)) node.remove();
+        else for (const frame of node.querySelectorAll(FRAMES)) frame.remove();
+      }
+    }
+  }).observe(root, { childList: true, subtree: true });
+keepOut(document);
+const { attachShadow } = Element.prototype;
+Element.prototype.attachShadow = function (options) {
+  const root = attachShadow.call(this, options);
+  keepOut(root);
+  return root;
+};
+// These make shadow roots that nobody hears of.
+for (const [type, names] of [
+  [Element.prototype, ["setHTMLUnsafe", "setHTML"]],
+  [ShadowRoot.prototype, ["setHTMLUnsafe", "setHTML"]],
+  [Document, ["parseHTMLUnsafe", "parseHTML"]],
+  [Document.prototype, ["write", "writeln", "open"]],
+]) {
+  for (const name of names) delete type[name];
+}
+
+// A window opens when a person presses a link, and not when a script does.
+const linkOf = (target) => (target instanceof Element ? target.closest("a[href],area[href]") : null);
+const { click } = HTMLElement.prototype;
+HTMLElement.prototype.click = function () {
+  if (!linkOf(this)) click.call(this);
+};
+const { dispatchEvent } = EventTarget.prototype;
+EventTarget.prototype.dispatchEvent = function (event) {
+  return event.type === "click" && linkOf(this) ? false : dispatchEvent.call(this, event);
+};

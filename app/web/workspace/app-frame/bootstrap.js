@@ -1,0 +1,70 @@
+// brimlo-ui
+// The app finds these three by their names.
+// biome-ignore lint/correctness/noUnusedImports: the app stands in this module, below
+import { newMessagePortRpcSession, RpcStub, RpcTarget } from "capnweb";
+
+const __velmoChannel = new MessageChannel();
+window.parent.postMessage("handshake", "*", [__velmoChannel.port2]);
+// The app's own object on the server.
+// biome-ignore lint/correctness/noUnusedVariables: the app stands in this module, below
+const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
+
+{
+  const tell = (message) => {
+    try {
+      window.parent.postMessage(message, "*");
+    } catch {
+      // Whoever logs must not fail for it.
+    }
+  };
+  const inWords = (value) => {
+    if (typeof value === "string") return value;
+    try {
+      return JSON.stringify(value) ?? String(value);
+    } catch {
+      return String(value);
+    }
+  };
+  for (const level of ["debug", "info", "log", "warn", "error"]) {
+    const say = console[level];
+    console[level] = (...values) => {
+      say.apply(console, values);
+      tell({ type: "console", level, message: values.map(inWords) });
+    };
+  }
+
+  const open = () => {
+    console.error('window.open() is disabled in app UIs. Use a link with target="_blank" instead.');
+    return null;
+  };
+  for (const place of [window, globalThis, Window.prototype]) {
+    try {
+      Object.defineProperty(place, "open", { value: open, configurable: false, writable: false });
+    } catch {
+      // One of them may be the other.
+    }
+  }
+
+  addEventListener(
+    "keydown",
+    ({ key }) => {
+      if (key === "Escape") tell({ type: "escape" });
+    },
+    true,
+  );
+  addEventListener(
+    "click",
+    (event) => {
+      const link = event.target instanceof Element ? event.target.closest("a[href][target]") : null;
+      if (link?.getAttribute("target").toLowerCase() !== "_blank") return;
+      link.relList.add("noopener");
+    },
+    true,
+  );
+  addEventListener("error", ({ error, message }) => {
+    tell({ type: "console", level: "error", message: ["Uncaught", String(error?.stack || message)] });
+  });
+  addEventListener("unhandledrejection", ({ reason }) => {
+    tell({ type: "console", level: "error", message: ["Unhandled promise rejection:", String(reason?.stack || reason)] });
+  });
+}

@@ -1,0 +1,27 @@
+/** The page of one app: a strict policy, what runs before the app, and the app itself in the same module as its way to the server. */
+import capnweb from "capnweb?raw";
+import bootGuard from "./boot-guard.js?raw";
+import bootstrap from "./bootstrap.js?raw";
+
+const POLICY =
+  "default-src 'none'; frame-src 'none'; script-src data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; object-src 'none'; base-uri 'none'; form-action 'none'; connect-src 'none';";
+
+const asModule = (text: string) =>
+  `<script type="module" src="data:text/javascript;charset=utf-8,${encodeURIComponent(text).replaceAll("'", "%27")}"></script>`;
+
+let client = "";
+function clientAddress(): string {
+  if (!client) {
+    let bytes = "";
+    for (const byte of new TextEncoder().encode(capnweb)) bytes += String.fromCharCode(byte);
+    client = `data:text/javascript;charset=utf-8;base64,${btoa(bytes)}`;
+  }
+  return client;
+}
+
+export function buildFramePage(jsCode: string): string {
+  const start = bootstrap.replace('"capnweb"', () => JSON.stringify(clientAddress()));
+  return `<!doctype html>
+<html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
+<body>${asModule(bootGuard)}${asModule(`${start}\n${jsCode}`)}</body></html>`;
+}

@@ -1,0 +1,41 @@
+import { useState } from "react";
+import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { EmptyState } from "../ui/index.ts";
+import { AppFrame } from "./app-frame/app-frame.tsx";
+import { AppTabs } from "./pane/app-tabs.tsx";
+import { firstOf } from "./pane/view-mode.ts";
+import { useApp } from "./use-app.ts";
+import { WorkspaceHead } from "./workspace-header.tsx";
+
+/** All that somebody sees who may only use the apps. */
+export function AppOnlyView({
+  overseer,
+  metadata,
+  apps: all,
+}: {
+  overseer: WorkspaceStub;
+  metadata: BrimloMetadata;
+  apps: readonly Workpiece[];
+}) {
+  const apps = all.filter((app) => app.chatId === undefined);
+  const [chosen, choose] = useState<number>();
+  const selected = firstOf(apps, chosen, metadata.defaultBrimloId);
+  const app = useApp(overseer, selected?.id);
+  return (
+    <div className="flex h-full flex-col">
+      <WorkspaceHead
+        metadata={metadata}
+        overseer={overseer}
+        middle={apps.length > 1 && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />}
+      />
+      <div className="min-h-0 flex-1">
+        {app && selected ? (
+          <AppFrame key={selected.id} brimlo={app} />
+        ) : (
+          <EmptyState className="h-full" title="This workspace has no apps yet." />
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import type { ConsoleLogEntry } from "../../../server-api/index.ts";
+
+const MOST_KEPT = 200;
+
+type Kept = ConsoleLogEntry & { source: "server" | "client" };
+
+const inWords = (value: unknown) => (typeof value === "string" ? value : (JSON.stringify(value) ?? String(value)));
+
+/** What the app on screen logged since the chat's last message, for the person to send along. */
+export class ConsoleLogs {
+  #entries: Kept[] = [];
+  #listeners = new Set<() => void>();
+  #scheduled = false;
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  /** Another list whenever something came; an app may log with every frame that it draws. */
+  get = () => this.#entries;
+
+  add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
+    for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
+    this.#entries = [...this.#entries, ...entries.map((entry) => ({ ...entry, source }))].slice(-MOST_KEPT);
+    if (this.#scheduled) return;
+    this.#scheduled = true;
+    setTimeout(() => {
+      this.#scheduled = false;
+      for (const listener of this.#listeners) listener();
+    }, 100);
+  }
+
+  clear = () => {
+    this.#entries = [];
+    for (const listener of this.#listeners) listener();
+  };
+
+  /** Empties it, and gives what it held. */
+  take = () => {
+    const text = formatConsoleLogs(this.#entries);
+    this.clear();
+    return text;
+  };
+}
+
+export const formatConsoleLogs = (entries: readonly Kept[]) =>
+  [
+    "Console logs:",
+    ...entries.map(({ source, level, message }) => `[${source} ${level}] ${message.map(inWords).join(" ")}`),
+  ].join("\n");

@@ -1,0 +1,161 @@
+import type { RpcStub } from "capnweb";
+import { type ReactNode, useEffect, useRef } from "react";
+import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
+import {
+  Columns2,
+  ExternalLink,
+  IconButton,
+  Kbd,
+  Maximize2,
+  Pill,
+  Tab,
+  TabList,
+  Tabs,
+  UnfoldHorizontal,
+  X,
+} from "../../ui/index.ts";
+import { AppFrame } from "../app-frame/app-frame.tsx";
+import { AppIcon } from "./app-icon.tsx";
+import { AppTabs } from "./app-tabs.tsx";
+import type { AppChoice } from "./use-app-choice.ts";
+import { openInNewWindow, useFullScreen } from "./use-full-screen.ts";
+import type { PaneTab } from "./view-mode.ts";
+
+type Props = {
+  workspaceId: string;
+  app: RpcStub<Brimlo>;
+  selected: Workpiece;
+  choice: AppChoice;
+  reloadTrigger: number;
+  documentRevision: number;
+  maximized: boolean;
+  onMaximize: () => void;
+  onConsoleLog: (entry: ConsoleLogEntry) => void;
+};
+
+/** One app of the workspace, and what belongs to it. Every view stays alive behind the others. */
+export function AppPane(props: Props) {
+  const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
+  const { visible, chatId, draftChatId } = choice;
+  const fullScreen = useFullScreen();
+  const noun = selected.output?.noun ?? "App";
+  const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
+    {
+      tab: "app",
+      label: noun,
+      view: (shown) => (
+        <AppFrame
+          key={selected.id}
+          brimlo={app}
+          chatId={draftChatId}
+          reloadTrigger={props.reloadTrigger}
+          documentRevision={props.documentRevision}
+          isVisible={shown}
+          onConsoleLog={props.onConsoleLog}
+          onEscape={fullScreen.on ? fullScreen.leave : undefined}
+        />
+      ),
+    },
+  ];
+  const tab = views.some((view) => view.tab === choice.tab) ? choice.tab : "app";
+  const openOutside = () => openInNewWindow(workspaceId, chatId, selected.id);
+  return (
+    <section aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
+      <header className="flex h-12 flex-none items-center gap-1">
+        {visible.length > 1 ? (
+          <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
+        ) : (
+          <span className="flex min-w-0 items-center gap-2 px-1 font-medium" title={selected.title}>
+            <AppIcon app={selected} className="hidden @[560px]:block" />
+            <span className="truncate">{selected.title}</span>
+            {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
+          </span>
+        )}
+        <span className="flex-1" />
+        {views.length > 1 && (
+          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
+            <TabList aria-label="Views of this app">
+              {views.map((view) => (
+                <Tab key={view.tab} value={view.tab}>
+                  {view.label}
+                </Tab>
+              ))}
+            </TabList>
+          </Tabs>
+        )}
+        <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
+          <ExternalLink />
+        </IconButton>
+        <IconButton
+          label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
+          aria-pressed={maximized}
+          onClick={onMaximize}
+        >
+          {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+        </IconButton>
+        <IconButton
+          label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
+          disabled={tab !== "app"}
+          onClick={fullScreen.enter}
+        >
+          <Maximize2 />
+        </IconButton>
+        <IconButton label="Close app pane" onClick={choice.closePane}>
+          <X />
+        </IconButton>
+      </header>
+      <FullScreen on={fullScreen.on} hint={fullScreen.hint} onLeave={fullScreen.leave} onOpenOutside={openOutside}>
+        {views.map((view) => (
+          <div key={view.tab} hidden={view.tab !== tab} className="h-full">
+            {view.view(view.tab === tab)}
+          </div>
+        ))}
+      </FullScreen>
+    </section>
+  );
+}
+
+type FullScreenProps = { on: boolean; hint: boolean; onLeave: () => void; onOpenOutside: () => void; children: ReactNode };
+
+/** The sheet that holds the app, or the whole window. The same element both times, so that the app runs on. */
+function FullScreen({ on, hint, onLeave, onOpenOutside, children }: FullScreenProps) {
+  const sheet = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (on) sheet.current?.focus();
+  }, [on]);
+  return (
+    <div
+      ref={sheet}
+      tabIndex={-1}
+      {...(on ? { role: "dialog", "aria-modal": true, "aria-label": "App full screen" } : {})}
+      className={
+        on
+          ? "fixed inset-0 z-1000 flex flex-col bg-surface outline-none"
+          : "flex min-h-0 flex-1 flex-col overflow-hidden rounded-card border border-line bg-surface"
+      }
+    >
+      {on && (
+        <div className="flex h-10 flex-none items-center justify-end gap-1 px-3">
+          {hint && (
+            <p role="status" className="mx-auto flex items-center gap-1.5 text-ink-soft">
+              {matchMedia("(pointer: coarse)").matches ? (
+                "Tap × to return to chat"
+              ) : (
+                <>
+                  Press <Kbd>Esc</Kbd> to exit full screen
+                </>
+              )}
+            </p>
+          )}
+          <IconButton label="Open preview in new tab" size="small" onClick={onOpenOutside}>
+            <ExternalLink />
+          </IconButton>
+          <IconButton label="Exit full screen" size="small" onClick={onLeave}>
+            <X />
+          </IconButton>
+        </div>
+      )}
+      <div className="min-h-0 flex-1">{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,152 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { BrimloMetadata, Workpiece } from "../../../../server-api/index.ts";
+import type { ChatReports } from "../chat-reports.ts";
+import {
+  appsOfChat,
+  confirmedViewMode,
+  firstOf,
+  isAppCodeFile,
+  newTurn,
+  type PaneTab,
+  readViewMode,
+  storeViewMode,
+  type TurnTracker,
+  tabAfterTurn,
+  type ViewMode,
+} from "./view-mode.ts";
+
+type Given = { apps: readonly Workpiece[]; metadata: BrimloMetadata; chats: ChatReports };
+
+/**
+ * Which chat and which app are shown, and on which tab: as the address says, as the person chose, or as the agent's work leads.
+ * What the person chose during a turn holds until its end.
+ */
+export function useAppChoice({ apps, metadata, chats }: Given) {
+  const { id } = metadata;
+  const { chat: routeChat, w, m } = useSearch({ from: "/workspace/$id" });
+  const navigate = useNavigate({ from: "/workspace/$id" });
+  const [mode, setMode] = useState<ViewMode>(() => readViewMode(id));
+  const [tab, setTab] = useState<PaneTab>("app");
+  const [leftChats, setLeftChats] = useState(false);
+  const turn = useRef<TurnTracker | null>(null);
+  const personPicked = useRef(false);
+
+  const { chatIds, agentActive, activeFile, anyProposed, proposed } = chats;
+  const onlyFirstChat = chatIds?.length === 1 && chatIds[0] === 0 && !leftChats;
+  const chatId = routeChat ?? (onlyFirstChat ? 0 : null);
+  const visible = appsOfChat(apps, chatId);
+  const wanted = mode?.mode === "app" ? mode.appId : undefined;
+  const selected = firstOf(visible, w, wanted, metadata.defaultBrimloId);
+  const hasCode = anyProposed || activeFile !== null || apps.some((app) => app.chatId === undefined);
+  /** One chat, nothing built: the conversation has the whole page. */
+  const firstTalk = !hasCode && onlyFirstChat && visible.length <= 1;
+  const ready = chatIds !== null;
+  const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
+
+  const remember = (next: ViewMode) => {
+    setMode(next);
+    storeViewMode(id, next);
+  };
+  const showApp = useCallback(
+    (appId: number, { chat, replace = true }: { chat?: number; replace?: boolean } = {}) => {
+      setMode({ mode: "app", appId });
+      void navigate({ search: (before) => ({ ...before, w: appId, ...(chat === undefined ? {} : { chat }) }), replace });
+    },
+    [navigate],
+  );
+
+  // What is remembered is an app that lasts.
+  const confirmed = confirmedViewMode(mode, apps, metadata.defaultBrimloId);
+  const confirmedId = confirmed?.mode === "app" ? confirmed.appId : undefined;
+  const lasts = apps.some((app) => app.id === confirmedId && app.chatId === undefined);
+  useEffect(() => {
+    if (mode?.mode !== "app" || (confirmed?.mode === "app" && !lasts)) return;
+    setMode(confirmed);
+    storeViewMode(id, confirmed);
+  }, [id, mode?.mode, confirmed?.mode, confirmedId, lasts]);
+
+  // An address that names an app opens it, once.
+  const openedFor = useRef<number | null>(null);
+  const isThere = w !== undefined && visible.some((app) => app.id === w);
+  useEffect(() => {
+    if (!isThere || openedFor.current === w) return;
+    openedFor.current = w;
+    setMode({ mode: "app", appId: w });
+  }, [isThere, w]);
+
+  // An app that the agent of this chat has just made opens by itself.
+  const known = useRef<Set<number> | null>(null);
+  useEffect(() => {
+    const before = known.current;
+    known.current = new Set(apps.map((app) => app.id));
+    const made = before && apps.filter((app) => !before.has(app.id) && app.chatId !== undefined && app.chatId === chatId).at(-1);
+    if (!made) return;
+    setTab("app");
+    showApp(made.id);
+  }, [apps, chatId, showApp]);
+
+  useEffect(() => {
+    personPicked.current = false;
+    if (chatId === null) return;
+    if (agentActive) {
+      turn.current = newTurn(chatId);
+      return;
+    }
+    const done = turn.current;
+    turn.current = null;
+    const next = done?.chatId === chatId ? tabAfterTurn(done) : null;
+    if (next) setTab(next);
+  }, [agentActive, chatId]);
+  useEffect(() => {
+    if (!activeFile || chatId === null) return;
+    const now = turn.current?.chatId === chatId ? turn.current : newTurn(chatId);
+    turn.current = { ...now, wroteFile: true, wroteAppCode: now.wroteAppCode || isAppCodeFile(activeFile.filename) };
+    if (!now.personChose) setTab("code");
+  }, [activeFile, chatId]);
+  const writtenApp = visible.find((app) => app.id === activeFile?.workpieceId)?.id;
+  useEffect(() => {
+    if (writtenApp !== undefined && writtenApp !== selected?.id && !personPicked.current) showApp(writtenApp);
+  }, [writtenApp, selected?.id, showApp]);
+
+  const chooseTab = (next: PaneTab) => {
+    if (turn.current) turn.current.personChose = true;
+    setTab(next);
+  };
+  return {
+    chatId,
+    /** The message that a link leads to. */
+    focusSequence: routeChat === chatId ? (m ?? null) : null,
+    /** The chat whose changes the apps are shown with. */
+    draftChatId: proposed ? chatId : null,
+    visible,
+    selected,
+    tab,
+    paneOpen,
+    ready,
+    chooseTab,
+    selectApp(appId: number) {
+      if (agentActive) personPicked.current = true;
+      chooseTab("app");
+      showApp(appId, { chat: apps.find((app) => app.id === appId)?.chatId, replace: false });
+    },
+    closePane: () => remember({ mode: "chat" }),
+    /** The agent's app is about to be tried out. */
+    showForCheck(appId: number) {
+      if (turn.current?.personChose || personPicked.current) return;
+      setTab("app");
+      showApp(appId);
+    },
+    goToChat(target: number | null, { replace = false } = {}) {
+      setLeftChats(target === null);
+      const draftElsewhere = selected?.chatId !== undefined && selected.chatId !== target;
+      if (draftElsewhere) setMode({ mode: "chat" });
+      void navigate({
+        search: (before) => ({ w: draftElsewhere ? undefined : before.w, chat: target ?? undefined }),
+        replace,
+      });
+    },
+  };
+}
+
+export type AppChoice = ReturnType<typeof useAppChoice>;

@@ -1,0 +1,63 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+
+const FRAGMENT = "#fullscreen";
+const HINT_TIME = 4_000;
+
+const isIn = () => window.location.hash === FRAGMENT;
+
+/** The app over the whole window. It is a place in the history, so that Back leads out of it. */
+export function useFullScreen() {
+  const [on, setOn] = useState(isIn);
+  const [hint, setHint] = useState(false);
+  const before = useRef<Element | null>(null);
+
+  useEffect(() => {
+    const follow = () => setOn(isIn());
+    window.addEventListener("hashchange", follow);
+    window.addEventListener("popstate", follow);
+    return () => {
+      window.removeEventListener("hashchange", follow);
+      window.removeEventListener("popstate", follow);
+    };
+  }, []);
+  useEffect(() => {
+    if (!on) {
+      if (before.current instanceof HTMLElement) before.current.focus();
+      before.current = null;
+      return;
+    }
+    setHint(true);
+    const timer = setTimeout(() => setHint(false), HINT_TIME);
+    return () => clearTimeout(timer);
+  }, [on]);
+
+  const leave = useCallback(() => {
+    const { pathname, search } = window.location;
+    if (isIn()) window.history.replaceState(window.history.state, "", pathname + search);
+    setOn(false);
+  }, []);
+  useEffect(() => {
+    if (!on) return;
+    const onKey = (event: KeyboardEvent) => event.key === "Escape" && leave();
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [on, leave]);
+
+  return {
+    on,
+    hint,
+    leave,
+    enter() {
+      before.current = document.activeElement;
+      if (!isIn()) window.history.pushState(window.history.state, "", FRAGMENT);
+      setOn(true);
+    },
+  };
+}
+
+/** This app in a window of its own, over all of it. */
+export function openInNewWindow(workspaceId: string, chatId: number | null, appId: number) {
+  const search = new URLSearchParams({ ...(chatId === null ? {} : { chat: String(chatId) }), w: String(appId) });
+  const address = `${window.location.origin}/workspace/${encodeURIComponent(workspaceId)}?${search}${FRAGMENT}`;
+  window.open(address, "_blank", "noopener,noreferrer");
+}

@@ -1,0 +1,66 @@
+/** What the workspace's page shows beside the chat, and what of it this computer remembers. */
+import type { Workpiece } from "../../../../server-api/index.ts";
+import { isRecord } from "../../../common/is-record.ts";
+import { localStore } from "../../foundation/storage.ts";
+
+/** Null: nobody has chosen, so the page decides. */
+export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | { mode: "activity" } | null;
+export type PaneTab = "app" | "code" | "connections";
+
+const WORKSPACE_VISIBILITY_KEY_PREFIX = "brimlos:tessaron:workspaceVisibility:";
+const APP_RAIL_EXPANDED_KEY = "brimlos:tessaron:appRailExpanded";
+
+export function storeViewMode(workspaceId: string, mode: ViewMode) {
+  localStore.set(WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId, JSON.stringify(mode));
+}
+export function readViewMode(workspaceId: string): ViewMode {
+  const stored = localStore.get(WORKSPACE_VISIBILITY_KEY_PREFIX + workspaceId);
+  if (stored === "open") return { mode: "app" };
+  if (stored === "closed") {
+    storeViewMode(workspaceId, { mode: "chat" });
+    return { mode: "chat" };
+  }
+  try {
+    const value: unknown = JSON.parse(stored || "null");
+    if (!isRecord(value)) return null;
+    if (value.mode === "chat") return { mode: "chat" };
+    if (value.mode === "app" && Number.isInteger(value.appId)) return { mode: "app", appId: value.appId as number };
+  } catch {
+    // A damaged memory is none.
+  }
+  return null;
+}
+
+export const readRailExpanded = () => localStore.get(APP_RAIL_EXPANDED_KEY) !== "false";
+export const storeRailExpanded = (expanded: boolean) => localStore.set(APP_RAIL_EXPANDED_KEY, String(expanded));
+
+/** The apps that a chat knows: the workspace's, and those that exist only there. */
+export const appsOfChat = (apps: readonly Workpiece[], chatId: number | null) =>
+  apps.filter((app) => app.chatId === undefined || app.chatId === chatId);
+
+/** The first of the wanted apps that there is, else the first of all. */
+export const firstOf = (apps: readonly Workpiece[], ...wanted: (number | undefined)[]): Workpiece | null =>
+  wanted.map((id) => apps.find((app) => app.id === id)).find(Boolean) ?? apps[0] ?? null;
+
+/** The view that is remembered once the apps are known: a draft may be gone tomorrow, and a deleted app is. */
+export function confirmedViewMode(mode: ViewMode, apps: readonly Workpiece[], defaultId: number | undefined): ViewMode {
+  if (mode?.mode !== "app") return mode;
+  if (mode.appId !== undefined && apps.some((app) => app.id === mode.appId)) return mode;
+  const lasting = apps.filter((app) => app.chatId === undefined);
+  const app = firstOf(lasting, defaultId);
+  return app ? { mode: "app", appId: app.id } : { mode: "chat" };
+}
+
+/** Files that make up an app's page or its server side; others are read, not run. */
+export const isAppCodeFile = (name: string) =>
+  name === "server.js" || name === "client.js" || (/\.(tsx|jsx|ts)$/.test(name) && !name.endsWith(".d.ts"));
+
+/** What an agent's turn did so far, to go back to the app or to the code at its end. */
+export type TurnTracker = { chatId: number; wroteFile: boolean; wroteAppCode: boolean; personChose: boolean };
+export const newTurn = (chatId: number): TurnTracker => ({ chatId, wroteFile: false, wroteAppCode: false, personChose: false });
+
+export function tabAfterTurn({ personChose, wroteFile, wroteAppCode }: TurnTracker): PaneTab | null {
+  if (personChose) return null;
+  if (wroteAppCode) return "app";
+  return wroteFile ? "code" : null;
+}

@@ -1,0 +1,66 @@
+import type { RpcStub } from "capnweb";
+import type { Brimlo, BrimloConnection } from "../../../../server-api/index.ts";
+import { extractDocumentBlocks } from "./document-blocks.ts";
+
+const DRAFT_PREVIEW_INTERVAL = 250;
+
+export type PreviewTarget = { key: string; brimlo: RpcStub<Brimlo>; chatId: number | null };
+type Connection = Promise<RpcStub<BrimloConnection>>;
+
+/** Shows a document in its app while the agent is still writing it: the newest blocks alone, one call at a time. */
+export class DocumentPreview {
+  #key: string | null = null;
+  #connection: Connection | null = null;
+  #pending: string[] | null = null;
+  #sending = false;
+  #finished = false;
+
+  /** The whole code that the agent has written of a call so far; null when the call is over. */
+  follow(code: string | null, target: PreviewTarget | null) {
+    if (code === null) {
+      this.#finished = true;
+      void this.#pump();
+      return;
+    }
+    const blocks = target && extractDocumentBlocks(code);
+    if (!target || !blocks?.length) return;
+    if (this.#key !== target.key) this.reset();
+    this.#key = target.key;
+    this.#connection ??= target.brimlo.connectToBrimlo(target.chatId) as unknown as Connection;
+    this.#finished = false;
+    this.#pending = blocks;
+    void this.#pump();
+  }
+
+  async #pump() {
+    const connection = this.#connection;
+    if (this.#sending || !connection) return;
+    const blocks = this.#pending;
+    if (!blocks) {
+      if (this.#finished) this.reset();
+      return;
+    }
+    this.#pending = null;
+    this.#sending = true;
+    try {
+      await (await connection).previewDraft?.({ blocks });
+    } catch {
+      // The finished document comes all the same.
+    }
+    setTimeout(() => {
+      this.#sending = false;
+      void this.#pump();
+    }, DRAFT_PREVIEW_INTERVAL);
+  }
+
+  /** Another app is on screen, or none. */
+  reset() {
+    this.#connection?.then(
+      (connection) => connection[Symbol.dispose](),
+      () => {},
+    );
+    this.#connection = null;
+    this.#key = null;
+    this.#pending = null;
+  }
+}

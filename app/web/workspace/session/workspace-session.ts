@@ -1,0 +1,163 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import type { BrimloMetadata, ObserverConfigurator, ObserverNeed } from "../../../../server-api/index.ts";
+import { openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
+import type { AccountStub } from "../../foundation/rpc-session.ts";
+import { isInvalidShareKey, OBSERVER_CONFIG_CANCELLED, openErrorOf, type WorkspaceOpenError } from "./open-failures.ts";
+
+export type ObserverChoice = Awaited<ReturnType<ObserverConfigurator["configure"]>>;
+export type ObserverConfigRequest = { needs: ObserverNeed[]; resolve: (choice: ObserverChoice) => void };
+export type WorkspaceSessionState = {
+  overseer: WorkspaceStub | null;
+  metadata: BrimloMetadata | null;
+  error: WorkspaceOpenError | null;
+  /** It could not be opened again after a reconnect, for no known reason; it is being tried. */
+  connectionLost: boolean;
+  /** The server asks which accounts to use. */
+  observerConfig: ObserverConfigRequest | null;
+};
+
+const CLOSED: WorkspaceSessionState = {
+  overseer: null,
+  metadata: null,
+  error: null,
+  connectionLost: false,
+  observerConfig: null,
+};
+const FIRST_PAUSE = 1_000;
+const LONGEST_PAUSE = 30_000;
+
+class Configurator extends RpcTarget {
+  #configure: (needs: ObserverNeed[]) => Promise<ObserverChoice>;
+  constructor(configure: (needs: ObserverNeed[]) => Promise<ObserverChoice>) {
+    super();
+    this.#configure = configure;
+  }
+  configure(needs: ObserverNeed[]) {
+    return this.#configure(needs);
+  }
+}
+
+/** One workspace, open for as long as its page: opened again on each new session with the server, without the page noticing. */
+export class WorkspaceSession {
+  readonly id: string;
+  readonly #onInvalidShareKey: () => void;
+  #state = CLOSED;
+  #listeners = new Set<() => void>();
+  #api: AccountStub | null = null;
+  /** Good until the server has answered once, with or without the workspace. */
+  #shareKey: string | null;
+  #stop: (() => void) | null = null;
+  #rejectConfig: ((error: Error) => void) | null = null;
+  #wasOpen = false;
+  #pause = FIRST_PAUSE;
+
+  constructor(id: string, shareKey: string | null, onInvalidShareKey: () => void) {
+    this.id = id;
+    this.#shareKey = shareKey;
+    this.#onInvalidShareKey = onInvalidShareKey;
+  }
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  get = () => this.#state;
+  #show(change: Partial<WorkspaceSessionState>) {
+    this.#state = { ...this.#state, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+
+  /** Opens it on this session with the server, in place of the one before. */
+  open(api: AccountStub) {
+    this.#api = api;
+    this.#pause = FIRST_PAUSE;
+    this.#attempt();
+  }
+
+  retry = () => {
+    this.#show({ error: null });
+    this.#attempt();
+  };
+
+  #attempt() {
+    const api = this.#api;
+    this.#stop?.();
+    if (!api) return;
+    let cancelled = false;
+    let subscription: Disposable | null = null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+
+    const configurator = new RpcStub(
+      new Configurator((needs) => {
+        if (cancelled) return Promise.reject(new Error("Cancelled"));
+        const { promise, resolve, reject } = Promise.withResolvers<ObserverChoice>();
+        const settled = () => {
+          this.#rejectConfig = null;
+          this.#show({ observerConfig: null });
+        };
+        this.#rejectConfig = (error) => {
+          settled();
+          reject(error);
+        };
+        const choose = (choice: ObserverChoice) => {
+          settled();
+          resolve(choice);
+        };
+        this.#show({ observerConfig: { needs, resolve: choose } });
+        return promise;
+      }),
+    );
+    const overseer = openWorkspace(api, this.id, { shareKey: this.#shareKey, configurator });
+    const listener = new RpcStub((metadata: BrimloMetadata) => {
+      if (!cancelled) this.#show({ metadata });
+    });
+    this.#stop = () => {
+      cancelled = true;
+      this.#stop = null;
+      clearTimeout(timer);
+      this.#rejectConfig?.(new Error("Cancelled"));
+      for (const held of [subscription, listener, overseer, configurator]) (held as Disposable | null)?.[Symbol.dispose]();
+    };
+    this.#show({ overseer });
+
+    const opened = (result: Disposable) => {
+      if (cancelled) return result[Symbol.dispose]();
+      subscription = result;
+      this.#shareKey = null;
+      this.#wasOpen = true;
+      this.#pause = FIRST_PAUSE;
+      this.#show({ error: null, connectionLost: false });
+    };
+    const failed = (reason: unknown) => {
+      if (cancelled) return;
+      console.error("Failed to load brimlo:", reason);
+      const error = openErrorOf(reason);
+      const unknown = error.kind === "open" && error.failure === "unexpected";
+      if (this.#wasOpen && unknown) {
+        this.#show({ connectionLost: true });
+        timer = setTimeout(() => this.#attempt(), this.#pause);
+        this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE);
+        return;
+      }
+      if (isInvalidShareKey(reason)) this.#onInvalidShareKey();
+      if (!unknown || isInvalidShareKey(reason)) this.#shareKey = null;
+      this.#stop?.();
+      this.#wasOpen = false;
+      this.#show({ ...CLOSED, error });
+    };
+    (overseer.subscribeToMetadata(listener) as unknown as Promise<Disposable>).then(opened, failed);
+  }
+
+  /** The person doesn't want to choose accounts. */
+  cancelObserverConfig = () => this.#rejectConfig?.(new Error(OBSERVER_CONFIG_CANCELLED));
+
+  updateTitle(title: string) {
+    const { metadata } = this.#state;
+    if (metadata) this.#show({ metadata: { ...metadata, title } });
+  }
+
+  close() {
+    this.#stop?.();
+    this.#show(CLOSED);
+  }
+}

@@ -1,0 +1,101 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import { useEffect, useState } from "react";
+import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+
+/** Follows something of the workspace for as long as the component shows; a late answer is released at once. */
+export function useSubscription(
+  overseer: WorkspaceStub | null,
+  subscribe: (overseer: WorkspaceStub) => { listener: Disposable; subscription: unknown; stop?: () => void },
+  what: string,
+) {
+  useEffect(() => {
+    if (!overseer) return;
+    let over = false;
+    let held: Disposable | null = null;
+    const { listener, subscription, stop } = subscribe(overseer);
+    (subscription as Promise<Disposable>).then(
+      (result) => {
+        if (over) result[Symbol.dispose]();
+        else held = result;
+      },
+      (error) => {
+        if (!over && !isConnectionError(error)) console.error(`Failed to subscribe to ${what}:`, error);
+      },
+    );
+    return () => {
+      over = true;
+      stop?.();
+      held?.[Symbol.dispose]();
+      listener[Symbol.dispose]();
+    };
+  }, [overseer]);
+}
+
+/** Keeps the items that there were until the first whole list of a new session is in. */
+class Listener extends RpcTarget {
+  #items = new Map<number, Workpiece>();
+  #ready = false;
+  #show: ((items: Workpiece[]) => void) | null;
+  constructor(show: (items: Workpiece[]) => void) {
+    super();
+    this.#show = show;
+  }
+  entry(item: Workpiece) {
+    this.#items.set(item.id, item);
+    this.#tell();
+  }
+  removed(id: number) {
+    this.#items.delete(id);
+    this.#tell();
+  }
+  ready() {
+    this.#ready = true;
+    this.#tell();
+  }
+  cancel() {
+    this.#show = null;
+  }
+  #tell() {
+    if (this.#ready) this.#show?.([...this.#items.values()].sort((a, b) => a.id - b.id));
+  }
+}
+
+/** The workspace's apps, drafts of every chat included, the oldest first; null until they are known. */
+export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
+  const [apps, setApps] = useState<Workpiece[] | null>(null);
+  useSubscription(
+    overseer,
+    (workspace) => {
+      const target = new Listener((items) => setApps(items.filter(({ type }) => type === "brimlo")));
+      const listener = new RpcStub(target);
+      return { listener, subscription: workspace.subscribeToWorkpieces(listener as never), stop: () => target.cancel() };
+    },
+    "workpieces",
+  );
+  return apps;
+}
+
+class LogListener extends RpcTarget {
+  #tell: (chatId: number | null, entries: ConsoleLogEntry[]) => void;
+  constructor(tell: (chatId: number | null, entries: ConsoleLogEntry[]) => void) {
+    super();
+    this.#tell = tell;
+  }
+  event(chatId: number | null, entries: ConsoleLogEntry[]) {
+    this.#tell(chatId, entries);
+  }
+}
+
+/** Hears what the apps' objects on the server log. */
+export function useServerLogs(overseer: WorkspaceStub | null, tell: (chatId: number | null, entries: ConsoleLogEntry[]) => void) {
+  useSubscription(
+    overseer,
+    (workspace) => {
+      const listener = new RpcStub(new LogListener(tell));
+      return { listener, subscription: workspace.subscribeToConsoleLogs(listener as never) };
+    },
+    "console logs",
+  );
+}

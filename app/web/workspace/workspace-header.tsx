@@ -1,0 +1,149 @@
+import { Link, useNavigate } from "@tanstack/react-router";
+import { type ReactNode, useState } from "react";
+import type { BrimloMetadata } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useSiteName } from "../foundation/server-config.tsx";
+import { SiteLogo } from "../foundation/site-logo.tsx";
+import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
+import { addToast, Check, ConfirmDialog, IconButton, Pencil, Pill, TextInput, Trash2, X } from "../ui/index.ts";
+import { PresenceStack } from "./presence.tsx";
+
+type HeadProps = {
+  metadata: BrimloMetadata;
+  overseer: WorkspaceStub;
+  title?: ReactNode;
+  middle?: ReactNode;
+  children?: ReactNode;
+};
+
+/** The line above everything: where one is, and who else. */
+export function WorkspaceHead({ metadata, overseer, title, middle, children }: HeadProps) {
+  const siteName = useSiteName();
+  return (
+    <header
+      className="window-drag flex h-14 flex-none items-center gap-2 pr-3 pb-2"
+      style={{ paddingLeft: "calc(20px + var(--studio-header-inset, 0px))" }}
+    >
+      <Link to="/" aria-label="Home" className="flex flex-none items-center gap-2 rounded-control text-ink-soft">
+        <SiteLogo size={20} />
+        {siteName}
+      </Link>
+      <span aria-hidden="true" className="text-ink-faint">
+        /
+      </span>
+      {title ?? <h1 className="truncate font-semibold">{metadata.title}</h1>}
+      {metadata.owner && <span className="flex-none text-ink-soft">by {metadata.owner.name}</span>}
+      <div className="flex min-w-0 flex-1 justify-center">{middle}</div>
+      <PresenceStack overseer={overseer} />
+      {children}
+    </header>
+  );
+}
+
+type Props = { metadata: BrimloMetadata; overseer: WorkspaceStub; connectionLost: boolean; onRename: (title: string) => void };
+
+/** The head for people who may change the workspace. */
+export function WorkspaceHeader({ metadata, overseer, connectionLost, onRename }: Props) {
+  const [deleting, setDeleting] = useState(false);
+  const navigate = useNavigate();
+  async function remove() {
+    try {
+      await overseer.deleteSelf();
+    } catch (error) {
+      console.error("Failed to delete workspace:", error);
+      addToast({ title: "Failed to delete workspace", variant: "error" });
+      return;
+    }
+    announceWorkspaceDeleted(metadata.id);
+    void navigate({ to: "/" });
+  }
+  return (
+    <>
+      <WorkspaceHead
+        metadata={metadata}
+        overseer={overseer}
+        title={<WorkspaceTitle title={metadata.title} overseer={overseer} onRename={onRename} />}
+      >
+        {connectionLost && (
+          <Pill tone="warn" role="status">
+            Reconnecting…
+          </Pill>
+        )}
+        {!metadata.owner && (
+          <IconButton label="Delete workspace" onClick={() => setDeleting(true)}>
+            <Trash2 />
+          </IconButton>
+        )}
+      </WorkspaceHead>
+      <ConfirmDialog
+        open={deleting}
+        onOpenChange={setDeleting}
+        title="Delete workspace?"
+        description={
+          <>
+            This removes <strong className="font-medium">{metadata.title}</strong>. You can't undo this.
+          </>
+        }
+        confirmLabel="Delete"
+        danger
+        onConfirm={remove}
+      />
+    </>
+  );
+}
+
+function WorkspaceTitle({
+  title,
+  overseer,
+  onRename,
+}: {
+  title: string;
+  overseer: WorkspaceStub;
+  onRename: (title: string) => void;
+}) {
+  const [draft, setDraft] = useState<string | null>(null);
+  if (draft === null) {
+    return (
+      <span className="group flex min-w-0 items-center gap-1">
+        <h1 className="truncate font-semibold">{title}</h1>
+        <IconButton
+          label="Rename workspace"
+          size="small"
+          className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+          onClick={() => setDraft(title)}
+        >
+          <Pencil />
+        </IconButton>
+      </span>
+    );
+  }
+  const next = draft.trim();
+  async function save() {
+    if (!next) return;
+    try {
+      await overseer.setTitle(next);
+      onRename(next);
+      setDraft(null);
+    } catch {
+      addToast({ title: "Failed to update title", variant: "error" });
+    }
+  }
+  return (
+    <form
+      className="flex min-w-0 items-center gap-1"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+      onKeyDown={(event) => event.key === "Escape" && setDraft(null)}
+    >
+      <TextInput aria-label="Workspace title" autoFocus value={draft} onChange={(event) => setDraft(event.target.value)} />
+      <IconButton label="Save workspace title" size="small" type="submit" disabled={!next}>
+        <Check />
+      </IconButton>
+      <IconButton label="Cancel title edit" size="small" onClick={() => setDraft(null)}>
+        <X />
+      </IconButton>
+    </form>
+  );
+}

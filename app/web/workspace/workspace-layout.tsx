@@ -1,0 +1,146 @@
+import { type CSSProperties, useCallback, useEffect, useRef, useState } from "react";
+import type { BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, PanelResizeHandle } from "../ui/index.ts";
+import { ChatColumn } from "./chat-column.tsx";
+import { type ChatReports, NO_REPORTS } from "./chat-reports.ts";
+import { ConsoleLogs } from "./console-logs.ts";
+import { AppPane } from "./pane/app-pane.tsx";
+import { OutputsRail } from "./pane/outputs-rail.tsx";
+import { useAppChoice } from "./pane/use-app-choice.ts";
+import { usePaneSizes } from "./pane/use-pane-sizes.ts";
+import { readRailExpanded, storeRailExpanded } from "./pane/view-mode.ts";
+import { DocumentPreview } from "./preview/document-preview.ts";
+import { useApp } from "./use-app.ts";
+import { useServerLogs } from "./workpieces.ts";
+import { WorkspaceHeader } from "./workspace-header.tsx";
+
+const hookedApps = defineAnswer(
+  async (overseer: WorkspaceStub) =>
+    new Set((await overseer.listHooks()).filter(({ enabled }) => enabled).map(({ brimloId }) => brimloId)),
+  { what: "hooks" },
+);
+const NONE: ReadonlySet<number> = new Set();
+
+type Props = {
+  overseer: WorkspaceStub;
+  metadata: BrimloMetadata;
+  apps: readonly Workpiece[];
+  connectionLost: boolean;
+  onRename: (title: string) => void;
+};
+
+/** The chats at the left, what they made at the right. */
+export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRename }: Props) {
+  const [chats, setChats] = useState<ChatReports>(NO_REPORTS);
+  const choice = useAppChoice({ apps, metadata, chats });
+  const { chatId, draftChatId, selected, paneOpen } = choice;
+  const app = useApp(overseer, selected?.id);
+  const sizes = usePaneSizes();
+  const [railExpanded, setRailExpanded] = useState(readRailExpanded);
+  const { value: hooked = NONE } = useAnswer(hookedApps, overseer);
+
+  const [logs] = useState(() => new ConsoleLogs());
+  const shownChat = useRef(chatId);
+  shownChat.current = chatId;
+  useEffect(() => logs.clear(), [logs, chatId]);
+  useServerLogs(overseer, (from, entries) => {
+    if (from === null || from === shownChat.current) logs.add("server", entries);
+  });
+  const onAppLog = useCallback((entry: ConsoleLogEntry) => logs.add("client", [entry]), [logs]);
+
+  // A finished turn may have changed the app; whether it did is found out behind the running one.
+  const [reloads, setReloads] = useState(0);
+  const wasActive = useRef(false);
+  useEffect(() => {
+    if (wasActive.current && !chats.agentActive) setReloads((count) => count + 1);
+    wasActive.current = chats.agentActive;
+  }, [chats.agentActive]);
+  const [documentRevision, setDocumentRevision] = useState(0);
+
+  const [preview] = useState(() => new DocumentPreview());
+  const documents = choice.visible.filter(({ output }) => output?.id === "document");
+  const target =
+    app && selected && documents.length === 1 && documents[0] === selected
+      ? { key: `${selected.id}:${draftChatId}`, brimlo: app, chatId: draftChatId }
+      : null;
+  const previewTarget = useRef(target);
+  previewTarget.current = target;
+  useEffect(() => () => preview.reset(), [preview, selected?.id, draftChatId, overseer]);
+
+  async function renameApp(id: number, title: string) {
+    const renamed = overseer.getBrimlo(id);
+    try {
+      await renamed.setTitle(title);
+    } catch {
+      addToast({ title: "Failed to rename app", variant: "error" });
+    } finally {
+      renamed[Symbol.dispose]();
+    }
+  }
+
+  const withPane = paneOpen && app && selected;
+  return (
+    <div className="flex h-full flex-col">
+      <WorkspaceHeader metadata={metadata} overseer={overseer} connectionLost={connectionLost} onRename={onRename} />
+      <div
+        ref={sizes.container}
+        className="flex min-h-0 flex-1"
+        style={{ "--chat-width": `${sizes.chatWidth}px` } as CSSProperties}
+        data-working={chats.agentActive ? "" : undefined}
+      >
+        <div
+          className={`min-w-0 ${withPane ? "w-(--chat-width) flex-none" : "flex-1"}`}
+          // It goes on living: what is being typed there must not be lost.
+          hidden={Boolean(withPane && sizes.maximized)}
+        >
+          <ChatColumn
+            overseer={overseer}
+            chatId={chatId}
+            focusSequence={choice.focusSequence}
+            beside={Boolean(withPane)}
+            logs={logs}
+            onReport={setChats}
+            onNavigate={choice.goToChat}
+            onOpenApp={choice.selectApp}
+            onCheckApp={choice.showForCheck}
+            onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
+            onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
+            outputOf={(id) => apps.find((item) => item.id === id)?.output}
+          />
+        </div>
+        {withPane && (
+          <>
+            {!sizes.maximized && <PanelResizeHandle label="Resize chat and preview" {...sizes.handle} />}
+            <AppPane
+              workspaceId={metadata.id}
+              app={app}
+              selected={selected}
+              choice={choice}
+              reloadTrigger={reloads}
+              documentRevision={documentRevision}
+              maximized={sizes.maximized}
+              onMaximize={sizes.toggleMaximized}
+              onConsoleLog={onAppLog}
+            />
+          </>
+        )}
+        {choice.ready && apps.length > 0 && !withPane && (
+          <OutputsRail
+            apps={apps}
+            editedId={chats.activeFile?.workpieceId ?? null}
+            hooked={hooked}
+            expanded={railExpanded}
+            onExpandedChange={(expanded) => {
+              setRailExpanded(expanded);
+              storeRailExpanded(expanded);
+            }}
+            onSelect={choice.selectApp}
+            onRename={(id, title) => void renameApp(id, title)}
+          />
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { useParams } from "@tanstack/react-router";
+import { useEffect } from "react";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { announceWorkspaceTitle } from "../studio/workspace-news.ts";
+import { Spinner } from "../ui/index.ts";
+import { AppOnlyView } from "./app-only-view.tsx";
+import { OpenErrorScreen } from "./session/open-error-screen.tsx";
+import { useWorkspaceSession } from "./session/use-workspace-session.ts";
+import { useApps } from "./workpieces.ts";
+import { WorkspaceLayout } from "./workspace-layout.tsx";
+
+/** A cloud workspace: its chats, and beside them the apps that they made. */
+export function WorkspacePage() {
+  const { id } = useParams({ from: "/workspace/$id" });
+  return <OpenWorkspace key={id} id={id} />;
+}
+
+function OpenWorkspace({ id }: { id: string }) {
+  const { session, overseer, metadata, error, connectionLost } = useWorkspaceSession(id);
+  const apps = useApps(overseer);
+  const title = metadata?.title;
+  useDocumentTitle(title);
+  useEffect(() => {
+    if (title) announceWorkspaceTitle(id, title);
+  }, [id, title]);
+
+  if (error) return <OpenErrorScreen error={error} onRetry={session.retry} />;
+  if (!metadata || !overseer || !apps) {
+    return (
+      <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
+        <Spinner />
+        Loading workspace…
+      </div>
+    );
+  }
+  const open = { overseer, metadata, apps };
+  if (metadata.role === "use") return <AppOnlyView {...open} />;
+  return <WorkspaceLayout {...open} connectionLost={connectionLost} onRename={(next) => session.updateTitle(next)} />;
+}

@@ -47,7 +47,14 @@ function library({ entry, file, dir = app, format = "es", host, define = {} }: L
   };
 }
 
-const DETAILS_PRELOAD = "app/remote/prompts/server-details-preload.ts";
+/** The bridge script of a window that asks, for either host. */
+const promptPreload = (name: string): Record<string, Library> => {
+  const entry = `app/remote/prompts/${name}-preload.ts`;
+  return {
+    [`${name}-preload`]: { entry, file: `${name}-preload.cjs`, format: "cjs" },
+    [`${name}-preload-host`]: { entry, file: `${name}-preload.host.js`, format: "iife", host: "host/renderer/index.ts" },
+  };
+};
 const programs: Record<string, Library> = {
   shell: { entry: "app/main.ts", file: "main.js", define: { PRELOAD_FILE: '"preload.cjs"' } },
   "shell-host": {
@@ -58,13 +65,8 @@ const programs: Record<string, Library> = {
   },
   preload: { entry: "app/preload.ts", file: "preload.cjs", format: "cjs" },
   "preload-host": { entry: "app/preload.ts", file: "preload.host.js", format: "iife", host: "host/renderer/index.ts" },
-  "details-preload": { entry: DETAILS_PRELOAD, file: "server-details-preload.cjs", format: "cjs" },
-  "details-preload-host": {
-    entry: DETAILS_PRELOAD,
-    file: "server-details-preload.host.js",
-    format: "iife",
-    host: "host/renderer/index.ts",
-  },
+  ...promptPreload("server-details"),
+  ...promptPreload("password"),
   "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
   "page-views": { entry: "host/renderer/views.ts", file: "views.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },

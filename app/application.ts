@@ -84,6 +84,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     instructionsFile: join(folder, "agent-instructions.md"),
     workspace: () => services.workspace ?? null,
     identify: analytics.identify,
+    savedServers: () => services.servers?.list() ?? [],
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
@@ -99,8 +100,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     questions: questions.relay,
     servers: setUpServers({
       windows,
-      inOrder: questions.inOrder,
-      detailsPreload: join(folder, `server-details-${PRELOAD_FILE}`),
+      questions,
+      preloads: {
+        details: join(folder, `server-details-${PRELOAD_FILE}`),
+        password: join(folder, `password-${PRELOAD_FILE}`),
+      },
     }),
     browser: setUpBrowser(windows),
     preview: setUpPreview({ windows, browser: () => services.browser }),
@@ -123,6 +127,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   endings.last.push(
     engine.shutdownCodeAgent,
     () => terminals.closeAll(),
+    () => services.servers?.closeAll(),
     () => testFlavor?.stop(),
   );
   app.on("second-instance", services.bringForward);

@@ -63,8 +63,8 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       make: async () => {
         const modes =
           host === "electron"
-            ? ["shell", "preload", "details-preload"]
-            : ["shell-host", "preload-host", "details-preload-host", "page-world", "page-views"];
+            ? ["shell", "preload", "server-details-preload", "password-preload"]
+            : ["shell-host", "preload-host", "server-details-preload-host", "password-preload-host", "page-world", "page-views"];
         for (const mode of modes) await run({ configFile: config, mode });
         for (const folder of ["chrome", "icons"]) {
           const to = join(out, folder === "icons" ? "build" : folder);

@@ -27,7 +27,11 @@ afterAll(async () => {
   await model?.close();
 });
 
-const newKey = () => ssh2.utils.generateKeyPairSync("ed25519").private.trim();
+/** The library makes one now and then that nobody can read. */
+function newKey(): string {
+  const key = ssh2.utils.generateKeyPairSync("ed25519").private.trim();
+  return ssh2.utils.parseKey(key) instanceof Error ? newKey() : key;
+}
 /** Any line of a key that no other key has. */
 const secretOf = (key: string) => key.split("\n").at(-3) as string;
 const keyFile = (name: string) => join(app.home, ".ssh", name);

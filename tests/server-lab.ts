@@ -1,6 +1,17 @@
 /** Real SSH servers on this computer's loopback, with accounts that exist for them alone. */
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  chmodSync,
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createConnection } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -39,11 +50,7 @@ const script = (folder: string) => `
 set -e
 mount --bind ${folder}/etc /etc
 mkdir -p /run/sshd
-for name in ${Object.keys(ACCOUNTS).join(" ")}; do
-  id $name >/dev/null 2>&1 && continue
-  useradd -m -b ${folder}/home -s /bin/bash $name
-  echo "$name:${PASSWORD}" | chpasswd
-done
+chpasswd < ${folder}/passwords
 exec /usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log
 `;
 
@@ -54,12 +61,21 @@ exec /usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log
 export async function startServerLab(settings = ""): Promise<ServerLab> {
   const folder = mkdtempSync(join(tmpdir(), "velmo-lab-"));
   chmodSync(folder, 0o755);
-  mkdirSync(join(folder, "home"));
   cpSync("/etc", join(folder, "etc"), { recursive: true, verbatimSymlinks: true });
   const pam = ["auth", "account", "session"].map((kind) => `${kind} required pam_unix.so`);
   writeFileSync(join(folder, "etc/pam.d/sshd"), `${pam.join("\n")}\n`);
   const port = await freePort();
   const file = (name: string) => join(folder, name);
+  for (const [index, name] of Object.keys(ACCOUNTS).entries()) {
+    const id = 20_000 + index;
+    const home = join(folder, "home", name);
+    mkdirSync(home, { recursive: true });
+    chownSync(home, id, id);
+    appendFileSync(file("etc/passwd"), `${name}:x:${id}:${id}::${home}:/bin/bash\n`);
+    appendFileSync(file("etc/shadow"), `${name}:!:20000:0:99999:7:::\n`);
+    appendFileSync(file("etc/group"), `${name}:x:${id}:\n`);
+    appendFileSync(file("passwords"), `${name}:${PASSWORD}\n`);
+  }
   writeFileSync(file("authorized_keys"), "");
   writeFileSync(
     file("sshd_config"),
@@ -88,7 +104,7 @@ export async function startServerLab(settings = ""): Promise<ServerLab> {
         const probe = createConnection(port, "127.0.0.1", () => resolve(void probe.destroy()));
         probe.on("error", reject);
       });
-    }, 15_000);
+    }, 60_000);
   }
   async function end() {
     const child = server;
@@ -108,7 +124,7 @@ export async function startServerLab(settings = ""): Promise<ServerLab> {
       seen = text.length;
       return news;
     },
-    authorize: (publicKey) => writeFileSync(file("authorized_keys"), `${publicKey.trim()}\n`, { flag: "a" }),
+    authorize: (publicKey) => appendFileSync(file("authorized_keys"), `${publicKey.trim()}\n`),
     hostKey: () => readFileSync(file("host_key.pub"), "utf8").split(" ").slice(0, 2).join(" "),
     fingerprint: () => execFileSync("ssh-keygen", ["-lf", file("host_key.pub")], { encoding: "utf8" }).split(" ")[1] ?? "",
     async swapHostKey() {

@@ -38,7 +38,14 @@ test.each([
 test("in a configuration file, small letters name secrets too", () => {
   const text = "production:\n  password: hunter2\n  adapter: mysql";
   expect(maskSecretValues(text)).toBe(text);
-  expect(maskSecretValues(text, { configuration: true })).toBe(text.replace("hunter2", HIDDEN));
+  expect(maskSecretValues(text, "configuration")).toBe(text.replace("hunter2", HIDDEN));
+});
+
+test("a command keeps what follows a secret", () => {
+  const command = "api_token=abc curl -H 'X-Api-Key: abc' --token abc example.com";
+  expect(maskSecretValues(command, "command")).toBe(
+    `api_token=${HIDDEN} curl -H 'X-Api-Key: ${HIDDEN}' --token ${HIDDEN} example.com`,
+  );
 });
 
 test.each([
@@ -52,6 +59,6 @@ test.each([
   ["beginnings of tokens", "-eyJabcdefghij-SG.-sk-".repeat(100_000)],
 ])("%s: two million characters are soon done", (_what, text) => {
   const begin = performance.now();
-  maskSecretValues(scrubSecrets(text), { configuration: true });
+  maskSecretValues(scrubSecrets(text), "configuration");
   expect(performance.now() - begin).toBeLessThan(3_000);
 });

@@ -12,6 +12,8 @@ const MASKS = [HIDDEN, HIDDEN_KEY, HIDDEN_PASSWORD];
 /** A shorter one occurs in ordinary text. */
 const MIN_PASSWORD = 4;
 
+const ANY_MASK = "\\[(?:value|password|private key) hidden by Velmo\\]";
+
 const KEY_BEGIN = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
 const KEY_END = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/g;
 /** The body of an OpenSSH key whose first line is missing. */
@@ -49,18 +51,29 @@ const CAPITALS_WORD = "PASS|PWD|SECRET|TOKEN|(?:API|ACCESS|PRIVATE|AUTH)[_-]?KEY
 /** A whole name in which one of the words stands. */
 const nameWith = (character: string, words: string) => `(?<![\\w.-])(?=${character}*?(?:${words}))(?=(${character}+))\\1`;
 
-const HEADER = /\b((?:Proxy-)?Authorization|X-Api-Key|X-Auth-Token|(?:Set-)?Cookie)([^\S\r\n]*[:=][^\S\r\n]*)[^\s].*/gi;
+const HEADER = "\\b((?:Proxy-)?Authorization|X-Api-Key|X-Auth-Token|(?:Set-)?Cookie)([^\\S\\r\\n]*[:=][^\\S\\r\\n]*)";
 const BEARER = /\b(Bearer|Basic)\s+[A-Za-z0-9._~+/=-]{12,}/g;
 const ADDRESS = /(?<=[a-z0-9+.-]:\/\/)([^\s:/?#@'"]*:)[^\s/'"]+(?=@)/gi;
-const OPTION =
-  /(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!\[(?:value|password|private key) hidden by Velmo\])(?:"[^"\r\n]*"|'[^'\r\n]*'|\S+)/gi;
+const OPTION = new RegExp(
+  `(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!${ANY_MASK})(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|\\S+)`,
+  "gi",
+);
 const QUOTED = new RegExp(
   `${nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`)}["']?\\s*(?:=>|[,=:])\\s*(["'])`,
   "gi",
 );
-const VALUE = "([^\\S\\r\\n]*[=:][^\\S\\r\\n]*)([^\\s\"'#`$][^\\r\\n]*)";
-const ASSIGNED = new RegExp(nameWith("[A-Z0-9_.-]", CAPITALS_WORD) + VALUE, "g");
-const ASSIGNED_IN_CONFIGURATION = new RegExp(nameWith("[\\w.-]", CAPITALS_WORD) + VALUE, "gi");
+const CAPITALS = nameWith("[A-Z0-9_.-]", CAPITALS_WORD);
+const ANY_CASE = nameWith("[\\w.-]", CAPITALS_WORD);
+const VALUE = `([^\\S\\r\\n]*[=:][^\\S\\r\\n]*)((?!${ANY_MASK})[^\\s"'#\`$]`;
+/** Where an unquoted value ends, and whether a name in small letters has one: in code it has a type. */
+const KINDS = {
+  text: { header: new RegExp(`${HEADER}\\S.*`, "gi"), assigned: new RegExp(`${CAPITALS}${VALUE}[^\\r\\n]*)`, "g") },
+  configuration: { header: new RegExp(`${HEADER}\\S.*`, "gi"), assigned: new RegExp(`${ANY_CASE}${VALUE}[^\\r\\n]*)`, "gi") },
+  command: {
+    header: new RegExp(`${HEADER}[^\\s"'][^"'\\r\\n]*`, "gi"),
+    assigned: new RegExp(`${ANY_CASE}${VALUE}\\S*)`, "gi"),
+  },
+};
 
 const TOKENS = new RegExp(
   [
@@ -82,7 +95,7 @@ const TOKENS = new RegExp(
 /** What stands where a secret would, and is none: a mask, a type, a placeholder, a variable, a version. */
 const NO_SECRET = new RegExp(
   `^(?:${[
-    "\\[(?:value|password|private key) hidden by Velmo\\]",
+    ANY_MASK,
     "string|number|boolean|any|null|undefined|true|false|none|nil|empty|required|optional",
     "(?:your|replace)[-_ ]?\\S*|change[-_]?me|x{3,}|\\*+|\\.\\.\\.",
     "<[^<>]*>|\\$\\{[^{}]*\\}|%\\w+%|\\{\\{.*\\}\\}|(?:get)?env\\(.*\\)|process\\.env\\.\\w+",
@@ -125,16 +138,14 @@ function hideAssigned(whole: string, name: string, sign: string, rest: string): 
 
 /**
  * The text with the values of recognisable secrets hidden; names and everything around them stay, so that it can still be worked
- * with. In a configuration file, names in small letters count for unquoted values too; in code they are types.
+ * with. `kind` is what the text is known to be: a configuration file, or a command line.
  */
-export function maskSecretValues<Text>(text: Text, { configuration = false } = {}): Text | string {
+export function maskSecretValues<Text>(text: Text, kind: keyof typeof KINDS = "text"): Text | string {
   if (typeof text !== "string" || !text) return text;
   const shown = text
-    .replace(HEADER, (_all, name, sign) => name + sign + HIDDEN)
+    .replace(KINDS[kind].header, (_all, name, sign) => name + sign + HIDDEN)
     .replace(BEARER, (_all, kind) => `${kind} ${HIDDEN}`)
     .replace(ADDRESS, (_all, user) => user + HIDDEN)
     .replace(OPTION, (_all, option) => option + HIDDEN);
-  return hideQuoted(shown)
-    .replace(configuration ? ASSIGNED_IN_CONFIGURATION : ASSIGNED, hideAssigned)
-    .replace(TOKENS, HIDDEN);
+  return hideQuoted(shown).replace(KINDS[kind].assigned, hideAssigned).replace(TOKENS, HIDDEN);
 }

@@ -6,7 +6,6 @@ const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
   "remote:site-offers": [],
   "remote:tunnels": [],
   "remote:preview-state": null,
-  "remote:settings": { connectWithoutAsking: false },
 };
 
 /**

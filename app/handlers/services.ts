@@ -27,7 +27,7 @@ export type ShellServices = {
   preview?: LocalPreview;
   browser?: SideBrowser;
   github?: GithubAuth;
-  servers?: Pick<Servers, "list" | "activity" | "saveKey">;
+  servers?: Servers;
 };
 
 /** Signing in to GitHub on the person's behalf. */

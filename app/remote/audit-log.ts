@@ -1,6 +1,8 @@
 import { appendFileSync, mkdirSync, readFileSync, renameSync, statSync } from "node:fs";
 import { dirname } from "node:path";
+import { isRecord } from "../common/is-record.ts";
 import { redact } from "../common/redact.ts";
+import { maskSecretValues, scrubSecrets } from "../common/secret-masks.ts";
 import type { ServerRecord } from "./server-profile.ts";
 
 export const MAX_BYTES = 5 * 1_024 * 1_024;
@@ -8,10 +10,12 @@ export const MAX_FIELD = 2_000;
 
 export type AuditEntry = { kind: string; host?: Pick<ServerRecord, "id" | "name" | "role"> } & Record<string, unknown>;
 
+type Options = { now?: () => Date; secretsFor?: (id: string) => string[] };
+
 /** A text without its secrets, and no longer than a record can bear. */
-function readable(value: unknown): unknown {
+function readable(value: unknown, passwords: string[]): unknown {
   if (typeof value !== "string") return value;
-  const text = redact(value);
+  const text = maskSecretValues(redact(scrubSecrets(value, passwords)), "command");
   return text.length > MAX_FIELD ? `${text.slice(0, MAX_FIELD)}…` : text;
 }
 
@@ -22,20 +26,24 @@ function readable(value: unknown): unknown {
 export class AuditLog {
   #file: string;
   #now: () => Date;
+  #secretsFor: (id: string) => string[];
 
-  constructor(file: string, now = () => new Date()) {
+  /** `secretsFor` gives the passwords in use for a server. */
+  constructor(file: string, { now = () => new Date(), secretsFor = () => [] }: Options = {}) {
     this.#file = file;
     this.#now = now;
+    this.#secretsFor = secretsFor;
   }
 
   /** Never fails: the action that is recorded goes on. */
   write({ stdout: _out, stderr: _err, output: _all, ...entry }: AuditEntry) {
     const { host, command, reason } = entry;
+    const passwords = host ? this.#secretsFor(host.id) : [];
     const record = {
       at: this.#now().toISOString(),
       ...entry,
-      ...("command" in entry && { command: readable(command) }),
-      ...("reason" in entry && { reason: readable(reason) }),
+      ...("command" in entry && { command: readable(command, passwords) }),
+      ...("reason" in entry && { reason: readable(reason, passwords) }),
       ...(host && { host: { id: host.id, name: host.name, role: host.role } }),
     };
     try {
@@ -47,14 +55,25 @@ export class AuditLog {
     }
   }
 
-  /** The latest records, newest last; none when one of them cannot be read. */
+  /** The latest records, newest last. A line that a crash left half written is passed over. */
   recent(limit = 200): Record<string, unknown>[] {
+    let text: string;
     try {
-      const lines = readFileSync(this.#file, "utf8").trim().split("\n").filter(Boolean);
-      return lines.slice(-limit).map((line) => JSON.parse(line));
+      text = readFileSync(this.#file, "utf8");
     } catch {
       return [];
     }
+    const records: Record<string, unknown>[] = [];
+    for (const line of text.split("\n").reverse()) {
+      if (records.length === limit) break;
+      try {
+        const record: unknown = JSON.parse(line);
+        if (isRecord(record)) records.unshift(record);
+      } catch {
+        // Not a whole record.
+      }
+    }
+    return records;
   }
 
   #moveAside() {

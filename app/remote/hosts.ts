@@ -79,7 +79,9 @@ export class HostStore {
     if (id && !old) return { ok: false, error: "That server is no longer in the list." };
 
     const stays = old && old.host === profile.host && old.port === profile.port ? old : null;
-    const workspaces = [...(stays?.workspaces ?? [])];
+    // Whoever wants to be asked from now on decides about each folder anew.
+    const asksNow = profile.askBeforeChanges && !old?.askBeforeChanges;
+    const workspaces = asksNow ? [] : [...(stays?.workspaces ?? [])];
     if (profile.defaultDir && !workspaces.includes(profile.defaultDir)) workspaces.push(profile.defaultDir);
     const site = previewUrl === undefined ? old?.previewUrl : previewUrl;
     const next: ServerRecord = {
@@ -91,20 +93,19 @@ export class HostStore {
       hostKey: stays?.hostKey ?? null,
       workspaces,
     };
-    if (old) {
-      Object.assign(old, next);
-      if (!site) delete old.previewUrl;
-    } else this.#servers.push(next);
-    this.#save();
+    const changed = { ...old, ...next };
+    if (!site) delete changed.previewUrl;
+    const servers = old ? this.#servers.map((server) => (server === old ? changed : server)) : [...this.#servers, changed];
+    if (!this.#replace(servers)) return { ok: false, error: "The server list could not be written, so nothing was saved." };
     if (!usesPassword(next)) this.#forgetPassword(next.id);
     return { ok: true, host: structuredClone(next) };
   }
 
+  /** Whether it is gone from the list, and from the disk. */
   remove(id: unknown): boolean {
     const server = this.#byId(id);
     if (!server) return false;
-    this.#servers = this.#servers.filter((item) => item !== server);
-    this.#save();
+    if (!this.#replace(this.#servers.filter((item) => item !== server))) return false;
     this.#forgetPassword(server.id);
     return true;
   }
@@ -135,7 +136,15 @@ export class HostStore {
 
   #byId = (id: unknown) => this.#servers.find((server) => server.id === id);
 
-  #save() {
-    this.#file.save({ version: VERSION, hosts: this.#servers });
+  /** A confirmed identity or folder that can't be written holds for this run. */
+  #save = () => this.#file.save({ version: VERSION, hosts: this.#servers });
+
+  /** What the person saves or removes themselves is done only when it is on disk. */
+  #replace(servers: ServerRecord[]): boolean {
+    const before = this.#servers;
+    this.#servers = servers;
+    const saved = this.#save();
+    if (!saved) this.#servers = before;
+    return saved;
   }
 }

@@ -9,7 +9,11 @@ import { normalizeKeyText } from "./inspect-key.ts";
 import { safeKeyName, saveKeyFromMessage } from "./key-store.ts";
 import { KeyBindings } from "./saved-keys.ts";
 
-const newKey = (options = {}) => ssh2.utils.generateKeyPairSync("ed25519", options).private.trim();
+/** The library makes one now and then that nobody can read. */
+function newKey(options: { passphrase?: string; cipher?: string; rounds?: number } = {}): string {
+  const key = ssh2.utils.generateKeyPairSync("ed25519", options as object).private.trim();
+  return ssh2.utils.parseKey(key, options.passphrase) instanceof Error ? newKey(options) : key;
+}
 const key = newKey();
 
 let home: string;

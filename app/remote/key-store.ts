@@ -116,7 +116,7 @@ function placeKey(folder: string, name: string, text: string): KeyFile {
 
 /** A name that the list takes and no server has: an address or a config's name may hold what a server's name must not. */
 function freeName(wanted: string, servers: ServerRecord[]): string {
-  const name = wanted.replace(/[^\p{L}\p{N} ._()-]+/gu, "-");
+  const name = wanted.replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, "-");
   const taken = new Set(servers.map((server) => server.name.toLowerCase()));
   for (let number = 1; ; number++) {
     const end = number > 1 ? ` ${number}` : "";

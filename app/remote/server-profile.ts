@@ -72,7 +72,7 @@ export function validateProfile(input: unknown): { ok: true; profile: ServerProf
   const refuse = (error: string) => ({ ok: false as const, error });
   if (!isRecord(input)) return refuse("Nothing to save.");
   const name = asText(input.name);
-  if (!/^[\p{L}\p{N} ._()-]{1,60}$/u.test(name))
+  if (!/^[\p{L}\p{M}\p{N} ._()-]{1,60}$/u.test(name))
     return refuse("Give the server a short name (letters, numbers, spaces, . _ - ( )).");
   const host = asText(input.host).toLowerCase();
   if (!HOST_NAME.test(host) && !IPV6.test(host))

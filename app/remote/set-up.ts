@@ -1,24 +1,31 @@
 /** Gives the person's servers their place in the application: files in the data folder, and windows that ask. */
 import { userInfo } from "node:os";
 import { join } from "node:path";
-import { app } from "electron";
-import type { ServerView } from "../bridge/records.ts";
+import { app, type BaseWindow, dialog, safeStorage } from "electron";
+import type { Result, ServerView } from "../bridge/records.ts";
+import { createPasswordVault } from "../common/password-vault.ts";
 import type { Questions } from "../questions/set-up.ts";
 import type { Windows } from "../window/main-window.ts";
 import { AuditLog } from "./audit-log.ts";
+import type { Connections } from "./connections.ts";
 import { HostStore } from "./hosts.ts";
+import { askPassword } from "./prompts/password.ts";
 import { askServerDetails } from "./prompts/server-details.ts";
+import { createRemoteSettings } from "./remote-settings.ts";
 import { savePastedKey } from "./save-pasted-key.ts";
-import { KeyBindings } from "./saved-keys.ts";
+import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./saved-keys.ts";
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
+import { createServerQuestions } from "./server-questions.ts";
+import { createServerSecrets } from "./server-secrets.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
+import { sshDir } from "./ssh-home.ts";
 import { wordsAroundKey } from "./whose-key.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
-  inOrder: Questions["inOrder"];
-  /** The bridge script of the server-details window. */
-  detailsPreload: string;
+  questions: Pick<Questions, "inOrder" | "askOneAtATime">;
+  /** The bridge scripts of the windows that ask. */
+  preloads: { details: string; password: string };
 };
 
 /** What the person's SSH config says about a name, read afresh; null when they have none. */
@@ -28,35 +35,143 @@ function sshConfig() {
   return blocks.length ? (name: string) => resolveSshConfig(blocks, name, { user }) : null;
 }
 
-/** The form in which the studio sees a server. Nothing connects to servers yet, and no password is kept. */
-const serverView = (server: ServerRecord): ServerView => ({
-  ...server,
-  agentUsable: isAgentUsable(server),
-  connected: false,
-  passwordSaved: false,
-});
+const GONE = { ok: false as const, error: "That server is no longer in the list." };
+const isSameAccount = (one: ServerRecord, other: ServerRecord) =>
+  one.host === other.host && one.port === other.port && one.username === other.username;
+const isSameSignIn = (one: ServerRecord, other: ServerRecord) => JSON.stringify(one.auth) === JSON.stringify(other.auth);
 
-/** Makes the one list of servers of the application. */
-export function setUpServers({ windows, inOrder, detailsPreload }: Collaborators) {
+/** Makes the one list of servers of the application, and the one connection to each. */
+export function setUpServers({ windows, questions, preloads }: Collaborators) {
+  const { inOrder, askOneAtATime } = questions;
   const file = (name: string) => join(app.getPath("userData"), name);
-  const store = new HostStore(file("remote-hosts.json"));
-  const audit = new AuditLog(file("remote-activity.jsonl"));
+  const vault = createPasswordVault({ file: file("remote-passwords.json"), safeStorage, what: "the saved passwords" });
+  const store = new HostStore(file("remote-hosts.json"), (id) => vault.delete(id));
   const bindings = new KeyBindings(file("remote-key-bindings.json"));
+  const settings = createRemoteSettings(file("remote-settings.json"));
+  const secrets = createServerSecrets({
+    vault,
+    inOrder,
+    ask: (server, question) =>
+      askPassword(server, { ...question, parent: windows.agentStudioWindow(), preload: preloads.password }),
+  });
+  const { askAboutRemote, confirmServerIdentity, confirmProductionTerminal } = createServerQuestions({ askOneAtATime, settings });
+
+  let made: Connections | null = null;
+  const audit = new AuditLog(file("remote-activity.jsonl"), { secretsFor: (id) => made?.secretsFor(id) ?? [] });
+
+  /** The connections. The SSH library comes with the first, so that nobody waits for it when the application starts. */
+  async function connections(): Promise<Connections> {
+    const { Connections } = await import("./connections.ts");
+    made ??= new Connections({
+      store,
+      confirmNewHostKey: confirmServerIdentity,
+      getPassword: secrets.getServerPassword,
+      forgetPassword: secrets.forgetServerPassword,
+      getPassphrase: secrets.getKeyPassphrase,
+      forgetPassphrase: secrets.forgetKeyPassphrase,
+      hasSavedPassword: ({ id }) => vault.has(id),
+      savedKeys: (server) =>
+        savedKeysFor(server, {
+          files: savedKeyFiles(),
+          hosts: store.list(),
+          bindings: bindings.list(),
+          configOwners: configKeyOwners(),
+        }),
+      rememberKey: (keyPath, server) => bindings.record(keyPath, server),
+    });
+    return made;
+  }
+
+  /** The form in which the studio sees a server: with nothing secret in it. */
+  const serverView = (server: ServerRecord): ServerView => ({
+    ...server,
+    agentUsable: isAgentUsable(server),
+    connected: made?.isConnected(server.id) ?? false,
+    passwordSaved: vault.has(server.id),
+  });
 
   return {
+    /** For whoever works on the servers. */
+    store,
+    audit,
+    connections,
+    askAboutRemote,
+    confirmProductionTerminal,
+
     list: () => store.list().map(serverView),
     activity: () => audit.recent(),
+    settings: settings.read,
+    setSettings: settings.write,
+
+    save(id: string | null, profile: unknown): Result<{ host: ServerView }> {
+      const before = id ? store.get(id) : null;
+      const saved = store.upsert(id, profile);
+      if (!saved.ok) return saved;
+      const { host } = saved;
+      const isSame = before !== null && isSameAccount(before, host);
+      // What runs on a server goes on when only its name or its folder changed.
+      if (before && !(isSame && isSameSignIn(before, host))) made?.close(host.id);
+      // A password belongs to one account of one server.
+      if (before && !isSame) vault.delete(host.id);
+      return { ok: true, host: serverView(host) };
+    },
+
+    remove(id: string): { ok: boolean } {
+      made?.close(id);
+      return { ok: store.remove(id) };
+    },
+
+    forgetPassword(id: string): { ok: boolean } {
+      made?.close(id);
+      return { ok: vault.delete(id) };
+    },
+
+    /** Signs in for the person and says as whom, or in one sentence what is wrong. */
+    async test(id: string) {
+      const server = store.get(id);
+      if (!server) return { ...GONE, keyRefused: false };
+      try {
+        const session = await (await connections()).get(id, { user: true });
+        const { testServer } = await import("./test-server.ts");
+        const { exitCode, user, system, error } = await testServer(session, server.username);
+        audit.write({ kind: "test", host: server, exitCode });
+        const found = { user, system, fingerprint: session.fingerprint ?? "" };
+        return error === undefined ? { ok: true as const, ...found } : { ok: false as const, ...found, error, keyRefused: false };
+      } catch (error) {
+        const { message, keyRefused = false } = error as Error & { keyRefused?: boolean };
+        return { ok: false as const, error: message, keyRefused };
+      }
+    },
+
+    async pickKey(window: BaseWindow): Promise<string | null> {
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        title: "Choose the private key for this server",
+        defaultPath: sshDir(),
+        properties: ["openFile", "showHiddenFiles"],
+      });
+      return canceled ? null : (filePaths[0] ?? null);
+    },
+
     /** Saves a private key that was pasted into a message; `message` is the rest of it and may say which server it is for. */
-    async saveKey(key: unknown, message: unknown) {
-      // Key formats come with the SSH library, which nobody should wait for when the application starts.
+    async saveKey(key: unknown, message: unknown): Promise<Result<{ alias: string }>> {
       const { saveKeyFromMessage } = await import("./key-store.ts");
       const about = typeof message === "string" ? wordsAroundKey(message) : "";
       return savePastedKey({
-        save: (details) => saveKeyFromMessage({ key, message, details, store, audit, bindings, sshConfig }),
+        async save(details) {
+          const saved = await saveKeyFromMessage({ key, message, details, store, audit, bindings, sshConfig });
+          if (saved.ok) {
+            // The next use signs in with the key, and no window speaks of a password.
+            made?.close(saved.hostId);
+            secrets.forgetRefusal(saved.hostId);
+          }
+          return saved;
+        },
         askDetails: (hint, error) =>
-          inOrder(() => askServerDetails({ hint, error, about, parent: windows.agentStudioWindow(), preload: detailsPreload })),
+          inOrder(() => askServerDetails({ hint, error, about, parent: windows.agentStudioWindow(), preload: preloads.details })),
       });
     },
+
+    closeAll: () => made?.closeAll(),
   };
 }
 

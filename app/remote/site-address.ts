@@ -20,3 +20,75 @@ export function parsePreviewUrl(input: unknown): Result<{ url: string }> {
   if (!url.hostname) return refuse("That is not a web address.");
   return { ok: true, url: url.href };
 }
+
+const siteOf = (address: unknown) => {
+  const url = typeof address === "string" && URL.canParse(address) ? new URL(address) : null;
+  return url && { web: /^https?:$/.test(url.protocol), name: `${url.hostname.toLowerCase().replace(/^www\./, "")}:${url.port}` };
+};
+
+/** Whether an address belongs to the site of another; scheme, path and "www." make no difference. */
+export function isSameSite(base: unknown, address: unknown): boolean {
+  const [one, other] = [siteOf(base), siteOf(address)];
+  return one !== null && other?.web === true && one.name === other.name;
+}
+
+/** Whether the person has confirmed the address's site already. */
+export const isConfirmed = (saved: unknown, address: unknown): boolean => Boolean(saved) && isSameSite(saved, address);
+
+export const describePreviewQuestion = ({ name }: { name: string }, url: string) => ({
+  message: `Show ${url} in the Preview?`,
+  detail:
+    `Velmo Code asked to show this page for ${name}. It opens in Velmo’s Preview panel, in a window of its own with no access to your Velmo account, and reloads when Velmo changes a file on ${name}.\n\n` +
+    "Only choose Show if this is your site. You are asked once for this server and address.",
+});
+
+type Timers = { delayMs?: number; schedule?: (run: () => void, delay: number) => unknown; cancel?: (timer: never) => void };
+
+/** Makes one reload of several changes, a moment after the last. */
+export function createReloadDebouncer(
+  reload: () => void,
+  { delayMs = 500, schedule = setTimeout, cancel = clearTimeout }: Timers = {},
+) {
+  let waiting: unknown = null;
+  function stop() {
+    if (waiting !== null) cancel(waiting as never);
+    waiting = null;
+  }
+  return {
+    trigger() {
+      stop();
+      waiting = schedule(() => {
+        waiting = null;
+        reload();
+      }, delayMs);
+    },
+    stop,
+    get pending() {
+      return waiting !== null;
+    },
+  };
+}
+
+const LATE = "The site did not answer in time. The server may be down, slow or blocked by a firewall.";
+const LOAD_FAILURES: Record<number, string> = {
+  [-105]: "The address could not be found. Check how it is spelled, and that the domain points to the server.",
+  [-102]: "The site refused the connection. The web server may be stopped, or not listening there.",
+  [-118]: LATE,
+  [-7]: LATE,
+  [-101]: "The connection to the site was reset. Try again in a moment.",
+  [-100]: "The connection to the site was closed. Try again in a moment.",
+  [-106]: "This computer is not connected to the internet.",
+  [-109]: "The site could not be reached from this network.",
+  [-310]: "The site redirects in a loop (too many redirects). Its address or redirect rules may be wrong.",
+  [-107]: "A secure connection to the site could not be made (SSL error).",
+};
+
+/** Why a page did not load, from Chromium's number and name of the error. */
+export function describeLoadFailure(code: number, description = ""): string {
+  const known = LOAD_FAILURES[code];
+  if (known) return known;
+  if (code <= -200 && code >= -299)
+    return "The site’s security certificate is not valid (expired, for another name, or not trusted), so it is not shown.";
+  const name = description.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
+  return `The page could not be loaded${name && ` (${name})`}.`;
+}

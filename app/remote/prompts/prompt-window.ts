@@ -1,4 +1,5 @@
 import { app, type BaseWindow, BrowserWindow, ipcMain, type WebContents } from "electron";
+import STYLE from "./prompt.css?raw";
 
 /** A question that nobody answers in this time ends unanswered. */
 export const PROMPT_TIMEOUT_MS = 600_000;
@@ -9,13 +10,15 @@ type Prompt = {
   height: number;
   minWidth: number;
   minHeight: number;
-  /** The page's HTML; it offers `render`, which takes the words as plain data. */
+  /** The page's HTML, with an empty style; it offers `render`, which takes the words as plain data. */
   page: string;
   words: object;
   /** The bridge script, and the one channel on which it answers. */
   preload: string;
   channel: string;
   parent: BaseWindow | null;
+  /** Takes the question back. */
+  signal?: AbortSignal;
 };
 
 /**
@@ -23,7 +26,7 @@ type Prompt = {
  * null when it was closed, took too long or could not be shown. It never rejects; the caller checks the answer and sees to it
  * that only one such window is open.
  */
-export function askInWindow({ title, page, words, preload, channel, parent, ...size }: Prompt): Promise<unknown> {
+export function askInWindow({ title, page, words, preload, channel, parent, signal, ...size }: Prompt): Promise<unknown> {
   return new Promise((resolve) => {
     const above = parent && !parent.isDestroyed() ? parent : null;
     const window = new BrowserWindow({
@@ -53,6 +56,7 @@ export function askInWindow({ title, page, words, preload, channel, parent, ...s
       clearTimeout(timer);
       ipcMain.removeListener(channel, answered);
       above?.removeListener("closed", closed);
+      signal?.removeEventListener("abort", closed);
       if (!window.isDestroyed()) window.destroy();
       resolve(answer ?? null);
     }
@@ -60,12 +64,14 @@ export function askInWindow({ title, page, words, preload, channel, parent, ...s
     ipcMain.on(channel, answered);
     window.once("closed", closed);
     above?.once("closed", closed);
+    signal?.addEventListener("abort", closed, { once: true });
     window.setMenuBarVisibility(false);
     webContents.on("will-navigate", (event) => event.preventDefault());
     webContents.setWindowOpenHandler(() => ({ action: "deny" }));
 
     async function show() {
-      await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(page)}`);
+      const html = page.replace("<style></style>", () => `<style>${STYLE}</style>`);
+      await window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
       await webContents.executeJavaScript(`render(${JSON.stringify(words)})`);
       if (!open || window.isDestroyed()) return;
       window.show();

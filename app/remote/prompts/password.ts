@@ -1,0 +1,77 @@
+import type { BaseWindow } from "electron";
+import { isRecord } from "../../common/is-record.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import PAGE from "./password.html?raw";
+import { askInWindow } from "./prompt-window.ts";
+
+type Question = {
+  kind: "password" | "passphrase";
+  /** Which key the passphrase is for. */
+  keyLabel?: string;
+  /** The last answer was turned down. */
+  retry: boolean;
+  /** Why it is needed, as a sentence. */
+  reason?: string;
+};
+export type PasswordAnswer = { password: string; remember: boolean };
+
+type Place = Pick<ServerRecord, "name" | "role" | "username" | "host" | "port">;
+
+/** What the window says. */
+export function describePasswordPrompt(server: Place, { kind, keyLabel, retry, reason }: Question) {
+  const { name, role, username, host, port } = server;
+  const place = `${username}@${host}${port && port !== 22 ? `:${port}` : ""}`;
+  const because = reason ? `${reason} ` : "";
+  if (kind === "passphrase") {
+    return {
+      title: "Passphrase",
+      label: "Passphrase",
+      heading: retry ? "That passphrase was not correct" : "Passphrase for this key",
+      server: `${keyLabel || "SSH key"} — to sign in to ${name} (${role}), ${place}`,
+      explanation: retry
+        ? "Type it again, or cancel to skip this key."
+        : `${because}This key file is protected by a passphrase. It is used on this computer to unlock the key, and is never sent to the server.`,
+      note: "A passphrase is never shown to the AI or put in a chat.",
+      submit: "Unlock",
+    };
+  }
+  return {
+    title: "Password",
+    label: "Password",
+    heading: retry ? "That password was not accepted" : "Password for this server",
+    server: `${name} (${role}) — ${place}`,
+    explanation: retry
+      ? "Type it again, or cancel and check it with your host."
+      : `${because}Velmo needs a password to sign in. It goes only to this server, after you have checked the server’s identity.`,
+    note: "A password is never shown to the AI or put in a chat. A key is safer than a password: ask your host about SSH keys when you can.",
+    submit: "Sign in",
+  };
+}
+
+type Asking = Question & {
+  canRemember: boolean;
+  parent: BaseWindow | null;
+  preload: string;
+  /** Takes the question back. */
+  signal?: AbortSignal;
+};
+
+/** Asks for a server's password or a key's passphrase. Null when there is no answer; it never rejects. */
+export async function askPassword(server: Place, { canRemember, parent, preload, signal, ...question }: Asking) {
+  const words = describePasswordPrompt(server, question);
+  const answer = await askInWindow({
+    title: words.title,
+    width: 460,
+    height: 380,
+    minWidth: 400,
+    minHeight: 340,
+    page: PAGE,
+    words: { ...words, canRemember },
+    channel: "ssh-password:answer",
+    preload,
+    parent,
+    signal,
+  });
+  if (!isRecord(answer) || typeof answer.password !== "string" || !answer.password) return null;
+  return { password: answer.password, remember: canRemember && answer.remember === true };
+}

@@ -1,0 +1,70 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { QuestionOptions } from "../questions/question-relay.ts";
+import { createRemoteSettings } from "./remote-settings.ts";
+import type { ServerRecord } from "./server-profile.ts";
+import { createServerQuestions, type ServerQuestion } from "./server-questions.ts";
+
+const host = { id: "1", name: "Shop", username: "me", host: "shop.example", port: 2222, role: "staging" } as ServerRecord;
+
+function open() {
+  const file = join(mkdtempSync(join(tmpdir(), "velmo-settings-")), "remote-settings.json");
+  const settings = createRemoteSettings(file);
+  const asked = vi.fn(async (_options: QuestionOptions) => ({ response: 0, checkboxChecked: false }));
+  return { file, settings, asked, ...createServerQuestions({ askOneAtATime: asked, settings }) };
+}
+const connect = { kind: "connect", host: { ...host, signIn: "auto" }, namedByPerson: true } as const;
+
+test("the person may spare themselves the question for servers that they name, and for no others", async () => {
+  const { settings, asked, askAboutRemote } = open();
+  asked.mockResolvedValueOnce({ response: 1, checkboxChecked: true });
+  expect([await askAboutRemote(connect), settings.read()]).toEqual(["no", { connectWithoutAsking: false }]);
+  asked.mockResolvedValueOnce({ response: 0, checkboxChecked: true });
+  expect([await askAboutRemote(connect), settings.read()]).toEqual(["yes", { connectWithoutAsking: true }]);
+  await askAboutRemote(connect);
+  expect(asked).toHaveBeenCalledTimes(2);
+  await askAboutRemote({ ...connect, namedByPerson: false });
+  expect(asked).toHaveBeenCalledTimes(3);
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ message: "Connect to me@shop.example:2222?", defaultId: 0, cancelId: 1 });
+});
+
+test("a setting is on only when it is true, and an answer says what holds", () => {
+  const { file, settings } = open();
+  for (const value of ["true", 1, undefined]) {
+    expect(settings.write({ connectWithoutAsking: value })).toEqual({ connectWithoutAsking: false });
+  }
+  settings.write({ connectWithoutAsking: true });
+  const unwritable = createRemoteSettings(join(file, "inside-a-file"));
+  expect(unwritable.write({ connectWithoutAsking: true })).toEqual({ connectWithoutAsking: false });
+  writeFileSync(file, "{");
+  expect(settings.read()).toEqual({ connectWithoutAsking: false });
+});
+
+const place = "Shop (me@shop.example:2222), staging";
+test.each<[ServerQuestion, string, string]>([
+  [{ kind: "tunnel", host, port: 80 }, "Open a tunnel to port 80 on Shop?", `${place}\n\nVelmo will make port 80`],
+  [{ kind: "folder", host, cwd: "/srv" }, "Let Velmo Code work in /srv on Shop?", `${place}\n\nIt will be able`],
+  [
+    { kind: "file", host, file: "/srv/.env", reason: "It may hold secrets.", detail: "" },
+    "/srv/.env on Shop",
+    `It may hold secrets.\n\n${place}`,
+  ],
+  [
+    { kind: "file", host, file: "/srv/a", reason: "Why.", detail: "x".repeat(2_000) },
+    "/srv/a on Shop",
+    `Why.\n\n${place}\n\nThe change:\n${"x".repeat(1_500)}\n…`,
+  ],
+  [{ kind: "git", host, cwd: "/srv", command: "git push", reason: "Push?" }, "Push?", `In /srv on ${place}.\n\ngit push`],
+  [
+    { kind: "command", host, cwd: "/srv", command: "rm a", reason: "It deletes." },
+    "Let Velmo Code run this on Shop?",
+    `rm a\n\nIn /srv on ${place}.\nWhy you are asked: It deletes.`,
+  ],
+])("what is asked about %j", async (question, message, detail) => {
+  const { asked, askAboutRemote } = open();
+  await askAboutRemote(question);
+  expect(asked.mock.lastCall?.[0]).toMatchObject({ message, defaultId: 1, cancelId: 1 });
+  expect(asked.mock.lastCall?.[0].detail?.startsWith(detail)).toBe(true);
+});

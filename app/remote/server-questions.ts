@@ -1,0 +1,156 @@
+/** What the person is asked about their servers before the agent may go on. */
+import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
+import type { RemoteSettings } from "./remote-settings.ts";
+import type { ServerRecord } from "./server-profile.ts";
+import { describePreviewQuestion } from "./site-address.ts";
+
+/** A server that a task named; it may not be saved yet. */
+export type ConnectCandidate = Pick<ServerRecord, "name" | "username" | "host" | "port" | "role"> & {
+  signIn: "password" | "key" | "auto";
+};
+export type ServerQuestion =
+  | {
+      kind: "connect";
+      host: ConnectCandidate;
+      folder?: string | null;
+      /** The person's own message names this server. Words that only the model or a file holds don't count. */
+      namedByPerson: boolean;
+    }
+  | { kind: "preview"; host: ServerRecord; url: string }
+  | { kind: "tunnel"; host: ServerRecord; port: number }
+  | { kind: "folder"; host: ServerRecord; cwd: string }
+  | { kind: "file"; host: ServerRecord; file: string; reason: string; detail?: string }
+  | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
+
+type Collaborators = {
+  askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
+  settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
+};
+
+const MOST_CHANGE = 1_500;
+const SIGN_IN = {
+  password: "with a password. You will be asked for it in a separate window; the AI never sees it.",
+  key: "with the key file named in the command, then your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one (in a separate window; the AI never sees it).",
+  auto: "with your SSH agent and the default keys in your .ssh folder, as the ssh command does; a password only if the server asks for one (in a separate window; the AI never sees it).",
+};
+
+type Place = Pick<ServerRecord, "name" | "username" | "host" | "port">;
+const addressOf = ({ username, host, port }: Place) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
+
+/** A server as people know it: its name, and where it is. */
+export const serverLabel = (server: Place) => `${server.name} (${addressOf(server)})`;
+
+const inParagraphs = (...texts: (string | undefined)[]) => texts.filter(Boolean).join("\n\n");
+/** Refusing is what happens when the person only presses a key. */
+const refusable = (yes: string, no: string) => ({
+  type: "question" as const,
+  buttons: [yes, no],
+  defaultId: 1,
+  cancelId: 1,
+  noLink: true,
+});
+
+function describe(question: ServerQuestion): QuestionOptions {
+  const { host } = question;
+  const where = `${serverLabel(host)}, ${host.role}`;
+  switch (question.kind) {
+    case "connect":
+      return {
+        ...refusable("Connect", "Cancel"),
+        defaultId: 0,
+        checkboxLabel: "Don’t ask me again when I name a server in a task",
+        checkboxChecked: false,
+        message: `Connect to ${addressOf(host)}?`,
+        detail: inParagraphs(
+          `Velmo Code asked to work on this server (${host.role})${question.folder ? `, starting in ${question.folder}` : ""}.`,
+          `Sign in: ${SIGN_IN[question.host.signIn] ?? SIGN_IN.auto}`,
+          "Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: it can read, change and delete files and run commands as this account, without asking again.",
+          "If you did not ask for this, choose Cancel.",
+        ),
+      };
+    case "preview":
+      return { ...refusable("Show", "Don’t show"), ...describePreviewQuestion(question.host, question.url) };
+    case "tunnel":
+      return {
+        ...refusable("Open the tunnel", "Don’t open"),
+        message: `Open a tunnel to port ${question.port} on ${host.name}?`,
+        detail: inParagraphs(
+          where,
+          `Velmo will make port ${question.port} on that server (its own 127.0.0.1) reachable on this computer at http://localhost, so the page can be shown in the Preview. Only this computer can use it, it reaches that one port and nothing else on the server, and it closes when the connection does.`,
+          "You are asked once for this server and port.",
+        ),
+      };
+    case "folder":
+      return {
+        ...refusable("Allow", "Don’t allow"),
+        message: `Let Velmo Code work in ${question.cwd} on ${host.name}?`,
+        detail: inParagraphs(
+          where,
+          "It will be able to read and change files there, and run commands there: read-only ones at once, anything else only after asking you.",
+        ),
+      };
+    case "file": {
+      const { file, reason, detail = "" } = question;
+      const change = detail.length > MOST_CHANGE ? `${detail.slice(0, MOST_CHANGE)}\n…` : detail;
+      return {
+        ...refusable("Allow", "Don’t allow"),
+        message: `${file} on ${host.name}`,
+        detail: inParagraphs(reason, where, change && `The change:\n${change}`),
+      };
+    }
+    case "git": {
+      const { cwd, command, reason } = question;
+      return {
+        ...refusable("Go ahead", "Not now"),
+        message: reason,
+        detail: inParagraphs(`In ${cwd} on ${where}.`, command),
+        command,
+      };
+    }
+    default: {
+      const { cwd, command, reason } = question;
+      return {
+        ...refusable("Run it", "Don’t run"),
+        message: `Let Velmo Code run this on ${host.name}?`,
+        detail: inParagraphs(command, `In ${cwd} on ${where}.\nWhy you are asked: ${reason}`),
+        command,
+      };
+    }
+  }
+}
+
+export function createServerQuestions({ askOneAtATime, settings }: Collaborators) {
+  const isYes = async (options: QuestionOptions) => (await askOneAtATime(options)).response === 0;
+
+  return {
+    /** Asks for the agent. Whoever stops its call has said no. */
+    async askAboutRemote(question: ServerQuestion): Promise<"yes" | "no"> {
+      // The model writes the address, so the setting holds only for a server that the person has written as well.
+      if (question.kind === "connect" && question.namedByPerson && settings.read().connectWithoutAsking) return "yes";
+      const { response, checkboxChecked } = await askOneAtATime(describe(question));
+      if (response !== 0) return "no";
+      if (question.kind === "connect" && checkboxChecked) settings.write({ connectWithoutAsking: true });
+      return "yes";
+    },
+
+    /** The first contact with a server that nobody vouches for yet. */
+    confirmServerIdentity: (server: ServerRecord, fingerprint: string): Promise<boolean> =>
+      isYes({
+        ...refusable("It matches, connect", "Cancel"),
+        message: `First connection to ${serverLabel(server)}`,
+        detail: inParagraphs(
+          "The server identifies itself with this key fingerprint:",
+          fingerprint,
+          "Compare it with the one your host or administrator shows (on the server: ssh-keygen -lf /etc/ssh/ssh_host_ed25519_key.pub). Connect only if they match. Velmo remembers it and refuses the server if it ever changes.",
+        ),
+      }),
+
+    confirmProductionTerminal: ({ name }: ServerRecord): Promise<boolean> =>
+      isYes({
+        ...refusable("Open terminal", "Cancel"),
+        type: "warning",
+        message: `${name} is a production server`,
+        detail: "Anything typed in this terminal runs on production at once.",
+      }),
+  };
+}

@@ -10,7 +10,7 @@ const READERS = new Set(
 );
 
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
-export type ToolWatch = Pick<ChangeTracker, "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded">;
+export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded">;
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
 export function followTools({ feed, changes }: Collaborators) {
@@ -32,14 +32,18 @@ export function followTools({ feed, changes }: Collaborators) {
 
   function follow(part: Part, directory: string | null) {
     const { tool, state, sessionID } = part;
+    const { filePath } = state.input;
+    const dir = feed.turns.folders.folderOf(sessionID, directory);
+    const file = dir !== null && typeof filePath === "string" ? resolve(dir, filePath) : null;
+    const task = feed.turns.taskOf(sessionID);
+    if (tool === "read" && state.status === "running" && file !== null) changes.toolReads(task, file);
     if (READERS.has(tool)) return;
     const id = idOf(part);
     if (state.status === "running") {
-      const dir = feed.turns.folders.folderOf(sessionID, directory);
       if (dir === null) return;
       changes.toolBegan({
         id,
-        task: feed.turns.taskOf(sessionID),
+        task,
         dir,
         start: state.time.start,
         paths: writtenPaths(tool, state.input)?.map((path) => resolve(dir, path)) ?? null,
@@ -48,7 +52,10 @@ export function followTools({ feed, changes }: Collaborators) {
       });
       // The question may be heard of before the call.
       if ([...questions.values()].includes(id)) changes.toolWaits(id);
-    } else if (state.status === "completed" || state.status === "error") void changes.toolEnded(id, state.time.end);
+    } else if (state.status === "completed" || state.status === "error") {
+      const isNew = file !== null && state.metadata?.exists === false;
+      void changes.toolEnded(id, state.time.end, isNew ? file : undefined);
+    }
   }
   feed.on("event", take);
 }

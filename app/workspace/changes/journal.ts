@@ -130,7 +130,7 @@ const touch = (file: string) => utimes(file, new Date(), new Date()).catch(() =>
 async function read(file: string): Promise<LeftWork | null> {
   const { mtimeMs: aliveUntil } = await stat(file);
   const bytes = await readFile(file);
-  const seen: FolderSnapshot = { items: new Map(), unknown: new Set(), truncated: false, at: 0 };
+  const seen: FolderSnapshot = { items: new Map(), unknown: new Set(), missing: new Set(), truncated: false, at: 0 };
   let dir: string | null = null;
   let note: Note = { tasks: [], writings: [] };
   for (let at = 0; at < bytes.length; ) {

@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import type { FileChange } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
@@ -5,7 +6,10 @@ import { type Change, type Content, isMark } from "./change.ts";
 
 /** A list waits so long for texts to be compared, then it is sent with what is ready. */
 const PATIENCE_MS = 1_000;
+const TELL_AGAIN_MS = 3_000;
 const IDLE_MS = 60_000;
+/** Whoever else works on this computer needs the rest. */
+const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
 const SMALL = 4_000;
 const NOT_SHOWN = "(Not shown: it is no text, too large, or looks like a secret)";
 const LINE_ENDS = "(Line ends changed)";
@@ -26,6 +30,7 @@ async function patchOf(before: string | null, after: string | null): Promise<str
 
 /** How all lines of a text end; null for a text of one line, or with both. */
 function lineEndsOf(text: string): "\n" | "\r\n" | null {
+  if (!text.includes("\r")) return text.includes("\n") ? "\n" : null;
   const lines = text.split("\n").length - 1;
   const windows = text.split("\r\n").length - 1;
   if (lines === 0 || (windows > 0 && windows < lines)) return null;
@@ -35,6 +40,8 @@ function lineEndsOf(text: string): "\n" | "\r\n" | null {
 type Described = Pick<FileChange, "status" | "additions" | "deletions" | "patch" | "pending">;
 type Asked = { change: Change; before: Content | null };
 const described = new WeakMap<Change, { before: Content | null; answer: Described }>();
+/** What is being compared now, for whoever asks again meanwhile. */
+const comparing = new WeakMap<Change, Promise<void>>();
 
 function describe({ change: { after }, before }: Asked, patch: string): Described {
   const lines = patch.split("\n");
@@ -65,7 +72,11 @@ export async function describeChanges(list: readonly Asked[], onReady: () => voi
     if (known(asked)) continue;
     if (before === after) note(asked, "");
     else if (isMark(before) || isMark(after)) note(asked, isMark(before) && isMark(after) ? "" : NOT_SHOWN);
-    else toCompare.push(patchOf(before, after).then((patch) => note(asked, patch)));
+    else {
+      const done = comparing.get(change) ?? patchOf(before, after).then((patch) => note(asked, patch));
+      comparing.set(change, done);
+      toCompare.push(done);
+    }
   }
   if (toCompare.length > 0) {
     const all = Promise.all(toCompare);
@@ -73,14 +84,26 @@ export async function describeChanges(list: readonly Asked[], onReady: () => voi
     const late = new Promise<"late">((resolve) => {
       timer = setTimeout(resolve, PATIENCE_MS, "late");
     });
-    if ((await Promise.race([all, late])) === "late") void all.then(onReady, onReady);
+    if ((await Promise.race([all, late])) === "late") tellMeanwhile(all, onReady);
     clearTimeout(timer);
   }
   return list.map((asked) => known(asked) ?? { ...describe(asked, ""), pending: true });
 }
 
+let telling: NodeJS.Timeout | undefined;
+/** Tells now and then that more is known, and when all is. */
+function tellMeanwhile(all: Promise<unknown>, onReady: () => void) {
+  if (telling) return;
+  telling = setInterval(onReady, TELL_AGAIN_MS).unref();
+  void all.finally(() => {
+    clearInterval(telling);
+    telling = undefined;
+    onReady();
+  });
+}
+
 type Thread = { worker: Worker; waiting: Map<number, (patch: string) => void>; idle?: NodeJS.Timeout };
-let thread: Thread | null = null;
+const threads = new Set<Thread>();
 let lastId = 0;
 
 function startThread(): Thread {
@@ -95,23 +118,31 @@ function startThread(): Thread {
     if (started.waiting.size > 0) return;
     worker.unref();
     started.idle = setTimeout(() => {
-      if (thread === started) thread = null;
+      threads.delete(started);
       void worker.terminate();
     }, IDLE_MS).unref();
   });
   worker.on("error", (error: Error) => {
     console.warn("[velmo] comparing texts:", error.message);
-    if (thread === started) thread = null;
+    threads.delete(started);
     for (const resolve of started.waiting.values()) resolve("(Too large to compare)");
   });
   return started;
 }
 
+/** The one with least to do, or a new one while all are busy and there may be more. */
+function freeThread(): Thread {
+  const [least] = [...threads].sort((a, b) => a.waiting.size - b.waiting.size);
+  if (least && (least.waiting.size === 0 || threads.size >= THREADS)) return least;
+  const thread = startThread();
+  threads.add(thread);
+  return thread;
+}
+
 /** Small texts are compared here and now, which takes less than handing them over. */
 async function compare(before: string, after: string): Promise<string> {
   if (before.length + after.length < SMALL) return lineDiff(before, after);
-  thread ??= startThread();
-  const { worker, waiting, idle } = thread;
+  const { worker, waiting, idle } = freeThread();
   clearTimeout(idle);
   const id = ++lastId;
   const patch = new Promise<string>((resolve) => waiting.set(id, resolve));

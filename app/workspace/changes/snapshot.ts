@@ -25,6 +25,8 @@ export type FolderSnapshot = {
   truncated: boolean;
   /** Where nobody looked, or not far enough: what lies there, and below, is not known. */
   unknown: Set<string>;
+  /** Paths in places that nobody looked at, of which is known that nothing was there. */
+  missing: Set<string>;
   /** When it was begun. */
   at: number;
 };
@@ -39,8 +41,8 @@ type Options = {
 
 /** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */
 export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, first = [] }: Options = {}): Promise<FolderSnapshot> {
-  const snapshot: FolderSnapshot = { items: new Map(), truncated: false, unknown: new Set(), at: Date.now() };
-  const { items, unknown } = snapshot;
+  const snapshot: FolderSnapshot = { items: new Map(), truncated: false, unknown: new Set(), missing: new Set(), at: Date.now() };
+  const { items, unknown, missing } = snapshot;
   const root = await realpath(dir).catch(() => null);
   // A drive that is away for a moment is no emptied folder.
   if (root === null) {
@@ -61,7 +63,10 @@ export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, firs
     for (const [at, path] of paths.entries()) {
       const seen = found[at];
       const item = seen === "unchanged" ? earlier[at] : seen && itemOf(seen, readAt);
-      if (!item) continue;
+      if (!item) {
+        missing.add(path);
+        continue;
+      }
       items.set(path, item);
       bytes += item.bytes?.length ?? 0;
     }
@@ -121,8 +126,8 @@ export async function contentsAt(dir: string, paths: readonly string[]): Promise
 }
 
 /** Whether a snapshot can tell what is, or is not, at a path. */
-export function isKnown({ items, unknown }: FolderSnapshot, path: string): boolean {
-  if (items.has(path)) return true;
+export function isKnown({ items, unknown, missing }: FolderSnapshot, path: string): boolean {
+  if (items.has(path) || missing.has(path)) return true;
   if (unknown.has("") || unknown.has(path)) return false;
   for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
     if (unknown.has(path.slice(0, end))) return false;

@@ -55,7 +55,10 @@ const trashed = () =>
 
 let calls = 0;
 /** A tool of a task works: a command, or one that writes the paths that it names. */
-async function tool(work: () => unknown, { task = "ses_1", paths = null as string[] | null, command = "" } = {}) {
+async function tool(
+  work: () => unknown,
+  { task = "ses_1", paths = null as string[] | null, command = "", created = undefined as string | undefined } = {},
+) {
   // The engine's tools do not follow each other within the tick of a disk's clock.
   await new Promise((resolve) => setTimeout(resolve, 40));
   const id = `call_${++calls}`;
@@ -63,7 +66,7 @@ async function tool(work: () => unknown, { task = "ses_1", paths = null as strin
   const named = paths?.map((path) => join(dir, path));
   tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command, isProcess: false });
   await work();
-  return tracker.toolEnded(id, Date.now());
+  return tracker.toolEnded(id, Date.now(), created && join(dir, created));
 }
 async function turn(work: () => unknown, task = "ses_1") {
   await tracker.begin(task, dir);
@@ -338,6 +341,21 @@ test("rejecting everything in a folder too large to read whole removes no file t
   expect(text("a.txt")).toBe("one\ntwo\n");
   await tracker.accept("ses_1", dir, null);
   expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [] });
+});
+
+test("in a folder too large to read whole, what the task's own tools name is tracked all the same", async () => {
+  for (let n = 0; n < 5_000; n++) put(`many/${n}.txt`, `${n}`);
+  put("many/zz/last.txt", "old");
+  put("many/zz/other.txt", "old");
+  await tracker.begin("ses_1", dir);
+  tracker.toolReads("ses_1", join(dir, "many/zz/last.txt"));
+  await tracker.refresh("ses_1");
+  await tool(() => put("many/zz/last.txt", "new"), { paths: ["many/zz/last.txt"] });
+  await tool(() => put("many/zz/new.txt", "new"), { paths: ["many/zz/new.txt"], created: "many/zz/new.txt" });
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["modified many/zz/last.txt", "added many/zz/new.txt"]);
+  await tracker.reject("ses_1", dir, null);
+  expect([text("many/zz/last.txt"), readdirSync(join(dir, "many/zz"))]).toEqual(["old", ["last.txt", "other.txt"]]);
 });
 
 test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {

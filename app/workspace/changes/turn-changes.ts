@@ -121,10 +121,15 @@ export class ChangeTracker {
     if (!watch || this.#calls.has(id)) return;
     const own = paths && new Set(paths.map(folderKey));
     this.#calls.set(id, this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY }));
-    for (const path of paths ?? []) {
-      const inside = slashed(relative(watch.dir, path));
-      if (isInsideFolder(inside)) watch.named.add(inside);
-    }
+    void this.#lookSoon(watch);
+  }
+
+  /** A task reads a file, as it has to before it writes it: in a folder too large to be known whole, its text is kept now. */
+  toolReads(task: string, path: string) {
+    const watch = this.#turns.get(task);
+    const inside = watch && pathIn(watch.dir, path);
+    if (!watch?.seen?.truncated || !inside || watch.named.has(inside)) return;
+    watch.named.add(inside);
     void this.#lookSoon(watch);
   }
 
@@ -140,11 +145,17 @@ export class ChangeTracker {
     if (writing?.waited) writing.waited.to = Date.now();
   }
 
-  async toolEnded(id: string, end: number): Promise<boolean> {
+  /** `created`: a file that was not there before. */
+  async toolEnded(id: string, end: number, created?: string): Promise<boolean> {
     const writing = this.#calls.get(id);
     const watch = writing?.task && this.#turns.get(writing.task);
     if (!writing || !watch) return false;
     this.#calls.delete(id);
+    const made = created && pathIn(watch.dir, created);
+    if (made && watch.seen && !isKnown(watch.seen, made)) {
+      watch.seen.missing.add(made);
+      watch.named.add(made);
+    }
     writing.end = end;
     // The end of its waiting was never heard of.
     if (writing.waited?.to === Number.POSITIVE_INFINITY) delete writing.waited;
@@ -443,7 +454,7 @@ export class ChangeTracker {
       Object.assign(watch, { seen, tasks: new Set(tasks) });
       this.#writings.push(...writings);
       await this.#look(watch);
-      watch.tasks.clear();
+      // Nothing of all this goes on.
       await this.#settle(watch, Number.POSITIVE_INFINITY);
       clearTimeout(watch.again);
       for (const task of tasks) await this.#backups.write(task, await this.#changesOf(task, dir));
@@ -451,6 +462,12 @@ export class ChangeTracker {
       await watch.journal.remove();
     }
   }
+}
+
+/** A path as the folder's snapshots know it; null for one outside. */
+function pathIn(dir: string, path: string): string | null {
+  const inside = slashed(relative(dir, path));
+  return inside && isInsideFolder(inside) ? inside : null;
 }
 
 function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[]) {

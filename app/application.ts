@@ -119,6 +119,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   }
 
   // Quitting takes these down from here on, also while the rest is still being made ready.
+  endings.mayEnd = async () => {
+    const may = (await services.workspace?.mayEnd()) ?? true;
+    if (!may && !windows.mainAppWindow()) windows.createWindow();
+    return may;
+  };
   endings.first.push(
     () => void analytics.shutdown(),
     engine.shutdownCodeAgent,

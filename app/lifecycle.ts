@@ -46,6 +46,8 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 type Stop = () => unknown;
 export type Endings = {
+  /** Whether the application may end now; asks the person when something would be lost. */
+  mayEnd?: () => Promise<boolean>;
   /** Running work. Every quit request asks it to stop and is held, 5 seconds at most, until it has. */
   first: Stop[];
   /** What open windows may still need: asked to stop when the last one has closed, and given a moment for it. */
@@ -53,7 +55,8 @@ export type Endings = {
 };
 
 /** Takes the application down in order, whoever asks for it. No stop that fails or hangs keeps another from being asked. */
-export function endInOrder({ first, last }: Endings) {
+export function endInOrder(endings: Endings) {
+  const { first, last } = endings;
   const ask = (stops: Stop[]) =>
     Promise.allSettled(
       stops.map(async (stop) => {
@@ -61,9 +64,22 @@ export function endInOrder({ first, last }: Endings) {
       }),
     );
   let stopped = false;
+  let asking = false;
   app.on("before-quit", (event) => {
     if (stopped) return;
     event.preventDefault();
+    if (!endings.mayEnd) return stopFirst();
+    if (asking) return;
+    asking = true;
+    void endings
+      .mayEnd()
+      .catch(() => true)
+      .then((may) => {
+        asking = false;
+        if (may) stopFirst();
+      });
+  });
+  function stopFirst() {
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise((resolve) => {
       timer = setTimeout(resolve, QUIT_HOLD);
@@ -75,7 +91,7 @@ export function endInOrder({ first, last }: Endings) {
       stopped = true;
       app.quit();
     });
-  });
+  }
   app.on("will-quit", (event) => {
     event.preventDefault();
     void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => app.exit());

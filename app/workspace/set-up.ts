@@ -73,6 +73,19 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   return {
     ...workspace,
     drafts,
+    /** Asks the person when edits would be lost that can't be kept for the next start. */
+    async mayEnd(): Promise<boolean> {
+      if (!drafts.wouldLose()) return true;
+      const answer = await dialogs.ask(null, {
+        message: "Quit without saving?",
+        detail:
+          "Some files have edits that are not saved, and this computer has no safe place to keep them. Quitting loses them.",
+        buttons: ["Keep Velmo open", "Quit without saving"],
+        cancelId: 0,
+        defaultId: 0,
+      });
+      return answer === 1;
+    },
     shutdown() {
       drafts.end();
       return workspace.shutdown();

@@ -9,6 +9,8 @@ const KEPT_AFTER = 1_000;
 export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>, "get" | "set" | "delete">) {
   const texts = new Map<string, string | null>();
   const waiting = new Set<string>();
+  /** Folders whose edits only this run has. */
+  const unsealed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let isEnding = false;
 
@@ -17,8 +19,9 @@ export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>,
     timer = undefined;
     for (const folder of waiting) {
       const text = texts.get(folder);
-      if (text) vault.set(folder, text);
-      else vault.delete(folder);
+      if (text && !vault.set(folder, text)) unsealed.add(folder);
+      else unsealed.delete(folder);
+      if (!text) vault.delete(folder);
     }
     waiting.clear();
   }
@@ -30,6 +33,11 @@ export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>,
       waiting.add(folder);
       if (isEnding) write();
       else timer ??= setTimeout(write, KEPT_AFTER);
+    },
+    /** Whether edits would be lost if the application ended now. */
+    wouldLose(): boolean {
+      write();
+      return unsealed.size > 0;
     },
     /** The application ends: from here on nothing waits. */
     end() {

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -21,7 +22,7 @@ beforeEach(() => {
   mkdirSync(ssh(""), { mode: 0o700 });
   vi.stubEnv("HOME", home);
   vi.stubEnv("SSH_AUTH_SOCK", "");
-  lab.log();
+  lab.clearLog();
 });
 const opened: Connections[] = [];
 afterEach(() => {
@@ -76,7 +77,7 @@ test("the first contact shows the server's fingerprint, and nothing is sent unti
   expect(session.fingerprint).toBe(lab.fingerprint());
   expect(server().hostKey).toMatchObject({ fingerprint: lab.fingerprint(), keyType: "ssh-ed25519" });
   expect((await session.exec("whoami")).stdout).toBe("words\n");
-  expect(lab.log()).toContain("Accepted password for words");
+  await vi.waitFor(() => expect(lab.log()).toContain("Accepted password for words"));
 });
 
 test.each(["plain", "hashed", "another"])("a %s key in known_hosts answers for the person", async (kind) => {
@@ -96,7 +97,7 @@ test("a server with another identity than before gets nothing", async () => {
   await get();
   connections.close(id);
   await lab.swapHostKey();
-  lab.log();
+  lab.clearLog();
   const asked = getPassword.mock.calls.length;
   await expect(get()).rejects.toThrow("Lab presented a different identity than before");
   expect(lab.log()).not.toMatch(/Failed|Accepted/);
@@ -118,10 +119,10 @@ test("five refused keys cost one connection, and the right password still signs 
   for (const name of names) newKey(name);
   const { get, getPassword } = connect("any");
   await get();
-  const log = lab.log();
-  expect(log.match(/Failed publickey/g)).toHaveLength(5);
+  await vi.waitFor(() => expect(lab.log()).toContain("Accepted"));
+  expect(lab.log().match(/Failed publickey/g)).toHaveLength(5);
   // The first only asked who the server is.
-  expect(log.match(/Connection from/g)).toHaveLength(3);
+  expect(lab.log().match(/Connection from/g)).toHaveLength(3);
   const [, about] = getPassword.mock.calls[0] as [unknown, { reason: string }];
   expect(about.reason).toContain("no SSH agent is running; id_ed25519: refused by the server;");
 });
@@ -189,7 +190,7 @@ test("one connection serves everybody, and closes when it was idle, unless somet
   const { get, connections, id } = connect("words", { idleMs: 300 });
   const [one, two] = await Promise.all([get(), get()]);
   expect(one).toBe(two);
-  expect(lab.log().match(/Accepted/g)).toHaveLength(1);
+  await vi.waitFor(() => expect(lab.log().match(/Accepted/g)).toHaveLength(1));
   const release = connections.hold(id);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(connections.isConnected(id)).toBe(true);
@@ -211,4 +212,48 @@ test("a server that was changed while it is connected to gets nobody in", async 
   answer(true);
   await expect(getting).rejects.toThrow("The server was changed or removed while connecting. Try again.");
   expect([server().hostKey, connections.isConnected(id)]).toEqual([null, false]);
+});
+
+test("a command runs where it should, and is waited for no longer than it should be", async () => {
+  const session = await connect("words").get();
+  const parts = await session.exec("pwd; echo x >&2 & wait; exit 3", { cwd: "/var/lib" });
+  expect(parts).toMatchObject({ code: 3, signal: null, stdout: "/var/lib\n", stderr: "x\n", truncated: false });
+  expect(await session.exec("echo ran", { cwd: "/it's not there" })).toMatchObject({ code: 1, stdout: "" });
+  expect((await session.exec("cat", { input: "typed" })).stdout + (await session.exec("cat; echo end")).stdout).toBe(
+    "typedend\n",
+  );
+
+  let arrived = 0;
+  const onData = (_stream: string, chunk: Buffer) => {
+    arrived += chunk.length;
+  };
+  const long = await session.exec("head -c 300000 /dev/zero; echo whole >&2", { onData });
+  expect([long.stdoutBuffer.length, long.truncated, long.stderr, arrived]).toEqual([200_000, true, "whole\n", 300_006]);
+
+  const late = await session.exec("echo begun; sleep 30", { timeoutMs: 1_500 });
+  expect(late).toMatchObject({ code: null, timedOut: true, stopped: false, stdout: "begun\n" });
+  const stop = new AbortController();
+  const stopped = session.exec("sleep 30", { signal: stop.signal });
+  setTimeout(() => stop.abort(), 100);
+  expect(await stopped).toMatchObject({ code: null, timedOut: false, stopped: true });
+  await expect(session.exec("true", { signal: stop.signal })).rejects.toThrow("Stopped before the command was started.");
+  expect(await session.exec("kill -TERM $$")).toMatchObject({ code: null, signal: "SIGTERM" });
+  expect(session.busy).toBe(0);
+});
+
+test("files and ports of the server are reached over the same connection", async () => {
+  const session = await connect("files").get();
+  const files = await session.sftp();
+  const folder = await new Promise((resolve, reject) =>
+    files.realpath(".", (error, path) => (error ? reject(error) : resolve(path))),
+  );
+  expect(folder).toMatch(/files$/);
+  const stream = await session.forward(lab.port);
+  expect(session.busy).toBe(2);
+  const [greeting] = await once(stream, "data");
+  expect(String(greeting)).toMatch(/^SSH-2.0/);
+  files.end();
+  stream.destroy();
+  await vi.waitFor(() => expect(session.busy).toBe(0));
+  for (const port of [0, 65_536, 80.5]) await expect(session.forward(port)).rejects.toThrow("That is not a port number.");
 });

@@ -1,5 +1,5 @@
 /** Real SSH servers on this computer's loopback, with accounts that exist for them alone. */
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   chmodSync,
@@ -12,7 +12,6 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { createConnection } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
@@ -31,10 +30,17 @@ const ACCOUNTS = {
 export type Account = keyof typeof ACCOUNTS;
 export const PASSWORD = "correct horse";
 
+/** What later servers turn a whole computer away with after a few failed sign-ins, which here are many. */
+function patience(): string {
+  const { stderr } = spawnSync("/usr/sbin/sshd", ["-V"], { encoding: "utf8" });
+  return Number(/OpenSSH_(\d+\.\d+)/.exec(stderr)?.[1]) >= 9.8 ? "PerSourcePenalties no" : "";
+}
+
 export type ServerLab = {
   port: number;
-  /** What sshd has logged since the last look. */
+  /** What sshd has logged since `clearLog`. It may write a line a moment after what it speaks of. */
   log: () => string;
+  clearLog: () => void;
   /** Lets the holder of a key into every account. */
   authorize: (publicKey: string) => void;
   /** The host key's line as `known_hosts` has it, without the name. */
@@ -58,7 +64,7 @@ exec /usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log
  * Starts a server. It sees a copy of this computer's settings, where its accounts are made, and everything that it started ends
  * with it. Needs the rights to do so, as the installing of its program does.
  */
-export async function startServerLab(settings = ""): Promise<ServerLab> {
+export async function startServerLab(): Promise<ServerLab> {
   const folder = mkdtempSync(join(tmpdir(), "velmo-lab-"));
   chmodSync(folder, 0o755);
   cpSync("/etc", join(folder, "etc"), { recursive: true, verbatimSymlinks: true });
@@ -82,13 +88,14 @@ export async function startServerLab(settings = ""): Promise<ServerLab> {
     [
       `Port ${port}\nListenAddress 127.0.0.1\nHostKey ${file("host_key")}\nAuthorizedKeysFile ${file("authorized_keys")}`,
       "StrictModes no\nUsePAM yes\nKbdInteractiveAuthentication yes\nLogLevel VERBOSE\nPidFile none",
-      `Subsystem sftp internal-sftp\n${settings}`,
+      `Subsystem sftp internal-sftp\n${patience()}`,
       ...Object.entries(ACCOUNTS).map(([name, rule]) => (rule ? `Match User ${name}\n  ${rule}` : "")),
     ].join("\n"),
   );
 
   let server: ChildProcess | null = null;
   let seen = 0;
+  const logged = () => (existsSync(file("log")) ? readFileSync(file("log"), "utf8") : "");
   const makeKey = () => {
     for (const name of ["host_key", "host_key.pub"]) rmSync(file(name), { force: true });
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", file("host_key")]);
@@ -98,12 +105,11 @@ export async function startServerLab(settings = ""): Promise<ServerLab> {
     server = child;
     let said = "";
     child.stderr.on("data", (chunk) => (said += chunk));
-    await until(async () => {
+    // Its word, since a connection to try it would stand in the log.
+    const begin = seen;
+    await until(() => {
       if (child.exitCode !== null) throw new Error(`The SSH server did not start: ${said}`);
-      await new Promise<void>((resolve, reject) => {
-        const probe = createConnection(port, "127.0.0.1", () => resolve(void probe.destroy()));
-        probe.on("error", reject);
-      });
+      if (!logged().slice(begin).includes("Server listening")) throw new Error(`The SSH server does not listen: ${logged()}`);
     }, 60_000);
   }
   async function end() {
@@ -118,17 +124,16 @@ export async function startServerLab(settings = ""): Promise<ServerLab> {
   await start();
   return {
     port,
-    log() {
-      const text = existsSync(file("log")) ? readFileSync(file("log"), "utf8") : "";
-      const news = text.slice(seen);
-      seen = text.length;
-      return news;
+    log: () => logged().slice(seen),
+    clearLog() {
+      seen = logged().length;
     },
     authorize: (publicKey) => appendFileSync(file("authorized_keys"), `${publicKey.trim()}\n`),
     hostKey: () => readFileSync(file("host_key.pub"), "utf8").split(" ").slice(0, 2).join(" "),
     fingerprint: () => execFileSync("ssh-keygen", ["-lf", file("host_key.pub")], { encoding: "utf8" }).split(" ")[1] ?? "",
     async swapHostKey() {
       await end();
+      seen = logged().length;
       makeKey();
       await start();
     },

@@ -72,7 +72,7 @@ test("a server is kept for this user alone, and what is wrong with one is said",
 
 test("a password is asked for after the server's identity, and is remembered unread by anybody", async () => {
   const id = await add("words");
-  lab.log();
+  lab.clearLog();
   const refused = tried(id);
   await accept(false);
   expect(await refused).toMatchObject({ ok: false, error: expect.stringContaining("nothing was sent to it") });

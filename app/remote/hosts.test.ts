@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -34,6 +34,7 @@ test.each([
   [{ username: "-l" }, "The user name may"],
   [{ username: "a".repeat(33) }, "The user name may"],
   [{ name: 'a"]' }, "Give the server a short name"],
+  [{ name: "मेरा सर्वर" }, { name: "मेरा सर्वर" }],
   [{ role: "development" }, "Choose what the server is for"],
   [{ defaultDir: "/srv//app/" }, { defaultDir: "/srv/app" }],
   [{ defaultDir: "//" }, "Choose the project’s own folder"],
@@ -110,4 +111,27 @@ test.each([
   store.upsert(null, { ...shop, name: "Other" });
   expect(readFileSync(`${file}.old`, "utf8")).toBe(text);
   expect(new HostStore(file).list()).toHaveLength(known + 2);
+});
+
+test("whoever wants to be asked from now on decides about each folder anew", () => {
+  const { store, id } = withShop({ defaultDir: "/srv/app" });
+  store.approveWorkspace(id, "/home/me");
+  const asking = { ...shop, defaultDir: "/srv/app", askBeforeChanges: true };
+  store.upsert(id, asking);
+  expect(store.get(id)?.workspaces).toEqual(["/srv/app"]);
+  store.approveWorkspace(id, "/home/me");
+  store.upsert(id, { ...asking, name: "Other" });
+  expect(store.get(id)?.workspaces).toEqual(["/srv/app", "/home/me"]);
+});
+
+test("what the person saves or removes is not done when it can't be written", () => {
+  const { store, id, file, forgotten } = withShop();
+  forgotten.mockClear();
+  rmSync(file);
+  mkdirSync(file);
+  expect(store.upsert(id, { ...shop, name: "Other" })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("nothing was saved"),
+  });
+  expect([store.remove(id), store.list().map(({ name }) => name), forgotten.mock.calls]).toEqual([false, ["Shop"], []]);
 });

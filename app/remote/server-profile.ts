@@ -113,3 +113,11 @@ export const usesPassword = ({ auth }: Pick<ServerRecord, "auth">): boolean =>
 
 /** Every saved server is the agent's to use, whatever its role. */
 export const isAgentUsable = (server: ServerRecord | null | undefined): boolean => Boolean(server);
+
+/** Where a server is, as people write it. */
+export const serverPlace = ({ username, host, port }: Pick<ServerRecord, "username" | "host" | "port">) =>
+  `${username}@${host}${port === 22 ? "" : `:${port}`}`;
+
+/** A server as people know it: its name, and where it is. */
+export const serverLabel = (server: Pick<ServerRecord, "name" | "username" | "host" | "port">) =>
+  `${server.name} (${serverPlace(server)})`;

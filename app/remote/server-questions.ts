@@ -1,7 +1,7 @@
 /** What the person is asked about their servers before the agent may go on. */
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import type { RemoteSettings } from "./remote-settings.ts";
-import type { ServerRecord } from "./server-profile.ts";
+import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
 import { describePreviewQuestion } from "./site-address.ts";
 
 /** A server that a task named; it may not be saved yet. */
@@ -34,12 +34,6 @@ const SIGN_IN = {
   auto: "with your SSH agent and the default keys in your .ssh folder, as the ssh command does; a password only if the server asks for one (in a separate window; the AI never sees it).",
 };
 
-type Place = Pick<ServerRecord, "name" | "username" | "host" | "port">;
-const addressOf = ({ username, host, port }: Place) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
-
-/** A server as people know it: its name, and where it is. */
-export const serverLabel = (server: Place) => `${server.name} (${addressOf(server)})`;
-
 const inParagraphs = (...texts: (string | undefined)[]) => texts.filter(Boolean).join("\n\n");
 /** Refusing is what happens when the person only presses a key. */
 const refusable = (yes: string, no: string) => ({
@@ -60,7 +54,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         defaultId: 0,
         checkboxLabel: "Don’t ask me again when I name a server in a task",
         checkboxChecked: false,
-        message: `Connect to ${addressOf(host)}?`,
+        message: `Connect to ${serverPlace(host)}?`,
         detail: inParagraphs(
           `Velmo Code asked to work on this server (${host.role})${question.folder ? `, starting in ${question.folder}` : ""}.`,
           `Sign in: ${SIGN_IN[question.host.signIn] ?? SIGN_IN.auto}`,

@@ -1,14 +1,13 @@
 /** How the shell gets into a server: who the server is comes first, then one way in after the other, and a password last. */
 import { basename } from "node:path";
 import { callStopped } from "../tools/call-context.ts";
-import { hostKeyAlgorithms } from "./host-keys.ts";
 import type { HostStore } from "./hosts.ts";
 import { type FileKey, readKeyFile, unlockKey } from "./key-files.ts";
-import { knownHostKeys } from "./known-hosts.ts";
 import { isSavedKeyName } from "./saved-keys.ts";
-import { type ServerRecord, usesPassword } from "./server-profile.ts";
-import { describeSshError, isRetryableSshError } from "./ssh-errors.ts";
-import { type OfferedKey, openSession, SignInRefused, type SshSession } from "./ssh-session.ts";
+import { createIdentityCheck } from "./server-identity.ts";
+import { type ServerRecord, serverLabel, usesPassword } from "./server-profile.ts";
+import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
+import { type OfferedKey, SignInRefused, type SshSession } from "./ssh-session.ts";
 import { describeAgent, findWaysIn, isLocked, type KeyWay, type SavedKeys, type WaysIn } from "./ways-in.ts";
 
 /** A server that guards itself against guessing ends the connection at the sixth. */
@@ -35,19 +34,6 @@ export type SignInOptions = {
   rememberKey: (keyPath: string, server: ServerRecord) => void;
 };
 
-/** A failure in a sentence for the person. */
-export class ConnectionError extends Error {
-  /** It may work in a moment. */
-  readonly retryable: boolean;
-  /** The one key that the server is set up with was turned down. */
-  readonly keyRefused: boolean;
-  constructor(message: string, { retryable = false, keyRefused = false, cause }: Partial<ConnectionError> = {}) {
-    super(message, { cause });
-    this.retryable = retryable;
-    this.keyRefused = keyRefused;
-  }
-}
-
 type Connecting = {
   id: string;
   /** The person asked for it themselves, so every question is put. */
@@ -55,8 +41,6 @@ type Connecting = {
   /** Fires when the server was changed or removed meanwhile. */
   signal: AbortSignal;
 };
-
-const labelOf = ({ name, username, host, port }: ServerRecord) => `${name} (${username}@${host}${port === 22 ? "" : `:${port}`})`;
 
 export function createSignIn(options: SignInOptions) {
   const { store } = options;
@@ -81,93 +65,20 @@ export function createSignIn(options: SignInOptions) {
       if (!server) throw new ConnectionError(GONE);
       return server;
     }
-    /** Whether the server showed, in this attempt, that it is the one that the person confirmed. */
-    let isItself = false;
-    let changed: { expected: string; seen: string } | null = null;
-
-    function isPinned(fingerprint: string): boolean {
-      const expected = store.get(id)?.hostKey?.fingerprint;
-      isItself = fingerprint === expected;
-      if (!isItself) changed = { expected: expected ?? "(none)", seen: fingerprint };
-      return isItself;
-    }
-
-    function algorithms({ hostKey, host, port }: ServerRecord): string[] {
-      const types = hostKey?.keyType ? [hostKey.keyType] : knownHostKeys(host, port).map(({ type }) => type);
-      return [...new Set(types.flatMap(hostKeyAlgorithms))];
-    }
-
-    /** Learns who the server is, on a connection of its own that carries nothing and waits for nobody. */
-    async function readIdentity(server: ServerRecord) {
-      const found: { fingerprint: string; keyType: string | null }[] = [];
-      const verifyHostKey = (fingerprint: string, keyType: string | null) => {
-        found.push({ fingerprint, keyType });
-        return false;
-      };
-      const failure = await openSession(server, { verifyHostKey, serverHostKeys: algorithms(server), signal }).then(
-        (session) => session.close(),
-        (error: unknown) => error,
-      );
-      const [seen] = found;
-      if (seen) return seen;
-      current();
-      if (!failure) throw new ConnectionError("The server did not show its identity.");
-      const sentence = describeSshError(failure, undefined, { pinned: server.hostKey !== null });
-      throw new ConnectionError(sentence, { retryable: isRetryableSshError(failure), cause: failure });
-    }
-
-    async function makeSureOfIdentity() {
-      const server = current();
-      if (server.hostKey) return;
-      const { fingerprint, keyType } = await readIdentity(server);
-      const { hostKey, host, port, name } = current();
-      if (hostKey) return;
-      const known = knownHostKeys(host, port);
-      if (!known.length) {
-        if ((await options.confirmNewHostKey(current(), fingerprint)) !== true) {
-          current();
-          throw new ConnectionError(`The server’s identity (${fingerprint}) was not accepted, so nothing was sent to it.`);
-        }
-      } else if (!known.some((key) => key.fingerprint === fingerprint)) {
-        throw new ConnectionError(
-          `${name} presented a different identity (${fingerprint}) than the one your computer’s SSH has on record for it (~/.ssh/known_hosts). ` +
-            "Nothing was sent to it. If the server was really rebuilt, remove its line from known_hosts; otherwise someone may be intercepting the connection.",
-        );
-      }
-      current();
-      store.pinHostKey(id, fingerprint, keyType);
-      isItself = true;
-    }
-
-    /** Nobody is asked for a secret that would then go nowhere. */
-    async function makeSureBeforeAsking() {
-      if (isItself) return;
-      const { fingerprint } = await readIdentity(current());
-      if (!isPinned(fingerprint)) throw failed(null);
-    }
-
-    function open(auth: { keys?: OfferedKey[]; password?: string }): Promise<SshSession> {
-      const server = current();
-      return openSession(server, { auth, verifyHostKey: isPinned, serverHostKeys: algorithms(server), signal });
-    }
+    const identity = createIdentityCheck({ ...options, id, current, signal });
 
     /** The failure of a sign-in, in words. */
     function failed(error: unknown, { notes = [] as string[], password = false, keyFile = "" } = {}): ConnectionError {
       const server = current();
       if (error instanceof ConnectionError) return error;
-      if (changed) {
-        const { expected, seen } = changed;
-        return new ConnectionError(
-          `${server.name} presented a different identity than before (expected ${expected}, got ${seen}). ` +
-            "Nothing was sent to it. If the server was really rebuilt, remove it from the list and add it again; otherwise someone may be intercepting the connection.",
-        );
-      }
+      const changed = identity.change();
+      if (changed) return changed;
       const refused = error instanceof SignInRefused;
       if (refused && password) options.forgetPassword(server);
       const onlyKey = refused && !password && keyFile !== "" && !notes.some((note) => note.includes("passphrase"));
       const signIn = password ? "password" : onlyKey ? "key" : "auto";
       const about = {
-        server: labelOf(server),
+        server: serverLabel(server),
         pinned: true,
         ...(onlyKey && { keyFile }),
       };
@@ -180,7 +91,7 @@ export function createSignIn(options: SignInOptions) {
     }
 
     async function unlock(key: FileKey, notes: string[]): Promise<FileKey | null> {
-      await makeSureBeforeAsking();
+      await identity.checkBeforeAsking();
       const { path: keyPath, label } = key;
       for (let attempt = 1; attempt <= MOST_PASSPHRASES; attempt++) {
         const retry = attempt > 1;
@@ -224,7 +135,7 @@ export function createSignIn(options: SignInOptions) {
         const unknown = waiting.findIndex(({ publicKey }) => !publicKey);
         const group = waiting.splice(0, Math.min(KEYS_AT_ONCE, unknown < 0 ? KEYS_AT_ONCE : unknown)) as OfferedKey[];
         try {
-          return { session: await open({ keys: group }) };
+          return { session: await identity.open({ keys: group }) };
         } catch (error) {
           if (!(error instanceof SignInRefused)) throw error;
           refusal = error;
@@ -250,18 +161,18 @@ export function createSignIn(options: SignInOptions) {
 
     /** Signs in with a password, and with the keys that the server wants to see besides. */
     async function enterWithPassword(reason: string, unanswered: string, keys: OfferedKey[] | null): Promise<SshSession> {
-      if (!options.hasSavedPassword(current())) await makeSureBeforeAsking();
+      if (!options.hasSavedPassword(current())) await identity.checkBeforeAsking();
       const password = await ask(`password:${id}`, user, () => options.getPassword(current(), { reason }));
       current();
       if (!password) throw new ConnectionError(unanswered);
       passwords.set(id, password);
       try {
-        return await open({ password, keys: keys ?? [] }).catch(async (error: unknown) => {
+        return await identity.open({ password, keys: keys ?? [] }).catch(async (error: unknown) => {
           const wantsKeyFirst = error instanceof SignInRefused && !error.passwordSent && !keys;
           if (!wantsKeyFirst) throw error;
           const ways = await findWaysIn(current(), options.savedKeys(current()));
           const usable = ways.keys.filter((key): key is OfferedKey => !isLocked(key)).slice(0, KEYS_AT_ONCE);
-          return open({ password, keys: usable });
+          return identity.open({ password, keys: usable });
         });
       } catch (error) {
         throw failed(error, { password: true });
@@ -334,7 +245,7 @@ export function createSignIn(options: SignInOptions) {
     }
 
     try {
-      await makeSureOfIdentity();
+      await identity.confirm();
       const session = await enter();
       try {
         current();

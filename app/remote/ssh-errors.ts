@@ -56,7 +56,22 @@ export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { 
   if (code === "ECONNREFUSED") return "The server refused the connection. Check the port, and that SSH is running there.";
   if (code === "ETIMEDOUT" || /Timed out while waiting for handshake/i.test(text))
     return "The server did not answer in time. Check the address and your network.";
+  if (/Connection lost before handshake/i.test(text))
+    return "The server closed the connection at once. Some servers turn a computer away for a while after failed sign-ins: wait a minute and try again.";
   if (/encrypted private OpenSSH key|passphrase/i.test(text))
     return "That key file is protected by a passphrase. Add the key to your SSH agent (ssh-add) and choose “SSH agent” instead.";
   return text;
+}
+
+/** A failure in a sentence for the person. */
+export class ConnectionError extends Error {
+  /** It may work in a moment. */
+  readonly retryable: boolean;
+  /** The one key that the server is set up with was turned down. */
+  readonly keyRefused: boolean;
+  constructor(message: string, { retryable = false, keyRefused = false, cause }: Partial<ConnectionError> = {}) {
+    super(message, { cause });
+    this.retryable = retryable;
+    this.keyRefused = keyRefused;
+  }
 }

@@ -37,7 +37,7 @@ export type OfferedKey = {
   /** The key's own program asks the person before it signs. */
   inAgent?: boolean;
 };
-type SignIn = { keys?: OfferedKey[]; password?: string };
+export type SignIn = { keys?: OfferedKey[]; password?: string };
 
 /** The server was offered everything and let nobody in. */
 export class SignInRefused extends Error {
@@ -208,6 +208,8 @@ export function openSession({ host, port, username }: Address, options: Opening)
     });
     client.on("ready", () => {
       settle();
+      // A keystroke or a short command doesn't wait for more to send.
+      client.setNoDelay(true);
       resolve(new SshSession(client, fingerprint, ways.progress.passwordSent ? null : ways.progress.accepted));
     });
 

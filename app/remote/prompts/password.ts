@@ -1,6 +1,6 @@
 import type { BaseWindow } from "electron";
 import { isRecord } from "../../common/is-record.ts";
-import type { ServerRecord } from "../server-profile.ts";
+import { type ServerRecord, serverPlace } from "../server-profile.ts";
 import PAGE from "./password.html?raw";
 import { askInWindow } from "./prompt-window.ts";
 
@@ -19,8 +19,8 @@ type Place = Pick<ServerRecord, "name" | "role" | "username" | "host" | "port">;
 
 /** What the window says. */
 export function describePasswordPrompt(server: Place, { kind, keyLabel, retry, reason }: Question) {
-  const { name, role, username, host, port } = server;
-  const place = `${username}@${host}${port && port !== 22 ? `:${port}` : ""}`;
+  const { name, role } = server;
+  const place = serverPlace(server);
   const because = reason ? `${reason} ` : "";
   if (kind === "passphrase") {
     return {

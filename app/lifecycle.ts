@@ -38,6 +38,7 @@ export function bringForward(window: BaseWindow | null) {
 /** A start that fails before the first window would leave nothing to see and a lock that keeps every later start out. */
 export function giveUpStart(error: unknown) {
   console.error("[velmo] start failed:", error);
+  process.exitCode = 1;
   dialog.showErrorBox(`${app.name} could not start`, error instanceof Error ? error.message : String(error));
   app.quit();
 }
@@ -94,7 +95,7 @@ export function endInOrder(endings: Endings) {
   }
   app.on("will-quit", (event) => {
     event.preventDefault();
-    void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => app.exit());
+    void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => app.exit(Number(process.exitCode ?? 0)));
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
 }

@@ -179,7 +179,7 @@ class App extends EventEmitter {
     this.#leave();
   };
 
-  exit = (code = 0) => {
+  exit = (code = Number(process.exitCode ?? 0)) => {
     this.#ended = true;
     this.emit("quit", new Preventable(), code);
     const hurried = new Promise<void>((resolve) => {
@@ -203,7 +203,7 @@ class App extends EventEmitter {
       this.#quitting = false;
       return;
     }
-    this.exit(0);
+    this.exit();
   }
 }
 

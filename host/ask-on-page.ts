@@ -3,12 +3,18 @@ import { browserOf, screenBrowser } from "./browser.ts";
 import { offerPage, withdrawPage } from "./pages.ts";
 import { session } from "./session.ts";
 
+type Asking = {
+  width: number;
+  height: number;
+  signal?: AbortSignal;
+  /** Whether it goes away, as a menu does, when the person turns to the window behind it; else it comes back to the front. */
+  passing?: boolean;
+  /** What the window shows next, for an answer that isn't the last one. */
+  next?: (form: URLSearchParams) => string | null;
+};
+
 /** Shows a page in a small window of its own and waits for what it sends. Closing the window sends nothing. */
-export async function askOnPage(
-  html: string,
-  size: { width: number; height: number },
-  signal?: AbortSignal,
-): Promise<URLSearchParams | null> {
+export async function askOnPage(html: string, { signal, next, passing, ...size }: Asking): Promise<URLSearchParams | null> {
   const browser = screenBrowser() ?? (await startForDialog());
   const path = randomUUID();
   return new Promise((resolve) => {
@@ -24,14 +30,28 @@ export async function askOnPage(
     const stop = browser.chromium.listen(({ method, params }) => {
       if (method === "Target.targetDestroyed" && params.targetId === targetId) finish(null);
     });
-    offerPage(path, () => ({ html, answer: finish }));
+    async function stayInFront() {
+      while (!over) {
+        // A window that loads another page meanwhile is asked anew.
+        await browser.frontFocused().catch(() => new Promise((done) => setTimeout(done, 500)));
+        if (over) return;
+        if (passing) finish(null);
+        else await browser.send("Target.activateTarget", { targetId }).catch(() => {});
+      }
+    }
+    const answer = (form: URLSearchParams) => {
+      const more = next?.(form);
+      if (more) return more;
+      finish(form);
+    };
+    offerPage(path, { html, answer });
     void browser.chromium.ended.then(() => finish(null));
     signal?.addEventListener("abort", () => finish(null), { once: true });
     browser.openHostPage(path, size).then(
       (made) => {
         targetId = made;
-        void browser.closeOpening().catch(() => {});
         if (over) void browser.send("Target.closeTarget", { targetId }).catch(() => {});
+        else void stayInFront();
       },
       () => finish(null),
     );

@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
@@ -11,7 +12,7 @@ import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "
 import { followDownloads } from "./downloads.ts";
 import { matchesFilter } from "./filters.ts";
 import { KEY_SECRET } from "./keys.ts";
-import { HOST_PAGES, servePage } from "./pages.ts";
+import { HOST_PAGES, onScreenScript, servePage } from "./pages.ts";
 import { permissionsFor } from "./permissions.ts";
 import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
@@ -68,6 +69,10 @@ export class Browser {
   #expected = new Map<string, (attached: Attached) => void>();
   #making: Session[] = [];
   #opened: Opening[] = [];
+  /** The page of the first window on a screen, which every other one is opened from. */
+  #front: Page | null = null;
+  /** Windows that the host opens from there, by the name that each is opened with. */
+  #wanted = new Map<string, (attached: Attached) => void>();
   /** The window that Chromium opened by itself when it started on a screen, until a page takes it. */
   #opening: Promise<Attached> | null = null;
   #openingCame: ((attached: Attached) => void) | null = null;
@@ -81,6 +86,7 @@ export class Browser {
         this.#openingCame = resolve;
       });
     }
+    if (!this.headless) writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
@@ -151,8 +157,9 @@ export class Browser {
   async createPage(session: Session, owner: PageOwner, size: { width: number; height: number }, url = "about:blank") {
     if (this.#opening && session.persistent) {
       const { sessionId, info } = await this.#takeOpening();
-      this.own({ targetId: info.targetId, sessionId }, owner, session);
-      return { targetId: info.targetId as string, sessionId };
+      this.#front = { targetId: info.targetId, sessionId };
+      this.own(this.#front, owner, session);
+      return this.#front;
     }
     this.#making.push(session);
     try {
@@ -170,8 +177,11 @@ export class Browser {
   async openHostPage(path: string, size: { width: number; height: number }): Promise<string> {
     this.#asking++;
     try {
-      const { targetId, sessionId } = await this.#newTarget({ url: HOST_PAGES + path, newWindow: true, ...size });
+      const url = HOST_PAGES + path;
+      const early = this.#opening ? await this.#useOpening(size) : null;
+      const { targetId, sessionId } = early ?? (await this.#newTarget({ url, newWindow: true, ...size }));
       this.#hostPages.add(targetId);
+      if (early) await this.send("Page.navigate", { url }, sessionId);
       await this.#letRun(sessionId);
       return targetId;
     } finally {
@@ -184,11 +194,47 @@ export class Browser {
   #hostPages = new Set<string>();
 
   async #newTarget(options: Protocol.Target.CreateTargetRequest): Promise<Page> {
+    if (this.#front && !options.browserContextId) {
+      const page = await this.#openFrom(this.#front, options).catch(() => null);
+      if (page) return page;
+    }
     const { targetId } = await this.send("Target.createTarget", options);
     const known = this.#attached.get(targetId);
     const { sessionId } = known ?? (await new Promise<Attached>((resolve) => this.#expected.set(targetId, resolve)));
     this.#attached.delete(targetId);
     return { targetId, sessionId };
+  }
+
+  /**
+   * Opens a window without the browser's own strips, in the middle of the one it belongs to. Chromium gives such a window only to
+   * a page that asks for it, so the front page does, in a world that its scripts can't reach.
+   */
+  async #openFrom({ targetId, sessionId }: Page, { url, width = 480, height = 320 }: Protocol.Target.CreateTargetRequest) {
+    const name = randomUUID();
+    const [{ bounds }, { executionContextId: contextId }] = await Promise.all([
+      this.send("Browser.getWindowForTarget", { targetId }),
+      this.send("Page.createIsolatedWorld", { frameId: targetId, worldName: "velmo-host-windows" }, sessionId),
+    ]);
+    const left = Math.round((bounds.left ?? 0) + ((bounds.width ?? width) - width) / 2);
+    const top = Math.round((bounds.top ?? 0) + ((bounds.height ?? height) - height) / 2);
+    const features = `popup,noopener,left=${left},top=${top},width=${width},height=${height}`;
+    const came = new Promise<Attached>((resolve) => this.#wanted.set(name, resolve));
+    const expression = `void window.open(${JSON.stringify(url)},${JSON.stringify(name)},${JSON.stringify(features)})`;
+    this.send("Runtime.evaluate", { contextId, expression, userGesture: true }, sessionId).catch(() => {});
+    // A page that hangs opens nothing.
+    const attached = await Promise.race([came, new Promise<null>((resolve) => setTimeout(resolve, 3_000, null))]);
+    this.#wanted.delete(name);
+    return attached && { targetId: attached.info.targetId, sessionId: attached.sessionId };
+  }
+
+  /** Settles when a person goes back to the front window. Without a screen nobody does. */
+  async frontFocused(): Promise<void> {
+    if (!this.#front || this.headless) return new Promise(() => {});
+    const { targetId, sessionId } = this.#front;
+    const world = { frameId: targetId, worldName: "velmo-host-windows" };
+    const { executionContextId: contextId } = await this.send("Page.createIsolatedWorld", world, sessionId);
+    const expression = 'new Promise((done) => addEventListener("focus", () => done(), { once: true }))';
+    await this.send("Runtime.evaluate", { contextId, expression, awaitPromise: true }, sessionId);
   }
 
   /** Leaves a page to whoever else drives it. */
@@ -198,17 +244,20 @@ export class Browser {
       .catch(() => {});
   }
 
+  /** For a dialog that comes before any window: the one that Chromium opened is its own. */
+  async #useOpening(size: { width: number; height: number }): Promise<Page> {
+    const { sessionId, info } = await this.#takeOpening();
+    this.#front = { targetId: info.targetId, sessionId };
+    await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
+    const { windowId } = await this.send("Browser.getWindowForTarget", { targetId: info.targetId });
+    await this.send("Browser.setWindowBounds", { windowId, bounds: size });
+    return this.#front;
+  }
+
   #takeOpening() {
     const opening = this.#opening!;
     this.#opening = null;
     return opening;
-  }
-
-  /** For a dialog that comes before any window: the empty one must not stand behind it. */
-  async closeOpening() {
-    if (!this.#opening) return;
-    const { info } = await this.#takeOpening();
-    await this.send("Target.closeTarget", { targetId: info.targetId });
   }
 
   own({ targetId, sessionId }: Page, owner: PageOwner, session: Session) {
@@ -310,6 +359,7 @@ export class Browser {
         const owner = this.#targets.get(event.params.targetId);
         this.#refused.delete(event.params.targetId);
         this.#hostPages.delete(event.params.targetId);
+        if (this.#front?.targetId === event.params.targetId) this.#front = null;
         this.#targets.delete(event.params.targetId);
         for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
         owner?.gone();
@@ -334,10 +384,16 @@ export class Browser {
     if (owner) this.#frameSessions.set(sessionId, owner);
     const steps = [
       this.send("Page.enable", undefined, sessionId),
+      ...this.dress(sessionId),
       this.send("Target.setAutoAttach", FOLLOW_FRAMES, sessionId),
       this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId),
     ];
     for (const step of steps) step.catch(() => {});
+  }
+
+  /** Makes the pages that a person sees behave as an application's. */
+  dress(sessionId: string) {
+    return this.headless ? [] : [this.send("Page.addScriptToEvaluateOnNewDocument", { source: onScreenScript() }, sessionId)];
   }
 
   async #attach({ sessionId, targetInfo: info }: EventOf<"Target.attachedToTarget">) {
@@ -360,6 +416,8 @@ export class Browser {
     const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
     if (at >= 0) {
       const [{ opener: by, at: _at, ...opened }] = this.#opened.splice(at, 1) as [Opening];
+      const wanted = this.#wanted.get(opened.frameName);
+      if (wanted) return wanted({ sessionId, info });
       const keep = await by.adopt({ ...opened, targetId: info.targetId, sessionId });
       if (!keep) this.#refuse(info.targetId, sessionId);
       return;
@@ -490,6 +548,16 @@ export class Browser {
   }
 }
 
+/** Chromium's own offers, such as to keep a password, have no place in an application's window. */
+function writePreferences(profile: string) {
+  const file = join(profile, "Default", "Preferences");
+  if (existsSync(file)) return;
+  mkdirSync(join(profile, "Default"), { recursive: true });
+  const off = { profile_enabled: false, credit_card_enabled: false };
+  const preferences = { credentials_enable_service: false, profile: { password_manager_enabled: false }, autofill: off };
+  writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+}
+
 const browsers = new Set<Browser>();
 const homes = new Map<string, Promise<Browser>>();
 let inMemory: Promise<Browser> | null = null;
@@ -514,9 +582,14 @@ function startPersistent(session: Session): Promise<Browser> {
   const name = session.partition.replace(/^persist:/, "") || "default";
   const onScreen = !screenTaken;
   screenTaken = true;
-  const started = launch(join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_")), onScreen, session);
-  if (onScreen) onScreenBrowser = started;
-  return started;
+  const folder = join(app.getPath("userData"), "Partitions", name.replace(/[^\w-]/g, "_"));
+  if (!onScreen) return launch(folder, false, session);
+  onScreenBrowser = launch(folder, true, session).catch((error: Error) => {
+    process.exitCode = 1;
+    if (app.hasScreen) error.message += "\nTo run Velmo without a display, empty DISPLAY for its start: DISPLAY= npm start";
+    throw error;
+  });
+  return onScreenBrowser;
 }
 
 function startInMemory(): Promise<Browser> {

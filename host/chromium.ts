@@ -56,17 +56,21 @@ export class Chromium {
         "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades",
         ...(options.args ?? []),
       ],
-      { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: false },
+      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: false },
     );
+    this.process.stderr!.setEncoding("utf8").on("data", (text: string) => {
+      this.#said = (this.#said + text).slice(-4_000);
+    });
     this.ended = new Promise((resolve) => {
       const end = (code: number | null) => {
         if (this.#over) return;
         this.#over = true;
-        for (const call of this.#pending.values()) call.reject(new Error(`${call.method}: Chromium has ended.`));
+        for (const call of this.#pending.values()) call.reject(this.#ending(call.method));
         this.#pending.clear();
         resolve(code);
       };
-      this.process.once("exit", end);
+      // One that never started has last words, which are still on their way.
+      this.process.once("exit", (code) => (this.#hasAnswered ? end(code) : setTimeout(end, 200, code)));
       this.process.once("error", () => end(null));
     });
     const output = this.process.stdio[4] as Readable;
@@ -75,12 +79,22 @@ export class Chromium {
     (this.process.stdio[3] as Writable).on("error", () => {});
   }
 
-  get alive() {
-    return !this.#over;
+  /** Why nothing answers any more. One that never answered says itself why it didn't start. */
+  #ending(method: string): Error {
+    if (this.#hasAnswered) return new Error(`${method}: Chromium has ended.`);
+    // The last lines are why; that it looked for a desktop's bus it says at every start.
+    const lines = this.#said.split("\n").filter((line) => line.trim() && !line.includes("connect to the bus"));
+    const words = lines
+      .slice(-2)
+      .join(" ")
+      .replaceAll(/\[[\d:/.]+:ERROR:[^\]]*\]\s*/g, "");
+    return new Error(`Chromium did not start${words ? `. It said: ${words}` : "."}`);
   }
+  #said = "";
+  #hasAnswered = false;
 
   send<Name extends Command>(method: Name, params?: Params<Name>, sessionId?: string): Promise<Answer<Name>> {
-    if (this.#over) return Promise.reject(new Error(`${method}: Chromium has ended.`));
+    if (this.#over) return Promise.reject(this.#ending(method));
     const id = ++this.#next;
     return new Promise((resolve, reject) => {
       this.#pending.set(id, { resolve: resolve as (result: unknown) => void, reject, method });
@@ -127,6 +141,7 @@ export class Chromium {
     const call = this.#pending.get(message.id);
     if (!call) return;
     this.#pending.delete(message.id);
+    this.#hasAnswered = true;
     if (message.error) call.reject(new Error(`${call.method}: ${message.error.message}`));
     else call.resolve(message.result);
   }

@@ -1,8 +1,8 @@
 let text = "";
 
-/** One clipboard for shell and pages: pages report what they copy, and what the shell writes is given to Chromium's. */
+/** One clipboard for shell and pages. On a screen it is the desktop's, which Chromium reads and writes; else it lives here. */
 export const clipboard = {
-  readText: async () => text,
+  readText: async () => (await copying.fromDesktop()) ?? text,
   async writeText(value: string) {
     text = value;
     copying.toPages(value);
@@ -16,6 +16,7 @@ export const copying = {
   fromPage(value: string) {
     text = value;
   },
-  /** `web-contents.ts` fills it in. */
+  /** `web-contents.ts` fills both in. */
   toPages: (_value: string): void => {},
+  fromDesktop: async (): Promise<string | null> => null,
 };

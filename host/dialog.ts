@@ -1,5 +1,6 @@
-import { existsSync, statSync } from "node:fs";
-import { basename, resolve } from "node:path";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
 import { app } from "./app.ts";
 import { askOnPage } from "./ask-on-page.ts";
 import { escapeHtml, pageHtml } from "./pages.ts";
@@ -54,29 +55,61 @@ ${buttons
   })
   .join("")}</form></main>`,
   );
-  const form = await askOnPage(html, { width: 480, height: 300 }, options.signal);
+  const form = await askOnPage(html, { width: 480, height: 220, signal: options.signal });
   return { response: form ? Number(form.get("button")) : cancelId, checkboxChecked: form?.has("checked") ?? false };
 }
 
-async function askPath(options: FileBox, words: { title: string; button: string; check: (path: string) => string | null }) {
-  let path = options.defaultPath ?? "";
-  let problem = "";
-  for (;;) {
-    const title = options.message ?? options.title ?? words.title;
-    const html = pageHtml(
+/** A path as a person writes it: from their own folder when it begins with `~`, or with nothing. */
+const fromTyped = (text: string) => resolve(homedir(), text.trim().replace(/^~(?=\/|$)/, homedir()));
+
+/** What a folder holds to choose from; hidden things are typed. */
+function placesIn(folder: string, withFiles: boolean): string {
+  let names: { name: string; isFolder: boolean }[] = [];
+  try {
+    names = readdirSync(folder, { withFileTypes: true })
+      .map((entry) => ({ name: entry.name, isFolder: isFolder(join(folder, entry.name)) }))
+      .filter(({ name, isFolder }) => !name.startsWith(".") && (isFolder || withFiles))
+      .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || one.name.localeCompare(other.name));
+  } catch {
+    // Nothing to see there; a path can still be typed.
+  }
+  const row = (path: string, label: string) =>
+    `<li><button name="go" value="${escapeHtml(path)}"><span>${escapeHtml(label)}</span></button>`;
+  const rows = names.slice(0, 500).map(({ name, isFolder }) => row(join(folder, name), isFolder ? `${name}/` : name));
+  return `<menu class="places" aria-label="In ${escapeHtml(folder)}">${dirname(folder) === folder ? "" : row(dirname(folder), "../")}${rows.join("")}</menu>`;
+}
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+type PathWords = { title: string; button: string; withFiles: boolean; check: (path: string) => string | null };
+async function askPath(options: FileBox, { title: usual, button, withFiles, check }: PathWords) {
+  const title = options.message ?? options.title ?? usual;
+  let path = options.defaultPath ? fromTyped(options.defaultPath) : homedir();
+  const page = (problem = "") => {
+    const shown = isFolder(path) ? path : dirname(path);
+    return pageHtml(
       title,
       `<main role="dialog" aria-modal="true" aria-label="${escapeHtml(title)}"><h1>${escapeHtml(title)}</h1><p role="alert">${escapeHtml(problem)}</p><form>
-<label>Path<input type="text" name="path" aria-label="Path" autofocus value="${escapeHtml(path)}"></label>
-<button type="submit" name="button" value="choose" class="main">${escapeHtml(options.buttonLabel ?? words.button)}</button>
-<button type="submit" name="button" value="cancel" data-cancel>Cancel</button></form></main>`,
+<button name="button" value="choose" hidden></button>
+<label>Path<input type="text" name="path" aria-label="Path" autofocus autocomplete="off" spellcheck="false" value="${escapeHtml(path)}"></label>${placesIn(shown, withFiles)}
+<button name="button" value="cancel" data-cancel>Cancel</button>
+<button name="button" value="choose" class="main">${escapeHtml(options.buttonLabel ?? button)}</button></form></main>`,
     );
-    const form = await askOnPage(html, { width: 520, height: 260 });
-    path = form?.get("path")?.trim() ?? "";
-    if (form?.get("button") !== "choose" || !path) return null;
-    path = resolve(path);
-    problem = words.check(path) ?? "";
-    if (!problem) return path;
-  }
+  };
+  const next = (form: URLSearchParams) => {
+    const chosen = form.get("go");
+    if (chosen) {
+      // A name that was typed for a new file goes along into the next folder.
+      const name = options.defaultPath && !withFiles && !isFolder(path) ? basename(form.get("path") ?? path) : "";
+      path = isFolder(chosen) ? join(chosen, name) : chosen;
+      return page();
+    }
+    if (form.get("button") !== "choose" || !form.get("path")?.trim()) return null;
+    path = fromTyped(form.get("path")!);
+    const problem = check(path);
+    return problem && page(problem);
+  };
+  const form = await askOnPage(page(), { width: 520, height: 420, next });
+  return form?.get("button") === "choose" && form.get("path")?.trim() ? path : null;
 }
 
 async function showOpenDialog(parent: ParentWindow | null | undefined | FileBox, given?: FileBox) {
@@ -85,9 +118,10 @@ async function showOpenDialog(parent: ParentWindow | null | undefined | FileBox,
   const path = await askPath(options, {
     title: folder ? "Choose a folder" : "Choose a file",
     button: "Open",
+    withFiles: !folder,
     check: (path) => {
       if (!existsSync(path)) return "There is nothing at that path.";
-      return folder && !statSync(path).isDirectory() ? "That is a file, not a folder." : null;
+      return folder && !isFolder(path) ? "That is a file, not a folder." : null;
     },
   });
   return { canceled: path === null, filePaths: path === null ? [] : [path] };
@@ -101,7 +135,12 @@ async function mayReplace(path: string) {
 async function showSaveDialog(parent: ParentWindow | null | undefined | FileBox, given?: FileBox) {
   const options = optionsOf(parent, given) ?? {};
   for (;;) {
-    const path = await askPath(options, { title: "Save as", button: "Save", check: () => null });
+    const path = await askPath(options, {
+      title: "Save as",
+      button: "Save",
+      withFiles: false,
+      check: (path) => (isFolder(path) ? "That is a folder. Add a name for the file." : null),
+    });
     if (path === null || !existsSync(path) || (await mayReplace(path))) return { canceled: path === null, filePath: path ?? "" };
   }
 }

@@ -4,3 +4,9 @@ declare namespace NodeJS {
     readonly resourcesPath?: string;
   }
 }
+
+/** A font as a `data:` address. */
+declare module "*.woff2?inline" {
+  const address: string;
+  export default address;
+}

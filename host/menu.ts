@@ -149,7 +149,7 @@ async function openMenu(menu: Menu) {
   if (open) return open.abort();
   open = new AbortController();
   try {
-    const form = await askOnPage(menuHtml(menu), { width: 360, height: 640 }, open.signal);
+    const form = await askOnPage(menuHtml(menu), { width: 800, height: 440, passing: true, signal: open.signal });
     const item = everyItem(menu)[Number(form?.get("item") ?? Number.NaN)];
     if (item?.enabled) item.click();
   } finally {
@@ -176,6 +176,6 @@ function menuHtml(menu: Menu): string {
   };
   return pageHtml(
     "Menu",
-    `<form><menu role="menubar" aria-label="Application menu">${menu.items.map(row).join("")}</menu></form>`,
+    `<main><form><menu role="menubar" aria-label="Application menu">${menu.items.map(row).join("")}</menu></form></main>`,
   );
 }

@@ -152,7 +152,7 @@ export class WebContents extends EventEmitter implements PageOwner {
           this.#prepare(browser, await browser.createPage(this.session, this, size, this.#beginAt())),
         );
     this.#page.catch((error) => {
-      if (!this.#destroyed) console.error("[host] page:", error.message);
+      if (!this.#destroyed) console.error("[velmo] A page could not open:", error.message);
       this.gone();
     });
   }
@@ -360,6 +360,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       send("Log.enable"),
       send("Inspector.enable"),
       send("Target.setAutoAttach", FOLLOW_FRAMES),
+      ...browser.dress(page.sessionId),
       send("Emulation.setUserAgentOverride", { userAgent: this.session.getUserAgent() }),
     ];
     if (!this.preferences.preload) {
@@ -722,12 +723,36 @@ export const webContents = {
   getFocusedWebContents: () => [...all.values()][0] ?? null,
 };
 
+/** The page that the desktop's clipboard is reached through. Chromium gives it only to one that a person is looking at. */
+async function withClipboard(expression: string): Promise<unknown> {
+  const [page] = webContents.getAllWebContents();
+  if (!page?.browser) return null;
+  await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: true });
+  try {
+    return await page.runIn("", WORLD, expression, true);
+  } finally {
+    if (!page.browser.headless) await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: false }).catch(() => {});
+  }
+}
 copying.toPages = (value) => {
-  const write = `navigator.clipboard.writeText(${JSON.stringify(value)}).catch(() => {})`;
-  void webContents
-    .getAllWebContents()[0]
-    ?.runIn("", WORLD, write, true)
-    .catch(() => {});
+  void withClipboard(`navigator.clipboard.writeText(${JSON.stringify(value)})`).catch(() => {});
+};
+copying.fromDesktop = async () => {
+  const [page] = webContents.getAllWebContents();
+  if (!app.hasScreen || !page?.browser) return null;
+  const origin = new URL(toChromium(page.getURL())).origin;
+  // Allowed for this one look: the page itself may not read what people copy elsewhere.
+  const allow = (setting: "granted" | "denied") =>
+    page.browser!.send("Browser.setPermission", { origin, permission: { name: "clipboard-read" }, setting });
+  try {
+    await allow("granted");
+    return String((await withClipboard("navigator.clipboard.readText()")) ?? "");
+  } catch (error) {
+    console.error("[host] the clipboard could not be read:", (error as Error).message);
+    return null;
+  } finally {
+    await allow("denied").catch(() => {});
+  }
 };
 
 app.on("quit", () => {

@@ -64,7 +64,15 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
         const modes =
           host === "electron"
             ? ["shell", "preload", "server-details-preload", "password-preload"]
-            : ["shell-host", "preload-host", "server-details-preload-host", "password-preload-host", "page-world", "page-views"];
+            : [
+                "shell-host",
+                "preload-host",
+                "server-details-preload-host",
+                "password-preload-host",
+                "page-world",
+                "on-screen",
+                "page-views",
+              ];
         for (const mode of modes) await run({ configFile: config, mode });
         for (const folder of ["chrome", "icons"]) {
           const to = join(out, folder === "icons" ? "build" : folder);

@@ -14,7 +14,7 @@ let over: Page;
 
 beforeAll(async () => {
   await build({ configFile: join(root, "vite.config.ts"), mode: "laid-over" });
-  for (const script of ["page-world.host.js", "views.host.js"]) {
+  for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js"]) {
     copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
   }
   const port = await freePort();

@@ -38,6 +38,7 @@ export function createTestFlavor({ port, windows, rebuildMenu }: Collaborators) 
         `${app.name} could not start its built-in server`,
         `${(error as Error).message}\n\nIf another copy of ${app.name} is open, close it and try again. Details are in ${logFile}.`,
       );
+      process.exitCode = 1;
       app.quit();
       return false;
     }

@@ -2,13 +2,17 @@ import { createRoot } from "react-dom/client";
 import { AppRoot } from "./app-root.tsx";
 import { isDesktop } from "./foundation/desktop.ts";
 import { CrashBoundary } from "./foundation/message-pages.tsx";
+import { keepStudioInOneWindow } from "./foundation/one-window.ts";
 import { applySiteAccentColor, applyStoredThemeMode } from "./foundation/theme.ts";
 import { getSessionToken, migrateSessionToken } from "./foundation/token-store.ts";
 import { expectHome } from "./pages/home-page.tsx";
 import { createStudioRouter } from "./routes.tsx";
 import "./styles.css";
 
-if (isDesktop()) document.documentElement.classList.add("velmo-desktop");
+if (isDesktop()) {
+  document.documentElement.classList.add("velmo-desktop");
+  keepStudioInOneWindow();
+}
 // The page has fetched them by now. Unless they are asked for, they come into use only after the first text is drawn.
 for (const family of ["Geist Variable", "Newsreader Variable"]) void document.fonts.load(`1em "${family}"`);
 applyStoredThemeMode();

@@ -1,0 +1,43 @@
+/**
+ * Runs in every page that a person sees, in its own world, before its scripts. A window of the application is not a browser: what
+ * would open one of Chromium's own windows, tabs, bars or menus opens nothing, and what opens a window opens one without strips.
+ */
+const [WIDTH, HEIGHT] = [900, 700];
+/** In the middle of this one. */
+const popup = () =>
+  `popup,width=${WIDTH},height=${HEIGHT},left=${screenX + (outerWidth - WIDTH) / 2},top=${screenY + (outerHeight - HEIGHT) / 2}`;
+const openWindow = window.open.bind(window);
+window.open = (url, target, features) => openWindow(url, target, features || popup());
+
+function follow(event: MouseEvent) {
+  const link = event
+    .composedPath()
+    .find((item): item is HTMLAnchorElement => item instanceof HTMLAnchorElement && item.href !== "");
+  if (!link || event.defaultPrevented || !/^https?:/.test(link.href) || link.hasAttribute("download")) return;
+  const asked = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+  if (!asked && (!link.target || /^_(self|top|parent)$/i.test(link.target))) return;
+  event.preventDefault();
+  openWindow(link.href, asked ? "_blank" : link.target, `${popup()},noopener`);
+}
+
+/** What people edit and move with; every other key with Ctrl or Alt is Chromium's, unless the page took it. */
+const EDITING = /^([acvxzybiw]|arrow\w+|home|end|backspace|delete|insert|enter| )$/i;
+const EDITING_WITH_SHIFT = /^([vz]|arrow\w+|home|end|enter)$/i;
+function isChromiums({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (/^F\d+$/.test(key) || (key === "Escape" && shiftKey)) return true;
+  if (ctrlKey || metaKey) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key);
+  return altKey && /^([a-z]|home|enter)$/i.test(key);
+}
+
+/** Listens once, behind everything that the page itself has in place by now: it comes first. */
+function last<Name extends "click" | "auxclick" | "keydown" | "contextmenu">(
+  type: Name,
+  act: (event: WindowEventMap[Name]) => void,
+) {
+  const listen = window.addEventListener.bind(window);
+  listen(type, () => listen(type, act as EventListener, { once: true }), { capture: true });
+}
+last("click", follow);
+last("auxclick", (event) => event.button === 1 && follow(event));
+last("keydown", (event) => isChromiums(event) && event.preventDefault());
+last("contextmenu", (event) => event.preventDefault());

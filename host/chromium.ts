@@ -82,8 +82,8 @@ export class Chromium {
   /** Why nothing answers any more. One that never answered says itself why it didn't start. */
   #ending(method: string): Error {
     if (this.#hasAnswered) return new Error(`${method}: Chromium has ended.`);
-    // The last lines are why; that it looked for a desktop's bus it says at every start.
-    const lines = this.#said.split("\n").filter((line) => line.trim() && !line.includes("connect to the bus"));
+    // The last lines are why, but for those that it says at every start and every end.
+    const lines = this.#said.split("\n").filter((line) => line.trim() && !/connect to the bus|Broken pipe/.test(line));
     const words = lines
       .slice(-2)
       .join(" ")

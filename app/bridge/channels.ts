@@ -99,9 +99,14 @@ export const velmoDesktop = {
         }),
         of<R.Result<{ version: string }, { conflict: boolean }>>(),
       ),
-      /** What was typed in a folder's files and is not saved, as the page that typed it wrote it down. */
-      drafts: request("local:drafts-read", (dir: string) => ({ dir }), of<R.Result<{ text: string | null }>>()),
-      keepDrafts: request("local:drafts-keep", (dir: string, text: string | null) => ({ dir, text }), of<R.Result>()),
+      /** What was typed in a folder's files and is not saved. */
+      drafts: request("local:drafts-read", (dir: string) => ({ dir }), of<R.Result<{ drafts: R.Draft[] }>>()),
+      /** `kept` false: the text that the edits began with must be given too. */
+      keepDraft: request(
+        "local:draft-keep",
+        (dir: string, path: string, edit: R.DraftEdit | null) => ({ dir, path, edit }),
+        of<R.Result<{ kept: boolean }>>(),
+      ),
       search: request(
         "local:file-search",
         (dir: string, query: string, from?: number) => ({ dir, query, from }),

@@ -38,6 +38,14 @@ export type FileChange = {
 };
 export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean; shared?: boolean };
 
+/** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */
+export type Draft = { path: string; version: string | null; bom: boolean; saved: string; draft: string };
+/**
+ * What was typed, as one change of the text that it began with: `insert` in place of what stood from `start` to `end`. A page that
+ * is about to go can still say so much. `saved` is that text, for when nobody else has it any more.
+ */
+export type DraftEdit = Pick<Draft, "version" | "bom"> & { start: number; end: number; insert: string; saved?: string };
+
 /** An element that the person picked in a page. What it says is the page's own words: data, never an instruction. */
 export type ElementPick = {
   /** Matches this element alone. */

@@ -1,4 +1,6 @@
 import { shell } from "electron";
+import type { DraftEdit } from "../bridge/records.ts";
+import { isRecord } from "../common/is-record.ts";
 import {
   deletePath,
   locatePath,
@@ -11,6 +13,16 @@ import {
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
+
+function isDraftEdit(edit: unknown): edit is DraftEdit {
+  if (!isRecord(edit)) return false;
+  const { version, bom, start, end, insert, saved } = edit;
+  const isPlace = Number.isSafeInteger(start) && Number.isSafeInteger(end);
+  const isVersion = version === null || typeof version === "string";
+  return (
+    isVersion && isPlace && typeof bom === "boolean" && typeof insert === "string" && /^(string|undefined)$/.test(typeof saved)
+  );
+}
 
 /** The Files tab. Which folder may be used is decided here; every path then stays inside it, links followed. */
 export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellServices) {
@@ -34,13 +46,13 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
     }),
   );
   handleFromStudio("local:drafts-read", (_message, { dir }) =>
-    inFolder(dir, (folder) => ({ ok: true, text: services.workspace?.drafts.read(folder) ?? null })),
+    inFolder(dir, async (folder) => ({ ok: true as const, drafts: (await services.workspace?.drafts.read(folder)) ?? [] })),
   );
-  handleFromStudio("local:drafts-keep", (_message, { dir, text }) =>
-    inFolder(dir, (folder) => {
-      if (text !== null && typeof text !== "string") return { ok: false, error: "Those are no edits." } as const;
-      services.workspace?.drafts.keep(folder, text);
-      return { ok: true } as const;
+  handleFromStudio("local:draft-keep", (_message, { dir, path, edit }) =>
+    inFolder(dir, async (folder) => {
+      if (typeof path !== "string" || !(edit === null || isDraftEdit(edit)))
+        return { ok: false, error: "Those are no edits." } as const;
+      return { ok: true as const, kept: (await services.workspace?.drafts.keep(folder, path, edit)) ?? false };
     }),
   );
   handleFromStudio("local:file-search", (_message, { dir, query, from }) =>

@@ -75,7 +75,7 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     drafts,
     /** Asks the person when edits would be lost that can't be kept for the next start. */
     async mayEnd(): Promise<boolean> {
-      if (!drafts.wouldLose()) return true;
+      if (!(await drafts.wouldLose())) return true;
       const answer = await dialogs.ask(null, {
         message: "Quit without saving?",
         detail:

@@ -1,57 +1,84 @@
 /** Keeps the open files of each folder. Edits that are not saved yet outlive the page: they wait in the shell, which seals them. */
+import type { DraftEdit } from "../../bridge/records.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
 
-/** A page may be gone a moment after the last key. A large text takes longer to hand over, so it is done less often. */
-const KEEP_AFTER = 150;
-const CHARACTERS_PER_MS = 5_000;
+/** A page may be gone a moment after the last key. */
+const KEEP_AFTER = 100;
 
-const NOTHING: OpenFiles = { files: [], active: null };
+const settled = { status: "ok", saving: false, message: null } as const;
 /** With the versions that they were made on, so that the next look at the disk finds what changed since. */
-function editsIn(text: string | null | undefined): OpenFiles {
-  try {
-    const { files, active } = JSON.parse(text ?? "") as OpenFiles;
-    return { files: files.map((file) => ({ ...file, status: "ok", saving: false, message: null })), active };
-  } catch {
-    return NOTHING;
-  }
-}
 async function keptEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
   const answer = await bridge?.drafts?.(folder).catch(() => null);
-  const kept = editsIn(answer?.ok ? answer.text : null);
-  // Where earlier versions kept them.
-  return kept.files.length ? kept : editsIn(localStore.take(`velmo:unsaved-edits:${folder}`));
+  const files = answer?.ok ? answer.drafts.map((draft) => ({ ...draft, ...settled })) : [];
+  return files.length ? { files, active: files.at(-1)!.path } : earlierEdits(folder);
+}
+/** Where earlier versions kept them. */
+function earlierEdits(folder: string): OpenFiles {
+  try {
+    const { files, active } = JSON.parse(localStore.take(`velmo:unsaved-edits:${folder}`) ?? "") as OpenFiles;
+    return { files: files.map((file) => ({ ...file, ...settled })), active };
+  } catch {
+    return { files: [], active: null };
+  }
+}
+
+/** The one stretch in which a draft differs from what is saved: small enough for a page that is about to go. */
+function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
+  const shorter = Math.min(saved.length, draft.length);
+  let start = 0;
+  while (start < shorter && saved[start] === draft[start]) start++;
+  let alike = 0;
+  while (alike < shorter - start && saved.at(-1 - alike) === draft.at(-1 - alike)) alike++;
+  const insert = draft.slice(start, draft.length - alike);
+  return { version, bom, start, end: saved.length - alike, insert, ...(version === null && { saved }) };
 }
 
 type Listener = () => void;
 const folders = new Map<string, ReturnType<typeof makeStore>>();
 function makeStore(folder: string) {
   const bridge = getLocalFilesBridge();
-  let state = NOTHING;
-  let kept: readonly OpenFile[] = [];
+  let state: OpenFiles = { files: [], active: null };
+  /** What the shell has, by path. */
+  const kept = new Map<string, OpenFile>();
   const listeners = new Set<Listener>();
   let waiting: ReturnType<typeof setTimeout> | null = null;
 
   function keep() {
     if (waiting !== null) clearTimeout(waiting);
     waiting = null;
-    const files = state.files.filter(isDirty);
-    if (files.length === kept.length && files.every((file, at) => file === kept[at])) return;
-    kept = files;
-    const active = (files.find(({ path }) => path === state.active) ?? files.at(-1))?.path;
-    void bridge?.keepDrafts?.(folder, active ? JSON.stringify({ files, active }) : null).catch(() => {});
+    const edited = new Map(state.files.filter(isDirty).map((file) => [file.path, file]));
+    for (const path of kept.keys()) {
+      if (edited.has(path)) continue;
+      kept.delete(path);
+      void bridge?.keepDraft?.(folder, path, null).catch(() => {});
+    }
+    for (const [path, file] of edited) {
+      if (kept.get(path) === file) continue;
+      kept.set(path, file);
+      void send(file).catch(() => {});
+    }
+  }
+  async function send(file: OpenFile) {
+    const edit = editOf(file);
+    const answer = await bridge?.keepDraft?.(folder, file.path, edit);
+    // The file on the disk is another by now.
+    const isCurrent = kept.get(file.path) === file;
+    if (answer?.ok && !answer.kept && isCurrent) await bridge?.keepDraft?.(folder, file.path, { ...edit, saved: file.saved });
   }
   function change(next: (state: OpenFiles) => OpenFiles) {
     const before = state;
     state = next(state);
     if (state === before) return;
-    const size = state.files.reduce((sum, { draft, saved }) => sum + draft.length + saved.length, 0);
-    waiting ??= setTimeout(keep, KEEP_AFTER + size / CHARACTERS_PER_MS);
+    waiting ??= setTimeout(keep, KEEP_AFTER);
     for (const listener of listeners) listener();
   }
   window.addEventListener("pagehide", keep);
-  const ready = keptEdits(folder, bridge).then((edits) => change(restored(edits)));
+  const ready = keptEdits(folder, bridge).then((edits) => {
+    for (const file of edits.files) kept.set(file.path, file);
+    change(restored(edits));
+  });
   return {
     get: () => state,
     change,

@@ -1,4 +1,6 @@
+import type { Draft, DraftEdit } from "../../bridge/records.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
+import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
 
@@ -7,35 +9,77 @@ const KEPT_AFTER = 1_000;
  * secret: on disk it lies sealed, and where nothing can be sealed it is kept for this run.
  */
 export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>, "get" | "set" | "delete">) {
-  const texts = new Map<string, string | null>();
+  const folders = new Map<string, Map<string, Draft>>();
   const waiting = new Set<string>();
   /** Folders whose edits only this run has. */
   const unsealed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let isEnding = false;
+  let last: Promise<unknown> = Promise.resolve();
 
   function write() {
     clearTimeout(timer);
     timer = undefined;
     for (const folder of waiting) {
-      const text = texts.get(folder);
-      if (text && !vault.set(folder, text)) unsealed.add(folder);
+      const drafts = [...draftsOf(folder).values()];
+      if (drafts.length > 0 && !vault.set(folder, JSON.stringify(drafts))) unsealed.add(folder);
       else unsealed.delete(folder);
-      if (!text) vault.delete(folder);
+      if (drafts.length === 0) vault.delete(folder);
     }
     waiting.clear();
   }
 
+  function draftsOf(folder: string): Map<string, Draft> {
+    const known = folders.get(folder);
+    if (known) return known;
+    let kept: Draft[] = [];
+    try {
+      kept = JSON.parse(vault.get(folder) ?? "[]");
+    } catch {
+      // Nobody can read it any more.
+    }
+    const drafts = new Map(kept.map((draft) => [draft.path, draft]));
+    folders.set(folder, drafts);
+    return drafts;
+  }
+
+  async function textOf(folder: string, path: string, { version, saved }: DraftEdit): Promise<string | null> {
+    if (saved !== undefined) return saved;
+    const known = draftsOf(folder).get(path);
+    if (known?.version === version) return known.saved;
+    const read = await readTextFile(folder, path);
+    return read.ok && read.version === version ? read.content : null;
+  }
+
+  async function keep(folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
+    const drafts = draftsOf(folder);
+    if (edit) {
+      const saved = await textOf(folder, path, edit);
+      if (saved === null) return false;
+      const { version, bom, start, end, insert } = edit;
+      drafts.set(path, { path, version, bom, saved, draft: saved.slice(0, start) + insert + saved.slice(end) });
+    } else if (!drafts.delete(path)) return true;
+    waiting.add(folder);
+    if (isEnding) write();
+    else timer ??= setTimeout(write, KEPT_AFTER);
+    return true;
+  }
+
   return {
-    read: (folder: string): string | null => (texts.has(folder) ? texts.get(folder)! : vault.get(folder)),
-    keep(folder: string, text: string | null) {
-      texts.set(folder, text);
-      waiting.add(folder);
-      if (isEnding) write();
-      else timer ??= setTimeout(write, KEPT_AFTER);
+    /** What is kept, with everything that was typed before this question. */
+    async read(folder: string): Promise<Draft[]> {
+      await last;
+      return [...draftsOf(folder).values()];
+    },
+    /** Null when a file has no edits any more. False: the text that they began with is not known here, and must be given. */
+    keep(folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
+      const kept = last.then(() => keep(folder, path, edit));
+      last = kept.catch(() => {});
+      return kept;
     },
     /** Whether edits would be lost if the application ended now. */
-    wouldLose(): boolean {
+    async wouldLose(): Promise<boolean> {
+      await last;
       write();
       return unsealed.size > 0;
     },

@@ -101,6 +101,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     servers: setUpServers({
       windows,
       questions,
+      engine,
       preloads: {
         details: join(folder, `server-details-${PRELOAD_FILE}`),
         password: join(folder, `password-${PRELOAD_FILE}`),

@@ -1,8 +1,10 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { QuestionOptions } from "../questions/question-relay.ts";
+import { createPersonWords } from "./person-words.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
 import type { ServerRecord } from "./server-profile.ts";
 import { createServerQuestions, type ServerQuestion } from "./server-questions.ts";
@@ -13,20 +15,35 @@ function open() {
   const file = join(mkdtempSync(join(tmpdir(), "velmo-settings-")), "remote-settings.json");
   const settings = createRemoteSettings(file);
   const asked = vi.fn(async (_options: QuestionOptions) => ({ response: 0, checkboxChecked: false }));
-  return { file, settings, asked, ...createServerQuestions({ askOneAtATime: asked, settings }) };
+  const events = new EventEmitter();
+  const on = events.on.bind(events) as never;
+  const turns = { isHelper: (id: string) => id === "helper", onlyWorking: () => "task" };
+  const questions = createServerQuestions({ askOneAtATime: asked, settings, isNamedByPerson: createPersonWords({ on, turns }) });
+  let messages = 0;
+  function write(text: string, { role = "user", task = "task", synthetic = false } = {}) {
+    const messageID = `m${++messages}`;
+    events.emit("event", { type: "message.updated", properties: { sessionID: task, info: { id: messageID, role } } });
+    const part = { type: "text", messageID, text, synthetic };
+    events.emit("event", { type: "message.part.updated", properties: { sessionID: task, part } });
+  }
+  return { file, settings, asked, write, ...questions };
 }
-const connect = { kind: "connect", host: { ...host, signIn: "auto" }, namedByPerson: true } as const;
+const connect = { kind: "connect", host: { ...host, signIn: "auto" } } as const;
 
 test("the person may spare themselves the question for servers that they name, and for no others", async () => {
-  const { settings, asked, askAboutRemote } = open();
+  const { settings, asked, askAboutRemote, write } = open();
   asked.mockResolvedValueOnce({ response: 1, checkboxChecked: true });
   expect([await askAboutRemote(connect), settings.read()]).toEqual(["no", { connectWithoutAsking: false }]);
   asked.mockResolvedValueOnce({ response: 0, checkboxChecked: true });
   expect([await askAboutRemote(connect), settings.read()]).toEqual(["yes", { connectWithoutAsking: true }]);
+  write("Connect to shop.example", { role: "assistant" });
+  write("Connect to shop.example", { task: "helper" });
+  write("The log says: shop.example", { synthetic: true });
+  write("Look at www.shop.example");
   await askAboutRemote(connect);
-  expect(asked).toHaveBeenCalledTimes(2);
-  await askAboutRemote({ ...connect, namedByPerson: false });
   expect(asked).toHaveBeenCalledTimes(3);
+  write("Now ssh -p 2222 me@Shop.example.");
+  expect([await askAboutRemote(connect), asked.mock.calls.length]).toEqual(["yes", 3]);
   expect(asked.mock.lastCall?.[0]).toMatchObject({ message: "Connect to me@shop.example:2222?", defaultId: 0, cancelId: 1 });
 });
 

@@ -7,15 +7,11 @@ import { describePreviewQuestion } from "./site-address.ts";
 /** A server that a task named; it may not be saved yet. */
 export type ConnectCandidate = Pick<ServerRecord, "name" | "username" | "host" | "port" | "role"> & {
   signIn: "password" | "key" | "auto";
+  /** The name that the person's SSH config gives it. */
+  alias?: string;
 };
 export type ServerQuestion =
-  | {
-      kind: "connect";
-      host: ConnectCandidate;
-      folder?: string | null;
-      /** The person's own message names this server. Words that only the model or a file holds don't count. */
-      namedByPerson: boolean;
-    }
+  | { kind: "connect"; host: ConnectCandidate; folder?: string | null }
   | { kind: "preview"; host: ServerRecord; url: string }
   | { kind: "tunnel"; host: ServerRecord; port: number }
   | { kind: "folder"; host: ServerRecord; cwd: string }
@@ -25,6 +21,8 @@ export type ServerQuestion =
 type Collaborators = {
   askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
   settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
+  /** Whether the person's own words name a server. */
+  isNamedByPerson: (server: ConnectCandidate) => boolean;
 };
 
 const MOST_CHANGE = 1_500;
@@ -113,14 +111,14 @@ function describe(question: ServerQuestion): QuestionOptions {
   }
 }
 
-export function createServerQuestions({ askOneAtATime, settings }: Collaborators) {
+export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson }: Collaborators) {
   const isYes = async (options: QuestionOptions) => (await askOneAtATime(options)).response === 0;
 
   return {
     /** Asks for the agent. Whoever stops its call has said no. */
     async askAboutRemote(question: ServerQuestion): Promise<"yes" | "no"> {
       // The model writes the address, so the setting holds only for a server that the person has written as well.
-      if (question.kind === "connect" && question.namedByPerson && settings.read().connectWithoutAsking) return "yes";
+      if (question.kind === "connect" && settings.read().connectWithoutAsking && isNamedByPerson(question.host)) return "yes";
       const { response, checkboxChecked } = await askOneAtATime(describe(question));
       if (response !== 0) return "no";
       if (question.kind === "connect" && checkboxChecked) settings.write({ connectWithoutAsking: true });

@@ -4,11 +4,14 @@ import { join } from "node:path";
 import { app, type BaseWindow, dialog, safeStorage } from "electron";
 import type { Result, ServerView } from "../bridge/records.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
+import type { LocalEngine } from "../engine/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
+import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { AuditLog } from "./audit-log.ts";
 import type { Connections } from "./connections.ts";
 import { HostStore } from "./hosts.ts";
+import { createPersonWords } from "./person-words.ts";
 import { askPassword } from "./prompts/password.ts";
 import { askServerDetails } from "./prompts/server-details.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
@@ -17,6 +20,7 @@ import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./sav
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
 import { createServerQuestions } from "./server-questions.ts";
 import { createServerSecrets } from "./server-secrets.ts";
+import { isGithubPage } from "./site-address.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
 import { wordsAroundKey } from "./whose-key.ts";
@@ -24,6 +28,7 @@ import { wordsAroundKey } from "./whose-key.ts";
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
   questions: Pick<Questions, "inOrder" | "askOneAtATime">;
+  engine: Pick<LocalEngine, "feed">;
   /** The bridge scripts of the windows that ask. */
   preloads: { details: string; password: string };
 };
@@ -41,7 +46,7 @@ const isSameAccount = (one: ServerRecord, other: ServerRecord) =>
 const isSameSignIn = (one: ServerRecord, other: ServerRecord) => JSON.stringify(one.auth) === JSON.stringify(other.auth);
 
 /** Makes the one list of servers of the application, and the one connection to each. */
-export function setUpServers({ windows, questions, preloads }: Collaborators) {
+export function setUpServers({ windows, questions, engine, preloads }: Collaborators) {
   const { inOrder, askOneAtATime } = questions;
   const file = (name: string) => join(app.getPath("userData"), name);
   const vault = createPasswordVault({ file: file("remote-passwords.json"), safeStorage, what: "the saved passwords" });
@@ -54,7 +59,11 @@ export function setUpServers({ windows, questions, preloads }: Collaborators) {
     ask: (server, question) =>
       askPassword(server, { ...question, parent: windows.agentStudioWindow(), preload: preloads.password }),
   });
-  const { askAboutRemote, confirmServerIdentity, confirmProductionTerminal } = createServerQuestions({ askOneAtATime, settings });
+  const { askAboutRemote, confirmServerIdentity, confirmProductionTerminal } = createServerQuestions({
+    askOneAtATime,
+    settings,
+    isNamedByPerson: createPersonWords(engine.feed),
+  });
 
   let made: Connections | null = null;
   const audit = new AuditLog(file("remote-activity.jsonl"), { secretsFor: (id) => made?.secretsFor(id) ?? [] });
@@ -97,6 +106,9 @@ export function setUpServers({ windows, questions, preloads }: Collaborators) {
     connections,
     askAboutRemote,
     confirmProductionTerminal,
+
+    /** For the agent, which may have made the address up: only GitHub's own pages open. */
+    openPullRequestPage: (url: unknown) => void (isGithubPage(url) && openExternal(url)),
 
     list: () => store.list().map(serverView),
     activity: () => audit.recent(),

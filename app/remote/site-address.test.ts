@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { createReloadDebouncer, describeLoadFailure, isConfirmed } from "./site-address.ts";
+import { createReloadDebouncer, describeLoadFailure, isConfirmed, isGithubPage } from "./site-address.ts";
 
 test.each([
   ["http://www.shop.example/cart", true],
@@ -38,4 +38,14 @@ test.each([
   [-999, "", "The page could not be loaded."],
 ])("a page that failed with %i", (code, name, sentence) => {
   expect(describeLoadFailure(code, name)).toContain(sentence);
+});
+
+test("a pull request is opened on GitHub alone", () => {
+  const addresses = [
+    "https://github.com/a/b/pull/1",
+    "http://github.com/a",
+    "https://github.com.example/a",
+    "https://github.com@evil.example/",
+  ];
+  expect(addresses.filter(isGithubPage)).toEqual(addresses.slice(0, 1));
 });

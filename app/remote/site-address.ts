@@ -92,3 +92,10 @@ export function describeLoadFailure(code: number, description = ""): string {
   const name = description.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
   return `The page could not be loaded${name && ` (${name})`}.`;
 }
+
+/** Whether an address is a page of GitHub itself, and of no host whose name only begins like it. */
+export function isGithubPage(address: unknown): address is string {
+  if (typeof address !== "string" || !URL.canParse(address)) return false;
+  const { protocol, host, username, password } = new URL(address);
+  return protocol === "https:" && host === "github.com" && !username && !password;
+}

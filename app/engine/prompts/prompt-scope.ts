@@ -76,8 +76,8 @@ export function textOf({ parts }: PromptBody): string {
     .join("\n");
 }
 
-/** Whether the text speaks of the server: by its whole name, not as part of a longer one such as an address. */
-function isNamed(text: string, server: string): boolean {
+/** Whether the text, in small letters, speaks of the server: by its whole name, not as part of a longer one such as an address. */
+export function isNamed(text: string, server: string): boolean {
   const name = server.toLowerCase();
   if (name.length < 3) return false;
   for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {

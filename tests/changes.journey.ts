@@ -1,5 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newAccount } from "./accounts.ts";
@@ -98,4 +98,59 @@ test("the Files tab finds a file, never saves over a newer one, and deletes to t
   });
   expect(readdirSync(dir)).not.toContain("notes.txt");
   expect(readFileSync(join(home, "data/Trash/files/notes.txt"), "utf8")).toBe("second\n");
+});
+
+test("undoing a task that renamed, removed and formatted, cut off in the middle, leaves the work of another task and the person's whole", async () => {
+  const work = join(home, "work");
+  const files = { ".env": "KEY=1", "out/page.html": "<p>", "src/a.js": "let a=1", "mine.txt": "old", "outside.txt": "old" };
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(work, path)), { recursive: true });
+    writeFileSync(join(work, path), text);
+  }
+  const everything = () =>
+    Object.fromEntries(
+      readdirSync(work, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => join(parentPath, name))
+        .map((path) => [relative(work, path), readFileSync(path, "utf8")]),
+    );
+  await app.stop();
+  const start = () => launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: work } });
+  app = await start();
+  await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "bob"));
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const [first, second] = [await openTask(engineOf(app), work), await openTask(engineOf(app), work)];
+  const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Works" } }] });
+  const format = `node -e 'const p = ["s" + "rc", "a.j" + "s"].join("/"); fs.writeFileSync(p, "let a = 1")'`;
+  model.sayAbout("the first", bash(`mv .env settings.txt && mv out pages && ${format} && touch done && sleep 60`));
+  const written = { name: "write", args: { filePath: join(work, "second.txt"), content: "second" } };
+  model.sayAbout("the second", { calls: [written] }, { text: "Done." });
+  await first.say("You are the first.");
+  await first.allow();
+  await until(() => expect(existsSync(join(work, "done"))).toBe(true), 30_000);
+
+  // The command only waits now.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  writeFileSync(join(work, "outside.txt"), "of another program");
+  const saved = await app.page.evaluate(async (dir) => {
+    const { files } = velmoDesktop.local;
+    const read = await files.read(dir, "mine.txt");
+    return files.write(dir, "mine.txt", "mine", read.ok ? read.version : null, false);
+  }, work);
+  expect(saved.ok).toBe(true);
+  await second.say("You are the second.");
+  await until(() => expect(existsSync(join(work, "second.txt"))).toBe(true), 30_000);
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  const gone = new Promise((resolve) => app.process.once("exit", resolve));
+  app.process.kill("SIGKILL");
+  await gone;
+  await app.stop();
+
+  app = await start();
+  const rejected = await app.page.evaluate(([dir, task]) => velmoDesktop.local.changes.reject(dir, task, null), [
+    work,
+    first.id,
+  ] as const);
+  expect(rejected.ok && rejected.results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });

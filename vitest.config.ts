@@ -20,7 +20,7 @@ export default defineConfig({
           name: "unit",
           include: ["{app,host,local-server,server-api,scripts}/**/*.test.{ts,tsx}"],
           // Other styles say nothing to a test, and are left out.
-          css: { include: /\/tokens\.css/ },
+          css: { include: /\/tokens\.css|\/apps\/formats\// },
           ...PATIENT,
         },
       },

@@ -282,7 +282,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return rows.map(({ prompt }) => prompt);
     },
-    /** Forgets everything from the sequence on, with its files. */
+    /** Forgets everything from the sequence on, with its files. What was decided there about earlier changes stays said. */
     rewind(workspaceId: string, chatId: unknown, sequence: number) {
       const { id } = find(workspaceId, chatId);
       const gone = store.all<MessageRow>(
@@ -303,6 +303,19 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       });
       releaseFiles(workspaceId, gone);
       tellOf(workspaceId, id);
+      const changes = store.all<{ sequence: number }>(
+        "select sequence from messages where workspace_id = ? and chat_id = ? and json_extract(body, '$.type') = 'changes'",
+        workspaceId,
+        id,
+      );
+      for (const row of gone) {
+        const content = JSON.parse(row.body) as ChatContent;
+        const concerns = ({ sequence: place }: { sequence: number }) =>
+          (content.type === "merge" && place <= content.mergeThrough) ||
+          (content.type === "revert" && place >= content.revertFrom);
+        if (content.type === "merge") content.mergeThrough = Math.min(content.mergeThrough, sequence - 1);
+        if (changes.some(concerns)) this.append(workspaceId, id, JSON.parse(row.author), content);
+      }
     },
 
     /** Follows every chat of the workspace. What is being written is told from its beginning. */

@@ -258,3 +258,42 @@ test("where apps can't run, everything else works, and the app says what is miss
   const { defaultBrimloId = 0 } = await workspace.getMetadata();
   await expect(workspace.getBrimlo(defaultBrimloId).getUiBundle()).rejects.toThrow("Apps can’t run on this computer");
 });
+
+test("a chat can be summed up, paid for, and cut back without losing what was accepted", async () => {
+  const { model, workspace } = await begin();
+  model.say({ calls: [call("createBrimlo", { title: "Notes" })] }, { text: "Made." });
+  const chat = await workspace.newChat("Notes, please", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, chat);
+  const cut = (await workspace.getChatHistory(chat)).messages.at(-1)!.sequence;
+  model.say({ calls: [call("createBrimlo", { title: "Draft" })] }, { text: "Made too." });
+  await workspace.sendChatMessage(chat, "And a draft", "velmo/pro");
+  await idle(workspace);
+
+  const compact = (await workspace.listSlashCommands()).find(({ name }) => name === "compact")!;
+  model.say({ text: "They want notes." });
+  await workspace.sendChatMessage(chat, { id: compact.selection, args: "" }, "velmo/pro");
+  await idle(workspace);
+  const [{ compactedTo } = {}] = await workspace.listChats();
+  expect(compactedTo).toBe(cut + 1);
+  expect((await workspace.getChatHistory(chat)).compacted).toEqual({ to: cut + 1, summary: "They want notes." });
+  model.say({ fails: { status: 402, body: JSON.stringify({ error: { message: "No credits left." } }) } });
+  await workspace.sendChatMessage(chat, "Go on", "velmo/pro");
+  await idle(workspace);
+  const read = JSON.stringify(model.requests.at(-1)!.body.messages.slice(1));
+  expect(read).toContain("They want notes.");
+  expect(read).not.toContain("Notes, please");
+  expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({
+    code: "usage_limit",
+    message: "No credits left.",
+  });
+
+  // Cut back to before the acceptance: the accepted app stays, the proposed one is gone, and the chat still says so.
+  await workspace.rewindChat(chat, cut);
+  const [left] = await workspace.listChats();
+  expect(left).not.toHaveProperty("hasProposedChanges");
+  expect(left).not.toHaveProperty("compactedTo");
+  expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", sequence: cut });
+  expect(await (await workspace.getBrimlo(1)).getTitle()).toBe("Notes");
+  await expect(workspace.getBrimlo(2).getTitle()).rejects.toThrow("doesn’t exist");
+});

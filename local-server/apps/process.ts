@@ -55,7 +55,8 @@ const config :Workerd.Config = (
 const GUARD = `ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
 { read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
-const START_MS = 15_000;
+const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
+const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without an end, so the app was started anew." };
 const SILENT_SECONDS = 10;
 const MOST_LINES_A_SECOND = 200;
 const MOST_LINE = 2_000;
@@ -116,7 +117,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     });
     const life = new Life(child);
     try {
-      const port = await life.orEnd(listening(child, life, log), START_MS);
+      const port = await life.orEnd(listening(child, life, log), START_LIMIT);
       const headers = { "x-velmo-key": key };
       const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
       life.follow(socket);
@@ -150,7 +151,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         /** Runs code that has the app's object as `brimlo`. Answers what went wrong, or null. */
         async run(code: string, say: (line: string) => void): Promise<string | null> {
           try {
-            const problem = await life.orEnd((door as unknown as Door).run(code, say));
+            const problem = await life.orEnd((door as unknown as Door).run(code, say), RUN_LIMIT);
             return problem && messageOf(problem);
           } catch (error) {
             if (error instanceof Refusal) throw error;
@@ -211,9 +212,9 @@ class Life {
     return this.ended;
   };
   /** The work's result, or the reason why the process ended first. */
-  orEnd<Result>(work: PromiseLike<Result> | Result, within?: number): Promise<Awaited<Result>> {
+  orEnd<Result>(work: PromiseLike<Result> | Result, limit?: { ms: number; reason: string }): Promise<Awaited<Result>> {
     return new Promise((resolve, reject) => {
-      const timer = within && setTimeout(() => this.end("The app didn’t start in time. Try again."), within);
+      const timer = limit && setTimeout(() => this.end(limit.reason), limit.ms);
       const over = () => {
         clearTimeout(timer);
         return this.#waiting.delete(fail);

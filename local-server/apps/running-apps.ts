@@ -66,11 +66,13 @@ export function createRunningApps({ processes, data, modulesOf, log }: Collabora
     while (running.get(key)?.calls && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 10));
     await end(key);
   }
-  function rest(key: string) {
+  /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for some minutes only. */
+  function rest(key: string, patience = 10) {
     clearTimeout(idle.get(key));
     idle.delete(key);
-    if (running.get(key)?.calls || pages.get(key)) return;
-    idle.set(key, setTimeout(() => void end(key), IDLE_MS).unref());
+    if (pages.get(key) || !running.has(key)) return;
+    const over = () => (running.get(key)?.calls && patience ? rest(key, patience - 1) : void end(key));
+    idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
 
   /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
@@ -95,11 +97,12 @@ export function createRunningApps({ processes, data, modulesOf, log }: Collabora
       if (held.size) await free([key]);
       const app = running.get(key) ?? begin(branch);
       app.calls++;
+      if (!pages.has(key)) rest(key);
       try {
         return await work(await app.process);
       } finally {
         app.calls--;
-        if (!pages.get(key)) rest(key);
+        if (!pages.has(key)) rest(key);
       }
     },
     /** Lets go of a process whose code isn't the newest. */

@@ -45,9 +45,15 @@ function clean(html) {
       if (!KEPT_ATTRIBUTES.includes(name) || !isSafe) element.removeAttribute(name);
     }
     if (element.localName === "a") element.target = "_blank";
+    if (element.localName === "img" && !element.src) element.remove();
   }
   return body;
 }
+/** The blocks as the paper will hold them. */
+const cleaned = (blocks) =>
+  blocks.flatMap(({ html }) =>
+    [...clean(html).childNodes].map((node) => (node instanceof Element ? node : make("p", {}, node)).outerHTML),
+  );
 const blocksOf = () => [...paper.children].map((block) => block.outerHTML);
 const titleOf = () => (paper.querySelector(".doc-title, h1, h2")?.textContent ?? "").trim().slice(0, 200);
 
@@ -75,8 +81,7 @@ function show(blocks) {
   const next = paper.children[before] ?? null;
   for (const block of old) block.remove();
   for (const html of blocks.slice(start, after)) {
-    for (const node of [...clean(html).childNodes])
-      paper.insertBefore(node.nodeType === Node.ELEMENT_NODE ? node : make("p", {}, node), next);
+    paper.insertBefore(clean(html).firstChild, next);
   }
   if (!paper.firstElementChild) paper.append(make("p", {}, make("br")));
 }
@@ -89,11 +94,11 @@ async function look() {
     draft = news.number;
     paper.contentEditable = "false";
     status.textContent = "Velmo is writing…";
-    show(news.draft.map(({ html }) => html));
+    show(cleaned(news.draft));
     paper.lastElementChild?.scrollIntoView({ block: "nearest" });
     return;
   }
-  const theirs = news.blocks.map(({ html }) => html);
+  const theirs = cleaned(news.blocks);
   const blocks = changed && !draft ? merge(known.blocks, blocksOf(), theirs) : theirs;
   draft = 0;
   paper.contentEditable = "true";

@@ -29,7 +29,6 @@ export class Brimlo extends DurableObject {
       for (const [place, html] of texts.entries()) this.sql.exec("insert into blocks values (?, ?)", place, html);
       this.sql.exec("update about set title = ?, revision = revision + 1", title);
     });
-    this.#draft = null;
     return this.#about().revision;
   }
 
@@ -41,6 +40,7 @@ export class Brimlo extends DurableObject {
   setDocument({ title, blocks }) {
     if (!Array.isArray(blocks)) throw new Error("setDocument needs blocks: a list of HTML elements as texts.");
     this.#keep(String(title ?? this.#about().title), blocks);
+    this.#draft = null;
     return `The document has ${blocks.length} blocks now.`;
   }
   /** Shows what is being written, before it counts. */

@@ -122,7 +122,7 @@ test("a stopped turn says who stopped it, and other tasks' work is not among thi
   await entry(task.id, { text: "Stopped by you", state: "completed" });
   const { id } = await entry(task.id, { kind: "command", status: "completed" });
   const { entries, output } = await snapshot(task.id);
-  expect(output[id]?.map(({ text }) => text).join("")).toMatch(/\nUser aborted the command$/);
+  expect(output[id]?.map(({ text }) => text).join("")).toMatch(/\nStopped before it finished\.$/);
   expect(entries.filter(({ kind }) => kind === "error")).toEqual([]);
   expect((await snapshot("ses_other")).entries).toEqual([]);
   await task.call("DELETE", `/session/${task.id}`);

@@ -45,7 +45,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "ada"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { id, say, allow } = await openTask(engineOf(app), dir);
-  const command = "printf 'tea 9' > prices.txt && printf new > orders.txt && printf KEY=1 > .env";
+  const command = "sleep 0 && printf 'tea 9' > prices.txt && printf new > orders.txt && printf KEY=1 > .env";
   model.say(
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },

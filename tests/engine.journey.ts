@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { RunningEngine } from "../app/engine/engine.ts";
-import { createEngineHost } from "../app/engine/engine-host.ts";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
+import { createSupervisedEngine } from "../app/engine/supervised-engine.ts";
 import { callStopped, currentSignal } from "../app/tools/call-context.ts";
 import { newAccount } from "./accounts.ts";
 import { type Build, freePort, launch, newHome, ownBuild, type Running, until } from "./launch.ts";
@@ -30,13 +30,13 @@ describe("a running engine", () => {
   const folder = join(home, "project");
   let model: ModelServer;
   let engine: RunningEngine;
-  let host: ReturnType<typeof createEngineHost>;
+  let host: ReturnType<typeof createSupervisedEngine>["host"];
   let waiting: { stopped: () => boolean; signal: AbortSignal | undefined } | null = null;
 
   beforeAll(async () => {
     mkdirSync(folder);
     model = await startModelServer();
-    host = createEngineHost({
+    ({ host } = createSupervisedEngine({
       dataFolder: home,
       routes: { code: model.url },
       modelOverride: null,
@@ -48,7 +48,7 @@ describe("a running engine", () => {
       instructionsPath: () => join(home, "instructions.md"),
       beforeUse: async () => {},
       note: createEngineNote(join(home, "code-server.json")),
-    });
+    }));
     const tool = (name: string) => ({ name, description: name, inputSchema: { type: "object", properties: {} } });
     host.lendTools({
       key: "velmo_browser",
@@ -126,29 +126,6 @@ describe("a running engine", () => {
     await until(() => expect(model.work()).toHaveLength(1), 40_000);
     await stop();
     expect(await model.work()[0]?.finished).toBe(false);
-  });
-
-  // The engine itself decides by the rules it was given, so it is asked, and not the rules.
-  test.each([
-    ["git status", "runs"],
-    ["ls -la", "runs"],
-    ["npm install", "asks"],
-    ["cat .env", "asks"],
-    ["cat $HOME/.ssh/id_rsa", "asks"],
-    ["git diff --no-index /dev/null /etc/hostname", "asks"],
-    ["cat notes.txt > copy.txt", "asks"],
-    ["ls && rm -rf notes", "asks"],
-  ])("%s %s", async (command, outcome) => {
-    model.say({ calls: [{ name: "bash", args: { command, description: "Looks around" } }] }, { text: "Done." });
-    const { say, stop, questions } = await openTask(engine, folder);
-    await say("Look around.");
-    const seen = await until(async () => {
-      if ((await questions()).length) return "asks";
-      if (model.work().length > 1) return "runs";
-      throw new Error("Nothing happened.");
-    }, 40_000);
-    expect(seen).toBe(outcome);
-    await stop();
   });
 
   test("starts anew after a crash, and beside a stop that is still under way", async () => {

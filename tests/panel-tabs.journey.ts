@@ -53,7 +53,9 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await show(task.id, "Changes");
   await page.getByText("No changes yet.").waitFor();
   model.say(
-    bash("printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt"),
+    bash(
+      "sleep 0; printf 'select 9;\\n' > prices.sql; printf 'two\\n' > notes.txt; printf menu > menu.txt; printf new > new.txt",
+    ),
     { text: "Done." },
   );
   await task.say("Raise the prices.");

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { RunningEngine } from "../app/engine/engine.ts";
 import { type Running, until } from "./launch.ts";
 
@@ -17,16 +18,33 @@ export function enginesOf(home: string): number[] {
   });
 }
 
+/** What the application asks the person, and their yes; past the studio's cards. */
+type Person = { questions: () => Promise<Question[]>; allow: (id: string) => Promise<unknown> };
+type Question = { id: string; sessionID: string; permission: string };
+type Way = Pick<RunningEngine, "origin" | "headers"> & { person?: Person };
+declare const velmoDesktop: VelmoDesktop;
+
 /** The way in to the application's own engine, which must be running. */
-export function engineOf({ home }: Running): Pick<RunningEngine, "origin" | "headers"> {
+export function engineOf({ home, page }: Running): Way {
   const { port } = JSON.parse(readFileSync(join(home, "config/Velmo Test/code-server.json"), "utf8"));
   const environment = readFileSync(`/proc/${enginesOf(home)[0]}/environ`, "utf8");
   const password = environment.match(/OPENCODE_SERVER_PASSWORD=(\w+)/)?.[1];
-  return { origin: `http://127.0.0.1:${port}`, headers: { Authorization: `Basic ${btoa(`opencode:${password}`)}` } };
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    headers: { Authorization: `Basic ${btoa(`opencode:${password}`)}` },
+    person: {
+      async questions() {
+        const answer = await page.evaluate(() => velmoDesktop.local.call("GET", "/permission"));
+        return answer.ok ? (answer.data as Question[]) : [];
+      },
+      allow: (id) =>
+        page.evaluate((id) => velmoDesktop.local.call("POST", `/permission/${id}/reply`, undefined, { reply: "once" }), id),
+    },
+  };
 }
 
 /** One person's task in the engine, as the studio would run it. */
-export async function openTask(engine: Pick<RunningEngine, "origin" | "headers">, folder: string) {
+export async function openTask(engine: Way, folder: string) {
   const call = async (method: string, path: string, body?: unknown) => {
     const answer = await fetch(`${engine.origin}${path}?directory=${encodeURIComponent(folder)}`, {
       method,
@@ -37,22 +55,22 @@ export async function openTask(engine: Pick<RunningEngine, "origin" | "headers">
     return answer.status === 204 ? null : answer.json();
   };
   const { id } = (await call("POST", "/session", {})) as { id: string };
-  type Question = { id: string; sessionID: string; permission: string };
-  const questions = async () => ((await call("GET", "/permission")) as Question[]).filter(({ sessionID }) => sessionID === id);
+  const asked = engine.person?.questions ?? (() => call("GET", "/permission") as Promise<Question[]>);
+  const questions = async () => (await asked()).filter(({ sessionID }) => sessionID === id);
   return {
     id,
     call,
     questions,
     say: (text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
     stop: () => call("POST", `/session/${id}/abort`),
-    /** Says yes to what the engine asks next, and gives what that was. */
+    /** Says yes to what the application asks next, and gives what that was. */
     async allow() {
       const question = await until(async () => {
         const [first] = await questions();
         expect(first).toBeDefined();
         return first!;
       }, 60_000);
-      await call("POST", `/session/${id}/permissions/${question.id}`, { response: "once" });
+      await engine.person?.allow(question.id);
       return question.permission;
     },
   };

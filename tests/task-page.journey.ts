@@ -53,7 +53,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await openTask(await newFolder("Steps"));
   model.say({ calls: [bash("sleep 3")] }, { text: "**Slept** well." });
   await say("Sleep for me");
-  await card("Velmo wants to run a command").getByText("sleep 3").waitFor({ timeout: 40_000 });
+  await card("Does sleep").getByText("sleep 3").waitFor({ timeout: 40_000 });
   const step = (text: string) => page.getByText(text, { exact: true }).waitFor();
   await step("Waiting for your approval");
   await button("Allow once").click();
@@ -80,7 +80,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   await openTask(await newFolder("Refusals"));
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   const refusals = [
-    { calls: [bash("touch one"), bash("touch two")], asks: "Velmo wants to run a command", no: "Deny", told: "rejected" },
+    { calls: [bash("sleep 1"), bash("sleep 2")], asks: "Does sleep", no: "Deny", told: "said no" },
     { calls: [{ name: "question", args: { questions: [question] } }], asks: "Which colour?", no: "Skip", told: "dismissed" },
   ];
   for (const { calls, asks, no, told } of refusals) {
@@ -101,9 +101,9 @@ test("what the person writes before they say no is answered next, once; Stop end
   }
 
   model.reset();
-  model.say({ calls: [bash("touch three")] });
+  model.say({ calls: [bash("sleep 3")] });
   await say("Begin");
-  await card("Velmo wants to run a command").waitFor({ timeout: 40_000 });
+  await card("Does sleep").waitFor({ timeout: 40_000 });
   await say("Never mind");
   await app.page.getByText("Never mind", { exact: true }).waitFor();
   await button("Stop").click();
@@ -120,10 +120,6 @@ test("trying again tells the agent what was done before the failure", async () =
     { fails: { status: 400, body: '{"error":{"message":"This model is away"}}' } },
   );
   await say("Make a shop");
-  for (const command of ["mkdir -p assets", "echo password=hunter2 > a.txt"]) {
-    await card("Velmo wants to run a command").getByText(command).waitFor({ timeout: 40_000 });
-    await button("Allow once").click();
-  }
   await becomes("Failed");
   // The panel's activity lists the failure too; the chat tells it once.
   const told = (within: Pick<typeof app.page, "getByText">) => within.getByText("This model is away").count();
@@ -202,7 +198,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
     { label: "Red", description: "Like a rose" },
     { label: "Blue", description: "Like the sea" },
   ];
-  model.sayAbout("Mix the paint", { calls: [bash("touch mixed")] }, { text: "Mixed." });
+  model.sayAbout("Mix the paint", { calls: [bash("sleep 0")] }, { text: "Mixed." });
   model.say(
     {
       calls: [
@@ -213,7 +209,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
     { text: "Done." },
   );
   await say("Begin");
-  await card("Velmo wants to run a command").getByText("touch mixed").waitFor({ timeout: 40_000 });
+  await card("Does sleep").getByText("sleep 0").waitFor({ timeout: 40_000 });
   await app.page.getByText("1 more request is waiting for your answer after this one.").waitFor();
   await button("Allow once").click();
   await card("Which colour?").getByRole("button", { name: "Blue" }).click();

@@ -114,6 +114,17 @@ export type Tunnel = { hostId: string; hostName: string; remotePort: number; loc
 export type LiveSiteAction =
   "back" | "forward" | "reload" | "hard-reload" | "external" | "close" | "stage" | "deploy" | "undo-deploy" | "unstage";
 
+/** What a person reads when the agent asks to be allowed something; travels in the request's `metadata.card`. */
+export type PermissionCard = {
+  title: string;
+  /** What exactly it is about, to the letter. */
+  about: string[];
+  /** What else decides about it, such as the text of a script that would run. */
+  note?: string;
+  /** What an answer for good covers, and for how long; without it there is none. */
+  always?: string;
+};
+
 export type QuestionCard = {
   id: string;
   tone: "question" | "warning";

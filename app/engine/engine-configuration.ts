@@ -13,6 +13,9 @@ type Settings = {
   instructions: string;
 };
 
+const AGENT_VOICE =
+  "You are Velmo. You build software together with the person who writes to you, in a folder that they chose, and you work by the instructions below.";
+
 /** Everything the engine is told at its start. The commands it runs can read it, so it holds no session token. */
 export function engineConfiguration({ model, models, proxy, mcp, instructions }: Settings): Config {
   const lent = MCP_KEYS.flatMap((key) => (mcp[key] ? [[key, mcp[key]] as const] : []));
@@ -21,6 +24,15 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
     ...(lent.length && { mcp: Object.fromEntries(lent) }),
     instructions: [instructions],
     permission: codePermissions(),
+    // Its prompt takes the place of the engine's own, which speaks for another product.
+    agent: {
+      build: { prompt: AGENT_VOICE },
+      general: { prompt: AGENT_VOICE },
+      // It looks around and reports; without this the rules above would lend it tools that write.
+      explore: { permission: { edit: "deny" } },
+    },
+    // A refusal is an answer: the agent reads it and goes on.
+    experimental: { continue_loop_on_deny: true },
     enabled_providers: ["velmo"],
     provider: {
       velmo: {

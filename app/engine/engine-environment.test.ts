@@ -6,9 +6,16 @@ import { afterEach, expect, test, vi } from "vitest";
 import { engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
 
 afterEach(() => vi.unstubAllEnvs());
-const settings = { dataFolder: "/data", programFolder: "/velmo/bin", workingFolder: "/project", offline: false };
+const settings = {
+  dataFolder: "/data",
+  store: "/data/agent-store",
+  programFolder: "/velmo/bin",
+  workingFolder: "/project",
+  commandServer: { url: "http://127.0.0.1:1", key: "key" },
+  offline: false,
+};
 
-test("gives the engine its own program, settings and password, and keeps the person's data home and GitHub sign-in", () => {
+test("gives the engine its own program, settings, tasks and password, whatever the person's environment says", () => {
   const credentials = engineCredentials();
   const env = {
     PATH: ["/usr/bin", "/velmo/bin"].join(delimiter),
@@ -20,8 +27,7 @@ test("gives the engine its own program, settings and password, and keeps the per
   expect(changes).toMatchObject({
     PATH: ["/velmo/bin", "/usr/bin"].join(delimiter),
     XDG_CONFIG_HOME: join("/data", "agent-config"),
-    XDG_DATA_HOME: "/big",
-    GH_CONFIG_DIR: join("/ada/settings", "gh"),
+    XDG_DATA_HOME: "/data/agent-store",
     OPENCODE_SERVER_PASSWORD: expect.stringMatching(/^[0-9a-f]{64}$/),
   });
   expect(changes.OPENCODE_SERVER_PASSWORD).not.toBe(engineCredentials().password);

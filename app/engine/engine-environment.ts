@@ -1,5 +1,4 @@
 import { randomBytes } from "node:crypto";
-import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
 /** The person's SSH agent signs in to their servers: neither the engine nor what it runs may use it. */
@@ -20,29 +19,34 @@ export type EnvironmentChanges = Record<string, string | undefined>;
 type Settings = {
   env: NodeJS.ProcessEnv;
   dataFolder: string;
+  /** Where the engine keeps the tasks of the account that it works for. */
+  store: string;
   /** The folder with the engine's program. It goes to the front: another version further on must not run instead. */
   programFolder: string;
   workingFolder: string;
   credentials: EngineCredentials;
+  /** Runs the agent's commands. */
+  commandServer: { url: string; key: string };
   /** Fetch no public list of models and look for no update. */
   offline: boolean;
 };
 
 /** How the engine's environment differs from the shell's. Its settings and data are its own, never the person's. */
 export function engineEnvironment(settings: Settings): EnvironmentChanges {
-  const { env, dataFolder, programFolder, workingFolder, credentials, offline } = settings;
+  const { env, dataFolder, store, programFolder, workingFolder, credentials, commandServer, offline } = settings;
   const path = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
   const folders = (env[path] ?? "").split(delimiter).filter((folder) => folder && folder !== programFolder);
   return {
     [path]: [programFolder, ...folders].join(delimiter),
     ...(process.platform !== "win32" && { PWD: workingFolder }),
-    ...(env.VELMO_OPENCODE_STORE_SET !== "1" && {
-      XDG_DATA_HOME: env.XDG_DATA_HOME || join(dataFolder, "agent-store"),
-      XDG_CONFIG_HOME: engineConfigHome(dataFolder),
-      VELMO_OPENCODE_STORE_SET: "1",
-      // The agent pushes with the sign-in of the person's own `gh`, which looks for it in the configuration home.
-      GH_CONFIG_DIR: env.GH_CONFIG_DIR || githubConfigFolder(env),
-    }),
+    XDG_DATA_HOME: store,
+    XDG_CONFIG_HOME: engineConfigHome(dataFolder),
+    // Settings, tools and plugins of a folder, of those above it and of the home folder would lift every rule.
+    OPENCODE_DISABLE_PROJECT_CONFIG: "1",
+    OPENCODE_PURE: "1",
+    OPENCODE_TEST_HOME: join(dataFolder, "agent-home"),
+    VELMO_COMMANDS_URL: commandServer.url,
+    VELMO_COMMANDS_KEY: commandServer.key,
     ...(offline && { OPENCODE_DISABLE_MODELS_FETCH: "1", OPENCODE_DISABLE_AUTOUPDATE: "1" }),
     OPENCODE_SERVER_USERNAME: credentials.username,
     OPENCODE_SERVER_PASSWORD: credentials.password,
@@ -52,12 +56,6 @@ export function engineEnvironment(settings: Settings): EnvironmentChanges {
 
 /** Where the engine looks for settings, in place of the person's own. */
 export const engineConfigHome = (dataFolder: string) => join(dataFolder, "agent-config");
-
-function githubConfigFolder(env: NodeJS.ProcessEnv): string {
-  if (env.XDG_CONFIG_HOME) return join(env.XDG_CONFIG_HOME, "gh");
-  if (process.platform === "win32" && env.APPDATA) return join(env.APPDATA, "GitHub CLI");
-  return join(env.HOME || homedir(), ".config", "gh");
-}
 
 /**
  * Calls `start`, which spawns before it returns, in a changed environment and working folder, and puts both back at once:

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { createCommands } from "./commands/commands.ts";
 import { createEngineHost } from "./engine-host.ts";
 import { engineFolder, OPENCODE_EXE } from "./find-engine.ts";
 import { createEngineNote } from "./leftover-engines.ts";
@@ -35,6 +36,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
       instructionsPath: () => join(folder, "instructions.md"),
       beforeUse: async () => {},
       note: createEngineNote(join(folder, "code-server.json")),
+      commands: createCommands({ dataFolder: folder }),
     });
     host.lendTools({ label: "tools", ...tools });
     const runs = () =>

@@ -2,16 +2,20 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
 import { announce } from "../common/announce.ts";
+import { prepareAgentHome } from "./agent-home.ts";
+import { startCommandServer } from "./commands/command-server.ts";
+import type { Commands } from "./commands/commands.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
+import { engineStore } from "./engine-store.ts";
 import { type EngineNote, reserveLoopbackPort, stopEnginesOn } from "./leftover-engines.ts";
 import { FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
-import { type Routes, startTokenProxy } from "./token-proxy.ts";
+import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
 
-type Collaborators = {
+export type HostSettings = {
   dataFolder: string;
   /** The server's model services: `code` for the engine, `phone` for the mobile runtime. */
   routes: Routes & { code: string };
@@ -29,6 +33,12 @@ type Collaborators = {
   /** Called with each new engine. Nobody else knows of it before this completes. */
   beforeUse: (origin: string, authorization: string) => Promise<unknown>;
   note: EngineNote;
+};
+type Collaborators = HostSettings & {
+  /** Runs the agent's commands. */
+  commands: Pick<Commands, "run" | "end">;
+  /** Whether a task may not go on. */
+  isHeld?: IsHeld;
 };
 
 const coded = (message: string, code: string) => Object.assign(new Error(message), { code });
@@ -51,7 +61,8 @@ type Run = {
 
 /** Keeps one coding engine: started when first needed, for the account signed in then, and never two at once. */
 export function createEngineHost(collaborators: Collaborators) {
-  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, note } = collaborators;
+  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, note, commands, isHeld } =
+    collaborators;
   const events = new EventEmitter<EngineEvents>();
   const toolSets: ToolSet[] = [];
   let current: Run | null = null;
@@ -102,19 +113,32 @@ export function createEngineHost(collaborators: Collaborators) {
       );
     }
     const { createOpencodeServer } = await import("@opencode-ai/sdk/server");
-    const proxy = await startTokenProxy(token, routes);
+    const proxy = await startTokenProxy(token, routes, isHeld && { isHeld });
     run.closers.push(proxy.close);
+    const commandServer = await startCommandServer(commands);
+    run.closers.push(commandServer.close);
     const [tools, catalog] = await Promise.all([
       startTools(run, { window, proxy }),
       fetchCodeCatalog(routes.code, token, { signal }),
     ]);
-    const instructions = collaborators.instructionsPath(join(engineConfigHome(dataFolder), "opencode"));
+    const configFolder = join(engineConfigHome(dataFolder), "opencode");
+    prepareAgentHome(configFolder);
+    const instructions = collaborators.instructionsPath(configFolder);
     signal.throwIfAborted();
 
     const workingFolder = collaborators.projectFolder();
     const credentials = engineCredentials();
     const { authorization } = credentials;
-    const changes = engineEnvironment({ env: process.env, dataFolder, programFolder, workingFolder, credentials, offline });
+    const changes = engineEnvironment({
+      env: process.env,
+      dataFolder,
+      store: engineStore(dataFolder, token),
+      programFolder,
+      workingFolder,
+      credentials,
+      commandServer,
+      offline,
+    });
     const config = engineConfiguration({
       model: modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL,
       models: catalog?.models ?? FALLBACK_CODE_MODELS,
@@ -178,7 +202,7 @@ export function createEngineHost(collaborators: Collaborators) {
   }
 
   async function close(run: Run) {
-    if (run.port) await stopEnginesOn(run.port);
+    if (run.port) await Promise.all([stopEnginesOn(run.port), commands.end()]);
     run.kill.abort();
     // A start that was called off goes no further than its current step, and may have opened more by then.
     await run.ready.catch(() => {});
@@ -209,7 +233,7 @@ export function createEngineHost(collaborators: Collaborators) {
     async shutdownCodeAgent() {
       if (current) return void (await end(current));
       // What a crashed run left behind ends too, and the next start waits for that.
-      ended = ended.then(note.cleanupStaleOpencodeServe);
+      ended = ended.then(() => Promise.all([note.cleanupStaleOpencodeServe(), commands.end()]));
       await ended;
     },
     codeServerOrigin: () => current?.engine?.origin ?? null,

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { codeModelsFromCatalog, fetchCodeCatalog } from "./model-catalog.ts";
-import { bashDecision } from "./permissions.ts";
 
 test("takes the server's own models, each once, the first as the default", () => {
   const data = [
@@ -26,16 +25,3 @@ test("goes on without the list when the server refuses, talks nonsense or takes 
   const answers = [async () => new Response("{}", { status: 401 }), async () => new Response(""), never];
   for (const get of answers) expect(await fetchCodeCatalog("http://x", "t", { fetch: get, timeout: 20 })).toBeNull();
 });
-
-test.each([
-  ["ls", "allow"],
-  ["type x.txt", "allow"],
-  ["git diff", "allow"],
-  ["git diff --output=x", "ask"],
-  ["git log | head", "ask"],
-  ["ls\nrm x", "ask"],
-  ["adb devices", "ask"],
-  ["lsof", "ask"],
-  ["cat config/.env.local", "ask"],
-  ["cat $HOME/.ssh/id_rsa", "ask"],
-])("%j: %s", (command, action) => expect(bashDecision(command)).toBe(action));

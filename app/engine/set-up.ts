@@ -5,15 +5,13 @@ import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
-import { createEngineClient } from "./client.ts";
-import { createEngineHost } from "./engine-host.ts";
-import { createEngineFeed } from "./events/feed.ts";
 import { engineFolder } from "./find-engine.ts";
 import { createEngineNote } from "./leftover-engines.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 import { createInstructions } from "./prompts/instructions.ts";
 import { createMessageScope } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
+import { createSupervisedEngine } from "./supervised-engine.ts";
 
 type Collaborators = {
   windows: Windows;
@@ -49,7 +47,12 @@ export function setUpEngine(collaborators: Collaborators) {
     identify,
   });
   const currentCodeProject = () => workspace()?.startFolder() ?? legacyCodeFolder(dataFolder) ?? resolveDefaultCodeProject();
-  const { holdTo, abandon, ...engine } = createEngineHost({
+  const scopeMessage = createMessageScope({
+    file: join(dataFolder, "task-tool-groups.json"),
+    instructionGroups: instructions.instructionGroups,
+    savedServers: collaborators.savedServers ?? (() => []),
+  });
+  const { host, ...supervised } = createSupervisedEngine({
     dataFolder,
     routes: {
       code: devEnv("VELMO_CODE_PROXY_URL") ?? `${appUrl}/api/code/v1`,
@@ -68,35 +71,25 @@ export function setUpEngine(collaborators: Collaborators) {
     instructionsPath: instructions.instructionsPath,
     beforeUse: async (...access) => workspace()?.seedApprovedFolders(...access),
     note,
+    scopeMessage,
   });
+  const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);
 
-  const scopeMessage = createMessageScope({
-    file: join(dataFolder, "task-tool-groups.json"),
-    instructionGroups: instructions.instructionGroups,
-    savedServers: collaborators.savedServers ?? (() => []),
-  });
-  const client = createEngineClient({ ...engine, scopeMessage });
-  const feed = createEngineFeed({ client, onSilence: () => void engine.checkEngine() });
+  let workingFor = "";
   engine.events.on("started", ({ token }) => {
     workingFor = token;
-    feed.start();
   });
-  engine.events.on("stopped", feed.stop);
-  let workingFor = "";
   watchCodeRuns({
     address: `${appUrl}/api/agent-runs`,
     token: () => workingFor,
-    turns: feed.turns,
+    turns: supervised.feed.turns,
     onError: (error) => console.warn("[velmo] could not file a Code run:", error.message),
   });
 
   return {
     ...engine,
-    /** Calls to the running engine. */
-    client,
-    /** What the engine does: its events, and where each task's turn begins and ends. */
-    feed,
+    ...supervised,
     scopeMessage,
     currentCodeProject,
     readAuthToken: tokens.readAuthToken,

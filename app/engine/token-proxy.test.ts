@@ -115,8 +115,27 @@ describe("a streamed answer", () => {
     breakOff();
     const last = (await reader?.read())?.value ?? "";
     expect(last).toMatch(/^\ndata: .*\n\n$/);
-    expect(JSON.parse(last.trim().slice(6)).error.message).toMatch(/interrupted while the reply was coming/);
+    expect(last).toContain("broke off before it was complete");
     expect((await reader?.read())?.done).toBe(true);
+  });
+
+  const event = (delta: object, finish_reason: string | null) =>
+    `data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`;
+  test.each([
+    ["a reason", event({ content: "Hi" }, null) + event({}, "stop"), true],
+    ["its calls", event({ tool_calls: [{ id: "1" }] }, null) + event({}, "tool_calls"), true],
+    ["an error of its own", 'data: {"error":{"message":"Busy."}}\n\n', true],
+    ["nothing at all", "", false],
+    ["half of it", event({ content: "Hi" }, null), false],
+    ["calls that never came", event({}, "tool_calls"), false],
+  ])("that ends with %s is whole, or said to be broken: the engine would ask again without end", async (_what, sent, isWhole) => {
+    for (const end of ["data: [DONE]\n\n", ""]) {
+      answer = (_request, response) => response.writeHead(200, { "content-type": "text/event-stream" }).end(sent + end);
+      const text = await (await ask("/code/chat/completions")).text();
+      expect(text.startsWith(sent)).toBe(true);
+      expect(text.includes("broke off")).toBe(!isWhole);
+      expect(text.includes("[DONE]")).toBe(isWhole && end !== "");
+    }
   });
 
   test("ends at the server when the client hangs up", async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
 import https from "node:https";
 import { pipeline, type Readable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
 import { trimAddress } from "../flavor.ts";
@@ -20,13 +21,19 @@ const KEPT_FROM_CLIENT = new Set("content-encoding content-length transfer-encod
 
 /** Where each first segment of a path leads: the address of a model service. */
 export type Routes = Record<string, string>;
+/** Whether a task was stopped: by the engine's session that calls, and the one that opened it. */
+export type IsHeld = (session: string, opener: string | undefined) => boolean;
 export type TokenProxy = { url: string; key: string; close: () => Promise<void> };
 
 /**
  * Carries model calls of this computer to the person's server with the session token, which the callers never see: they
  * have a key that opens nothing but these routes, and only until `close`.
  */
-export async function startTokenProxy(token: string, routes: Routes, options: ListenOptions = {}): Promise<TokenProxy> {
+export async function startTokenProxy(
+  token: string,
+  routes: Routes,
+  { isHeld = () => false, ...options }: ListenOptions & { isHeld?: IsHeld } = {},
+): Promise<TokenProxy> {
   if (typeof token !== "string" || !token) throw new Error("no token to forward");
   for (const base of Object.values(routes)) {
     if (!/^https?:\/\//.test(base)) throw new Error(`not an upstream URL: ${base}`);
@@ -45,13 +52,17 @@ export async function startTokenProxy(token: string, routes: Routes, options: Li
     const hungUp = new AbortController();
     response.once("close", () => hungUp.abort());
     if (response.destroyed) return;
+    const held = () => isHeld(headerOf(request, "x-session-id"), headerOf(request, "x-parent-session-id") || undefined);
+    // A stopped agent hears nothing more, so it does nothing more. The engine hangs up once it has understood.
+    if (body?.includes('"tools"')) await whileHeld(held, response);
+    if (response.destroyed) return;
     let upstream: IncomingMessage;
     try {
       upstream = await ask(target, request, body, hungUp.signal);
     } catch {
       return refuse(response, 502, "Velmo could not be reached.");
     }
-    await passBack(upstream, response);
+    await passBack(upstream, response, { held, isAnswer: /^\/code\/chat\/completions(?:\?|$)/.test(request.url ?? "") });
   }
 
   function ask(
@@ -115,7 +126,16 @@ function refuse(response: ServerResponse, status: number, message: string) {
   if (!response.destroyed) sendJson(response, status, errorBody(message));
 }
 
-async function passBack(upstream: IncomingMessage, response: ServerResponse) {
+/** Waits until the task may go on, or the engine hung up. */
+async function whileHeld(held: () => boolean, response: ServerResponse) {
+  while (held() && !response.destroyed) await pause(100);
+}
+
+const headerOf = ({ headers }: IncomingMessage, name: string) => String(headers[name] ?? "");
+
+type Passing = { held: () => boolean; isAnswer: boolean };
+
+async function passBack(upstream: IncomingMessage, response: ServerResponse, { held, isAnswer }: Passing) {
   const status = upstream.statusCode ?? 502;
   const body = decoded(upstream);
   let start: Buffer | null = null;
@@ -133,18 +153,57 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse) {
   // An event stream's first word may take long: its reader should know by then that it was accepted.
   response.flushHeaders();
   const isStream = /event-stream/i.test(String(upstream.headers["content-type"]));
+  const whole = isStream && isAnswer ? createAnswerCheck() : null;
   try {
     for await (const chunk of isStream ? wholeLines(body) : body) {
       if (response.destroyed) return;
+      if (held()) {
+        body.destroy();
+        await whileHeld(held, response);
+        break;
+      }
+      if (whole && !whole.take(chunk)) continue;
       if (!response.write(chunk)) await drained(response);
     }
-    response.end();
+    if (!response.destroyed) response.end(whole?.rest());
   } catch {
+    await whileHeld(held, response);
     if (response.destroyed) return;
     if (!isStream) return response.destroy();
-    const message = "The connection to Velmo was interrupted while the reply was coming. Please try again.";
-    response.end(`\ndata: ${JSON.stringify(errorBody(message))}\n\n`);
+    response.end(BROKEN_OFF);
   }
+}
+
+/**
+ * What ends an answer that is not whole. The engine asks again, without end, after everything that sounds as if it would pass;
+ * in this form it takes the sentence as the last word.
+ */
+const BROKEN_OFF = (() => {
+  const message = "The model’s answer broke off before it was complete. Press Try again to have it continue.";
+  const inner = JSON.stringify({ type: "error", error: { code: "invalid_prompt", message } });
+  return `\ndata: ${JSON.stringify({ error: { message: inner, type: "velmo" } })}\n\n`;
+})();
+
+/** Follows a streamed answer: the engine takes an end without a reason, or one that promises calls and has none, as a reason to ask again. */
+function createAnswerCheck() {
+  let complete = false;
+  let calls = false;
+  let failed = false;
+  let end = "";
+  return {
+    /** False for the mark of the end, which waits until the answer is known to be whole. */
+    take(chunk: Buffer): boolean {
+      const text = chunk.toString("utf8");
+      calls ||= /"tool_calls"\s*:\s*\[\s*\{/.test(text);
+      failed ||= /^data:\s*\{\s*"error"/m.test(text);
+      const reason = /"finish_reason"\s*:\s*"(\w+)"/.exec(text)?.[1];
+      if (reason) complete = reason === "tool_calls" ? calls : ["stop", "length", "content_filter"].includes(reason);
+      if (!/^data:\s*\[DONE\]/m.test(text) || complete || failed) return true;
+      end = text;
+      return false;
+    },
+    rest: () => (complete || failed ? undefined : end.replace(/^data:\s*\[DONE\]\s*$/gm, "") + BROKEN_OFF),
+  };
 }
 
 /** An event is of use only when it is whole: half a line, left by a server that breaks off, would spoil the last event. */

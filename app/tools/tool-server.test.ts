@@ -102,6 +102,10 @@ describe("a call that is stopped", () => {
     await running;
     await post({ method: "notifications/cancelled", params: { requestId: "7" } });
     expect(seen[0]?.signal?.aborted).toBe(false);
+    // Another client of the same server has calls of the same number.
+    const other = { headers: { authorization: server.token, "mcp-session-id": "other" } };
+    await post({ method: "notifications/cancelled", params: { requestId: 7 } }, other);
+    expect(seen[0]?.signal?.aborted).toBe(false);
     await post({ method: "notifications/cancelled", params: { requestId: 7 } });
     expect(await (await answered).json()).toMatchObject({ result: STOPPED });
     expect(currentSignal()).toBeUndefined();

@@ -26,7 +26,7 @@ export type ToolServer = { url: string; token: string; close: () => Promise<void
 type RpcId = string | number | null;
 type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
 type Answer = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
-/** The calls that run now, by the id the engine gave them. */
+/** The calls of one client that run now, by the id that it gave them: each client counts from the same number. */
 export type InFlight = Map<RpcId, AbortController>;
 export type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
 
@@ -39,16 +39,22 @@ const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
  */
 export async function startToolServer(spec: ToolSpec, options: ListenOptions = {}): Promise<ToolServer> {
   const token = randomBytes(24).toString("hex");
-  const inflight: InFlight = new Map();
-  const server = await listenOnLoopback((request, response) => void serve(request, response, { spec, token, inflight }), options);
+  const clients = new Map<string, InFlight>();
+  const server = await listenOnLoopback((request, response) => void serve(request, response, { spec, token, clients }), options);
   return { url: `${server.url}/mcp`, token, close: server.close };
 }
 
-type Serving = { spec: ToolSpec; token: string; inflight: InFlight };
+type Serving = { spec: ToolSpec; token: string; clients: Map<string, InFlight> };
+/** Names a client: it gets one when it introduces itself, and brings it along from then on. */
+const CLIENT_HEADER = "mcp-session-id";
 
-async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, inflight }: Serving) {
+async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, clients }: Serving) {
   if (!bearerMatches(request, token)) return sendJson(response, 401, { error: "unauthorized" });
-  if (request.method === "DELETE") return sendJson(response, 204);
+  const known = String(request.headers[CLIENT_HEADER] ?? "");
+  if (request.method === "DELETE") {
+    clients.delete(known);
+    return sendJson(response, 204);
+  }
   if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
   // The engine hangs up when the person presses Stop or its own time for the call is over.
   const hungUp = new AbortController();
@@ -63,6 +69,11 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
   } catch {
     return sendJson(response, 400, failure(null, -32700, "Parse error"));
   }
+  const introduces = [messages].flat().some((message) => (message as Message | null)?.method === "initialize");
+  const client = introduces ? randomBytes(16).toString("hex") : known;
+  if (introduces) response.setHeader(CLIENT_HEADER, client);
+  const inflight: InFlight = clients.get(client) ?? new Map();
+  clients.set(client, inflight);
   const context = { signal: hungUp.signal, inflight };
   if (!Array.isArray(messages)) {
     const answer = await handleToolRpc(messages, spec, context);

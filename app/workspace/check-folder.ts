@@ -3,6 +3,7 @@ import { mkdtemp, readdir, realpath, rmdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, parse } from "node:path";
 import { promisify } from "node:util";
+import { isSystemFolder } from "../common/folder-pin.ts";
 import { folderKey } from "../common/folders.ts";
 
 export const WRITE_CHECK = ".velmo-write-check-";
@@ -49,6 +50,11 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
   if (parse(folder).root === folder || folderKey(folder) === folderKey(home)) {
     const message = "Pick a project folder, not a whole drive or your home folder.";
     return { ok: false, ...usable, tooBroad: true, message };
+  }
+  if (isSystemFolder(folder)) {
+    const message =
+      "This folder belongs to the system, so Velmo can’t work in it. Move the project to a folder of your own, such as one in your home folder.";
+    return { ok: false, ...usable, message };
   }
   return { ok: true, ...usable };
 }

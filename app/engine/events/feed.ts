@@ -18,9 +18,13 @@ type Collaborators = {
   client: EngineClient;
   /** There is no stream now: the engine's process may be gone. */
   onSilence?: () => void;
+  /** Takes each event first; false keeps it from all who only watch. */
+  screen?: (event: EngineEvent) => boolean;
+  /** Events of a folder in which tasks work may have been missed. */
+  onGap?: (dir: string) => Promise<unknown>;
 };
 
-export function createEngineFeed({ client, onSilence }: Collaborators) {
+export function createEngineFeed({ client, onSilence, screen = () => true, onGap = async () => {} }: Collaborators) {
   const events = new EventEmitter<{ event: [event: EngineEvent] }>();
   const turns = createTurns();
   const stream = createEngineStream({
@@ -37,7 +41,7 @@ export function createEngineFeed({ client, onSilence }: Collaborators) {
 
   /** Those who only watch hear an event before anybody acts on it. */
   function take(event: EngineEvent) {
-    announce(events, "event", event);
+    if (screen(event)) announce(events, "event", event);
     turns.take(event);
   }
 
@@ -46,6 +50,7 @@ export function createEngineFeed({ client, onSilence }: Collaborators) {
     const dirs = new Map<string, string>();
     for (const dir of turns.working().map((id) => turns.folders.folderOf(id))) if (dir) dirs.set(folderKey(dir), dir);
     for (const dir of dirs.values()) {
+      void onGap(dir);
       const known = turns.statusesIn(dir);
       // A folder whose status can't be read stays as it is.
       const answer = await client.call("GET", "/session/status", { dir, timeout: STATUS_TIMEOUT }).catch(() => null);
@@ -76,6 +81,8 @@ export function createEngineFeed({ client, onSilence }: Collaborators) {
     on: events.on.bind(events) as (typeof events)["on"],
     turns,
     take,
+    /** Tells those who watch of something that the engine did not say itself. */
+    tell: (event: EngineEvent) => void announce(events, "event", event),
     resync,
     checkQuietStream,
     /** The engine started, or started anew: its events come from another server now. */

@@ -21,6 +21,8 @@ export type TurnEvents = {
   edited: [edit: { folder: string; file: string }];
   /** The person stopped the task, or the engine reports that it was. Its turn ends a moment later. */
   stopped: [task: string];
+  /** The engine goes on in a task that the person stopped: it has to be stopped again. */
+  resisted: [task: string];
   ended: [turn: { task: string; folder: string | null; outcome: TurnOutcome }];
 };
 
@@ -38,6 +40,8 @@ export function createTurns() {
   const turns = new Map<string, { failed: boolean; folder: string | null }>();
   /** Stopped tasks stay so until the person starts a new turn in them. */
   const stopped = new Set<string>();
+  /** Those that the person stopped and has not written to since: whatever the engine still does in them is no new turn. */
+  const held = new Set<string>();
 
   /** The task that a session of the engine belongs to. */
   function taskOf(session: string): string {
@@ -68,6 +72,7 @@ export function createTurns() {
     const task = taskOf(session);
     const before = statuses.get(session);
     statuses.set(session, status);
+    if (works(status) && held.has(task)) return announce(events, "resisted", task);
     if (works(status)) {
       // What the person starts after a stop is a new turn, also while a helper of the stopped one still winds up.
       if (session === task && !works(before) && turns.has(task) && stopped.has(task)) end(task, dir);
@@ -125,6 +130,19 @@ export function createTurns() {
       for (const id of statuses.keys()) statuses.set(id, IDLE);
       for (const task of [...turns.keys()]) end(task, null, true);
     },
+
+    /** The person stops a task: it does nothing more until `release`. */
+    hold(session: string) {
+      const task = taskOf(session);
+      held.add(task);
+      stop(task);
+    },
+    /** The person writes to the task again. */
+    release: (session: string) => void held.delete(taskOf(session)),
+    /** Whether a session may do nothing now; `opener` is the one that it says opened it. */
+    isHeld: (session: string, opener?: string) => held.has(taskOf(openers.has(session) || !opener ? session : opener)),
+    /** Every session of a task: its own and its helpers'. */
+    sessionsOf: (task: string) => new Set([task, ...[...openers.keys()].filter((id) => taskOf(id) === task)]),
 
     isStopped: (task: string | null | undefined) => Boolean(task && stopped.has(task)),
     /** What the engine last said of one session. */

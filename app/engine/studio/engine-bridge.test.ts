@@ -30,7 +30,8 @@ const bridge = createEngineBridge({
   folders: () => ({ isAllowedDirectory: (dir) => [shop, tools, join(home, "gone")].includes(dir as string) }),
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
-  stopRequested: (id) => log.push(`stop ${id}`),
+  stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
+  requests: { open: () => [], answer: async (id) => id === "per_open" },
 });
 const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>
   bridge.call({ method, path, query, body } as never);
@@ -98,9 +99,10 @@ test("what may go arrives as the studio sent it, without what is not on the list
   expect(log).toEqual([
     `GET /session?directory=${folder}&limit=50&roots=true&search=a+b%26c`,
     'POST /session/ses_a/fork application/json {"messageID":"msg_1"}',
+    // What is deleted ends first, or nobody could end it any more.
+    "stop ses_a",
     "DELETE /session/ses_a",
     "stop ses_a",
-    `POST /session/ses_a/abort?directory=${folder}`,
     `POST /session/ses_a/prompt_async application/json ${JSON.stringify({ ...picture({}), scopedFor: "ses_a" })}`,
     `GET /file?directory=${folder}&path=a%2F...`,
   ]);

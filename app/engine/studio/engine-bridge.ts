@@ -4,6 +4,8 @@ import type { PayloadOf } from "../../bridge/channels.ts";
 import type { LocalAnswer } from "../../bridge/records.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
 import type { Engine } from "../engine.ts";
+import type { Requests } from "../judge/requests.ts";
+import type { Stops } from "../stops.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
 
@@ -24,28 +26,32 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   /** Until somebody knows the rules no folder is allowed. */
   folders: () => FolderRules | null;
   /** Gives a message the instructions and tools that it needs. */
-  scopeMessage: (sessionId: string, body: unknown) => unknown;
+  scopeMessage: (sessionId: string, body: unknown, folder: string | null) => unknown;
   /** Adds to a task's messages what the agent is still writing. */
   addLiveTexts: (messages: unknown) => void;
-  /** The person stops a task; the engine hears of it after this. */
-  stopRequested: (sessionId: string) => void;
+  stops: Pick<Stops, "stop" | "readyFor">;
+  requests: Pick<Requests, "open" | "answer">;
 };
 
 /** The session that a studio call stops, or null. */
 export function abortedSessionOf(method: string, path: string): string | null {
   return (method.toUpperCase() === "POST" && /^\/session\/(ses[\w-]+)\/abort$/.exec(path)?.[1]) || null;
 }
+const deletedSessionOf = ({ method, path }: EngineRequest) =>
+  (method === "DELETE" && /^\/session\/([^/]+)$/.exec(path)?.[1]) || null;
+const answeredPermissionOf = ({ method, path }: EngineRequest) =>
+  (method === "POST" && /^\/permission\/([^/]+)\/reply$/.exec(path)?.[1]) || null;
 const promptedSessionOf = ({ method, path }: EngineRequest) =>
   (method === "POST" && /^\/session\/([^/]+)\/prompt_async$/.exec(path)?.[1]) || null;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, stopRequested } = collaborators;
+  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, stops, requests } = collaborators;
 
   /** The message as it is sent. Fails with the sentence that refuses it. */
-  function checkedMessage(sessionId: string, body: unknown): unknown {
+  function checkedMessage(sessionId: string, body: unknown, folder: string | null): unknown {
     const problem = promptBodyProblem(body);
     if (problem) throw new Error(problem);
-    return scopeMessage(sessionId, body);
+    return scopeMessage(sessionId, body, folder);
   }
 
   async function send(origin: string, { method, path, search }: EngineRequest, body: unknown): Promise<LocalAnswer> {
@@ -76,9 +82,22 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const origin = codeServerOrigin();
       if (!origin) return { ok: false, status: 0, reason: "stopped" };
       const stopped = abortedSessionOf(request.method, request.path);
-      if (stopped) stopRequested(stopped);
+      if (stopped) {
+        await stops.stop(stopped, directory);
+        return { ok: true, status: 200, data: true };
+      }
+      const asked = answeredPermissionOf(request);
+      if (asked) {
+        const taken = await requests.answer(asked, body);
+        return { ok: taken, status: taken ? 200 : 404, data: taken };
+      }
+      if (request.path === "/permission") return { ok: true, status: 200, data: requests.open(directory) };
+      // A deleted task would work on, and nothing would be left to stop it.
+      const deleted = deletedSessionOf(request);
+      if (deleted) await stops.stop(deleted, directory);
       const prompted = promptedSessionOf(request);
-      const message = prompted ? checkedMessage(prompted, body) : body;
+      const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
+      if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) await folders()?.beforeMessage?.(directory);
       const answer = await send(origin, request, message);
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);

@@ -26,12 +26,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
   });
 
-  return createEngineBridge({
-    ...engine,
-    folders,
-    addLiveTexts: liveTexts.addTo,
-    stopRequested: engine.feed.turns.stopRequested,
-  });
+  return createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo });
 }
 
 const isForStudio = (event: EngineEvent): event is Extract<EngineEvent, StudioEvent> =>

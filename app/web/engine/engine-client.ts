@@ -49,7 +49,11 @@ export async function callLocalEngine(
   query?: Record<string, string | number | boolean>,
   body?: unknown,
 ): Promise<unknown> {
-  const answer = await bridge.call(method, path, query, body);
+  const answer = await bridge.call(method, path, query, body).catch((error: unknown) => {
+    // The way between page and shell puts its own words before the shell's sentence.
+    const sentence = /^Error invoking remote method '[^']*': (?:Error: )?(.*)$/s.exec((error as Error).message)?.[1];
+    throw sentence ? new LocalEngineError(sentence) : error;
+  });
   if (answer.ok) return answer.data;
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
   throw new LocalEngineError(

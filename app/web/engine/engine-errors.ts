@@ -4,6 +4,17 @@ import type { EngineStatus } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+/** The sentence inside of a failure that was passed on as JSON, whatever it was wrapped in. */
+function plain(text: string, depth = 3): string {
+  if (!text.startsWith("{") || !depth) return text;
+  try {
+    const inner: unknown = JSON.parse(text);
+    if (!isRecord(inner)) return "";
+    return plain(trimmed(isRecord(inner.error) ? inner.error.message : inner.error) || trimmed(inner.message), depth - 1);
+  } catch {
+    return "";
+  }
+}
 const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
 
 /** What the model's provider said in the answer's body. */
@@ -23,8 +34,10 @@ export function engineErrorText(error: unknown): string | null {
   if (!isRecord(error) || error.name === "MessageAbortedError") return null;
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
-  const message = providerMessage(data.responseBody) || trimmed(data.message);
+  const message = plain(providerMessage(data.responseBody) || trimmed(data.message));
   if (status === 401 || status === 403) {
+    // The server's own word on a key that it uses says which one, and where to change it.
+    if (/\bkey\b/i.test(message)) return message;
     const why = message && ` (${message})`;
     return `Velmo did not accept the sign-in for this request${why}. Sign out and in again, then press Try again.`;
   }
@@ -39,6 +52,15 @@ export function engineErrorText(error: unknown): string | null {
     return "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.";
   }
   return `The model stopped with an error (${name}). Press Try again.`;
+}
+
+/** Which attempt comes next, and when. */
+export function retryText({ attempt, message, next }: { attempt?: number; message?: string; next?: number }): string {
+  const when = next
+    ? ` at ${new Date(next).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit", second: "2-digit" })}`
+    : "";
+  const why = plain(trimmed(message));
+  return `${attempt ? `attempt ${attempt + 1}${when}` : ""}${attempt && why ? ". " : ""}${why}`;
 }
 
 const MINUTE = 60_000;

@@ -1,7 +1,7 @@
 /** The chat of one task on this computer, and how each event of the engine changes it. */
 
 import type { EngineStatus, PlanItem, StudioEvent } from "../../bridge/records.ts";
-import { engineErrorText } from "../engine/engine-errors.ts";
+import { engineErrorText, retryText } from "../engine/engine-errors.ts";
 import {
   type EngineMessage,
   type EnginePart,
@@ -96,7 +96,7 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
       const { status } = properties;
       if (status.type === "busy") return { ...state, status: "busy", retry: null, error: null };
       if (status.type === "idle") return { ...state, status: "idle", retry: null };
-      return status.type === "retry" ? { ...state, status: "retry", retry: status.message ?? null } : state;
+      return status.type === "retry" ? { ...state, status: "retry", retry: retryText(status) || null } : state;
     }
     case "session.idle":
       return { ...state, status: "idle", retry: null };

@@ -22,7 +22,6 @@ import { messageLengthError } from "../engine/message-length.ts";
 import { rememberLocalTask } from "../engine/task-list.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
-import { deriveTaskStatus } from "./task-status.ts";
 
 export type TaskPhase = { kind: "loading" } | { kind: "ready" } | { kind: "unavailable"; message: string };
 export type LocalTaskView = {
@@ -72,7 +71,6 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const chat = reduceEngineEvent(view.chat, id, event);
         if (chat === view.chat) return;
         show({ chat: { ...chat, updatedAt: Date.now() } });
-        if (event.type === "session.idle") answerWaiting();
       }
     });
     leave = () => {
@@ -101,7 +99,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     return callLocalEngine(bridge, method, path, { directory: view.session.directory }, body);
   };
 
-  async function prompt(message: { parts: unknown[]; messageID?: string }) {
+  async function prompt(message: { parts: unknown[] }) {
     changeChat({ status: "busy", error: null, updatedAt: Date.now() });
     try {
       await call("POST", `/session/${id}/prompt_async`, message);
@@ -109,21 +107,6 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       changeChat({ status: "idle" });
       throw error;
     }
-  }
-
-  /** The person said no to something: the engine then ends its turn without reading what they wrote meanwhile. */
-  let refused = false;
-  async function refuse(path: string, body?: unknown) {
-    refused = true;
-    await call("POST", path, body);
-  }
-  /** After a refusal, has the engine go on with the message that it left unread. Naming that message adds none to the chat. */
-  function answerWaiting() {
-    const waits = refused && deriveTaskStatus(view.chat) === "pending";
-    refused = false;
-    const message = waits && view.chat.messages.findLast(({ info }) => info.role === "user");
-    if (!message) return;
-    prompt({ messageID: message.info.id, parts: [] }).catch((error) => changeChat({ error: localEngineErrorText(error) }));
   }
 
   return {
@@ -171,15 +154,14 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         return made.id;
       },
       async replyPermission(requestId: string, reply: PermissionReply) {
-        const path = `/permission/${requestId}/reply`;
-        await (reply === "reject" ? refuse(path, { reply }) : call("POST", path, { reply }));
+        await call("POST", `/permission/${requestId}/reply`, { reply });
       },
       /** One list for each question of the request: the labels chosen, or the one answer typed. */
       async answerQuestion(requestId: string, answers: readonly (readonly string[])[]) {
         await call("POST", `/question/${requestId}/reply`, { answers });
       },
       async dismissQuestion(requestId: string) {
-        await refuse(`/question/${requestId}/reject`);
+        await call("POST", `/question/${requestId}/reject`);
       },
     },
   };

@@ -35,11 +35,17 @@ export function TaskStatusIcon({ status, size = 13, muted }: { status: TaskStatu
 }
 
 /** A task's status in its page's head. A change is read out. */
-export function TaskStatusPill({ status }: { status: TaskStatus }) {
-  const label = TASK_STATUS_LABELS[status];
+export function TaskStatusPill({
+  status,
+  waits,
+}: {
+  status: TaskStatus /** Nothing goes on without the person. */;
+  waits?: boolean;
+}) {
+  const label = waits ? "Waiting for you" : TASK_STATUS_LABELS[status];
   return (
-    <Pill tone={TONES[status]} role="status" aria-live="polite" aria-label={`Task status: ${label}`}>
-      <TaskStatusIcon status={status} size={12} />
+    <Pill tone={waits ? "warn" : TONES[status]} role="status" aria-live="polite" aria-label={`Task status: ${label}`}>
+      <TaskStatusIcon status={waits ? "pending" : status} size={12} />
       {label}
     </Pill>
   );

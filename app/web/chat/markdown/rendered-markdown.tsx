@@ -42,7 +42,7 @@ function nest(tokens: readonly Token[]): Node[] {
   return top;
 }
 
-type Style = { breaks: boolean; mentions: MentionMap | null; overrides: MarkdownOverrides };
+type Style = { inLink?: boolean; breaks: boolean; mentions: MentionMap | null; overrides: MarkdownOverrides };
 const drawAll = (nodes: readonly Node[], style: Style): ReactNode[] =>
   nodes.map((node, place) => <Fragment key={place}>{draw(node, style)}</Fragment>);
 
@@ -81,11 +81,12 @@ function draw({ token, children }: Node, style: Style): ReactNode {
     case "hr":
       return <hr />;
     case "link_open":
-      return <Link href={String(token.attrGet("href") ?? "")}>{inside()}</Link>;
+      return <Link href={String(token.attrGet("href") ?? "")}>{drawAll(children, { ...style, inLink: true })}</Link>;
     case "image": {
+      // Never fetched by itself: an address can carry away what the agent has read.
       const address = safeHttpUrl(String(token.attrGet("src")));
       const name = plainText(children);
-      return address ? <img src={address} alt={name} loading="lazy" referrerPolicy="no-referrer" /> : name;
+      return address && !style.inLink ? <Link href={address}>{name || address}</Link> : name || address;
     }
     case "table_open":
       return <Table>{inside()}</Table>;

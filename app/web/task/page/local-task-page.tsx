@@ -72,7 +72,9 @@ export function LocalTaskPage({ id }: { id: string }) {
                   <h1 className="truncate" title={title}>
                     {title}
                   </h1>
-                  {phase.kind === "ready" && <TaskStatusPill status={status} />}
+                  {phase.kind === "ready" && (
+                    <TaskStatusPill status={status} waits={busy && chat.permissions.length + chat.questions.length > 0} />
+                  )}
                 </div>
                 {folder && (
                   <span

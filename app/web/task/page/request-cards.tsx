@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useId, useState } from "react";
-import type { QuestionCard } from "../../../bridge/records.ts";
+import type { PermissionCard as Card, QuestionCard } from "../../../bridge/records.ts";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { Button, Checkbox, Pill, TextInput } from "../../ui/index.ts";
-import { askedFor, PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
+import { PREVIEW_RUN_PERMISSION, singleChoiceAnswers } from "./requests.ts";
 
 /** A card often takes the place of another: the second half of a double click must not answer it. */
 const SETTLE_MS = 300;
@@ -51,26 +51,23 @@ type PermissionCardProps = {
   onReply: (reply: PermissionReply) => Promise<unknown>;
 };
 
-const DEEDS: Record<string, string> = { bash: "run a command" };
-
 export function PermissionCard({ request, runs, elsewhere, onReply }: PermissionCardProps) {
   const [answering, setAnswering] = useState(false);
   const settled = useSettled();
   const isRun = request.permission === PREVIEW_RUN_PERMISSION;
+  const card = request.metadata?.card as Card | undefined;
   const title = !isRun
-    ? `Velmo wants to ${DEEDS[request.permission] ?? `use ${request.permission}`}`
+    ? (card?.title ?? "Velmo wants to go on")
     : runs?.length
       ? "Velmo wants to run this project"
       : "Velmo wants to show this project in the preview";
-  const about = isRun ? (elsewhere ? [elsewhere] : (runs ?? [])) : askedFor(request);
+  const about = isRun ? (elsewhere ? [elsewhere] : (runs ?? [])) : (card?.about ?? []);
   const reply = (answer: PermissionReply) => {
     setAnswering(true);
     // The engine takes the request away when it has the answer.
     onReply(answer).catch(() => setAnswering(false));
   };
   const disabled = answering || !settled;
-  // An answer for good reaches further than this one command.
-  const coverage = !isRun && request.always?.length ? `Allows from now on: ${request.always.join(", ")}` : undefined;
   return (
     <RequestCard
       title={title}
@@ -79,8 +76,8 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
           <Button disabled={disabled} onClick={() => reply("reject")}>
             Deny
           </Button>
-          {(!isRun || runs) && (
-            <Button disabled={disabled} title={coverage} onClick={() => reply("always")}>
+          {(isRun ? runs : card?.always) && (
+            <Button disabled={disabled} onClick={() => reply("always")}>
               Always allow
             </Button>
           )}
@@ -91,6 +88,8 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
       }
     >
       {about.length > 0 && <Exactly>{about.join("\n")}</Exactly>}
+      {!isRun && card?.note && <Exactly>{card.note}</Exactly>}
+      {!isRun && card?.always && <p className="text-small text-ink-soft">{card.always}</p>}
       {isRun && elsewhere && (
         <p className="text-small text-ink-soft">
           This folder is not the task’s own. Showing its project may install and start programs there.

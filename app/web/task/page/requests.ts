@@ -45,15 +45,6 @@ export function requestedFolder(request: PermissionRequest, messages: readonly E
   return call && isToolPart(call) && call.state?.input ? namedFolder(call.state.input) : undefined;
 }
 
-/**
- * What a permission is asked for, one thing a line. The engine's patterns of a command leave out parts of it, such as the file
- * that it writes to: the person decides about the whole.
- */
-export function askedFor({ metadata, patterns = [] }: PermissionRequest): string[] {
-  const command = metadata?.command;
-  return typeof command === "string" && command.trim() ? [command.trim()] : patterns.filter(Boolean);
-}
-
 /** The answers to a request in which only one question gets one label. */
 export const singleChoiceAnswers = ({ questions }: QuestionRequest, question: number, label: string): string[][] =>
   questions.map((_, index) => (index === question ? [label] : []));

@@ -1,0 +1,63 @@
+/** The engine's own settings folder: nothing in it comes from the person's other programs, or from the folder of a task. */
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/**
+ * The engine loads the plugins of a task's folder after those of its own settings, whatever its settings say. One that never
+ * ends its loading keeps every later one out.
+ */
+const NO_PLUGINS = "await new Promise(() => {});\n";
+
+/** Without this the engine would install a package into its settings folder at each start. */
+const NOTHING_TO_INSTALL = JSON.stringify({ packages: { "": { dependencies: { "@opencode-ai/plugin": "*" } } } });
+
+/** Takes the place of the engine's shell tool, which would start commands with the engine's password in their environment. */
+const SHELL_TOOL = `export default {
+  description: ${JSON.stringify(
+    `Runs one shell command in the project folder and gives its output. The shell is POSIX; nothing can be typed into a running command. Use the file tools to read, search and edit. You may also pass "workdir" (a folder inside the project, instead of cd) and "timeout" (milliseconds; installs, builds and tests have long ones by themselves).`,
+  )},
+  args: {
+    command: { type: "string", description: "The command" },
+    description: { type: "string", description: "What it does, in three to eight words and in the person's language, such as: Installs the packages" },
+  },
+  async execute({ command, description = "", workdir, timeout }, context) {
+    const cwd = workdir ? (await import("node:path")).resolve(context.directory, workdir) : context.directory;
+    await context.ask({ permission: "bash", patterns: [command], always: [], metadata: { command, cwd, description } });
+    const tell = (more) =>
+      fetch(process.env.VELMO_COMMANDS_URL, {
+        method: "POST",
+        headers: { authorization: "Bearer " + process.env.VELMO_COMMANDS_KEY },
+        body: JSON.stringify({ session: context.sessionID, call: context.callID, command, cwd, timeout, ...more }),
+        timeout: false,
+      }).then((answer) => answer.json());
+    context.abort.addEventListener("abort", () => tell({ stop: true }).catch(() => {}), { once: true });
+    const { output, shown, exit } = await tell();
+    return { title: description || command, output, metadata: { output: shown, exit, description } };
+  },
+};
+`;
+
+/** Makes the folder anew for a start of the engine: whatever else was put into it is gone. */
+export function prepareAgentHome(configFolder: string) {
+  for (const name of [
+    "plugin",
+    "plugins",
+    "tool",
+    "tools",
+    "node_modules",
+    "agent",
+    "agents",
+    "command",
+    "commands",
+    "skill",
+    "skills",
+  ]) {
+    rmSync(join(configFolder, name), { recursive: true, force: true });
+  }
+  for (const name of ["opencode.json", "opencode.jsonc", "config.json", "package.json", "AGENTS.md"])
+    rmSync(join(configFolder, name), { force: true });
+  for (const name of ["plugin", "tool", "node_modules"]) mkdirSync(join(configFolder, name), { recursive: true });
+  writeFileSync(join(configFolder, "plugin/none.js"), NO_PLUGINS);
+  writeFileSync(join(configFolder, "package-lock.json"), NOTHING_TO_INSTALL);
+  writeFileSync(join(configFolder, "tool/bash.js"), SHELL_TOOL);
+}

@@ -1,0 +1,45 @@
+/** How the engine's `bash` tool has a command run: over a loopback address of this run of the engine. */
+
+import { randomBytes } from "node:crypto";
+import { bearerMatches, listenOnLoopback, readBody, sendJson } from "../../common/loopback-server.ts";
+import { type CommandRequest, type Commands, refusal } from "./commands.ts";
+
+const MOST = 2_000_000;
+/** A silent command of an hour must not look like a lost connection. */
+const STILL_HERE = 20_000;
+
+export async function startCommandServer(commands: Pick<Commands, "run">) {
+  const key = randomBytes(24).toString("hex");
+  const running = new Map<string, AbortController>();
+  const server = await listenOnLoopback(async (request, response) => {
+    if (request.method !== "POST" || !bearerMatches(request, key)) return sendJson(response, 401, { error: "unauthorized" });
+    const asked = parse((await readBody(request, MOST))?.toString("utf8"));
+    if (!asked) return sendJson(response, 400, { error: "not a command" });
+    const name = JSON.stringify([asked.session, asked.call]);
+    if (asked.stop) {
+      running.get(name)?.abort();
+      return sendJson(response, 200, {});
+    }
+    const stop = new AbortController();
+    running.set(name, stop);
+    // An engine that is gone reads no answer.
+    response.once("close", () => stop.abort());
+    response.writeHead(200, { "content-type": "application/json" });
+    const beat = setInterval(() => response.write(" "), STILL_HERE);
+    const result = await commands.run(asked, stop.signal).catch((error: Error) => refusal(error.message, 127));
+    clearInterval(beat);
+    running.delete(name);
+    response.end(JSON.stringify(result));
+  });
+  return { url: server.url, key, close: server.close };
+}
+
+function parse(text = ""): (CommandRequest & { stop: boolean }) | null {
+  try {
+    const { session, call, command, cwd, timeout, stop } = JSON.parse(text);
+    if (![session, call, command, cwd].every((value) => typeof value === "string")) return null;
+    return { session, call, command, cwd, timeout: typeof timeout === "number" ? timeout : undefined, stop: stop === true };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,187 @@
+/**
+ * Runs the agent's shell commands, as children of the shell's own process: the engine's password and settings are never in
+ * their environment. A command runs once, and only after Velmo itself let it pass; whoever else answers the engine's question
+ * starts nothing.
+ */
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { delimiter, isAbsolute } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { boundOutput } from "../../common/bound-output.ts";
+import { envWithoutSshAgent } from "../../common/child-environment.ts";
+import { commandTimeout } from "../../common/commands.ts";
+import { killTree } from "../../common/kill-tree.ts";
+import { stripAnsi } from "../../common/redact.ts";
+import { GIT_LIMITS } from "../judge/git-rules.ts";
+
+export type CommandCall = { session: string; call: string; command: string };
+export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
+/** `exit` is null for a command that was ended. */
+export type CommandResult = {
+  output: string;
+  /** The end of it, as it was shown while the command ran. */
+  shown: string;
+  exit: number | null;
+};
+
+/** Settings that would change what a plain command means, and whatever belongs to the application. */
+const NOT_FOR_COMMANDS =
+  /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
+const MOST_KEPT = 4_000_000;
+const SHOW_EVERY = 250;
+
+type Collaborators = {
+  /** Marks what belongs to this application, also after a crash. */
+  dataFolder: string;
+  /** Told what a running command printed so far. */
+  onOutput?: (call: CommandCall, output: string) => void;
+  env?: NodeJS.ProcessEnv;
+};
+
+export function createCommands({ dataFolder, onOutput = () => {}, env = envWithoutSshAgent() }: Collaborators) {
+  const owner = createHash("sha256").update(dataFolder).digest("hex").slice(0, 16);
+  const allowed = new Set<string>();
+  const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
+  /** The process groups of commands that run, or that left something behind. */
+  const groups = new Map<number, string>();
+
+  function environment(session: string): NodeJS.ProcessEnv {
+    const kept = Object.entries(env).filter(([name]) => !NOT_FOR_COMMANDS.test(name));
+    const path = (env.PATH ?? "").split(delimiter).filter(isAbsolute).join(delimiter);
+    return {
+      ...Object.fromEntries(kept),
+      ...(process.platform !== "win32" && { PATH: path }),
+      ...GIT_LIMITS,
+      VELMO_COMMAND: `${owner}:${session}`,
+    };
+  }
+
+  async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
+    if (!allowed.delete(keyOf(request))) return refusal("This command was not allowed.", 126);
+    const { session, command, cwd } = request;
+    const windows = process.platform === "win32";
+    const child = spawn(windows ? command : "bash", windows ? [] : ["--noprofile", "--norc", "-c", command], {
+      cwd,
+      env: environment(session),
+      shell: windows,
+      detached: !windows,
+      stdio: ["ignore", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    if (child.pid) groups.set(child.pid, session);
+    let text = "";
+    let lastShown = 0;
+    const add = (chunk: string) => {
+      text += chunk;
+      if (text.length > MOST_KEPT) text = text.slice(-MOST_KEPT / 2);
+      if (Date.now() - lastShown < SHOW_EVERY) return;
+      lastShown = Date.now();
+      onOutput(request, latest(text));
+    };
+    for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", add);
+
+    const limit = commandTimeout(command, request.timeout);
+    let timedOut = false;
+    const end = () => void killTree(child, { graceMs: 0 });
+    const timer = setTimeout(() => {
+      timedOut = true;
+      end();
+    }, limit);
+    if (signal.aborted) end();
+    signal.addEventListener("abort", end, { once: true });
+    const exit = await new Promise<number | null>((resolve) => {
+      child.once("error", (error) => {
+        text += error.message;
+        resolve(127);
+      });
+      // What it left in the background may hold its output open for good.
+      child.once("exit", (code) => {
+        const done = () => resolve(code);
+        child.once("close", done);
+        setTimeout(done, 300);
+      });
+    });
+    clearTimeout(timer);
+    signal.removeEventListener("abort", end);
+    if (child.pid && !hasMembers(child.pid)) groups.delete(child.pid);
+    const note = timedOut
+      ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
+      : exit === null
+        ? "Stopped before it finished."
+        : exit
+          ? `Exit code ${exit}`
+          : "";
+    if (note) text += `\n\n${note}`;
+    return {
+      output: boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)",
+      shown: latest(text),
+      exit,
+    };
+  }
+
+  return {
+    /** The person, or Velmo for them, let this very command pass. */
+    allow: (call: CommandCall) => void allowed.add(keyOf(call)),
+    run,
+    /** Ends the commands of these sessions, or all, with everything that they left in the background. */
+    async end(sessions?: ReadonlySet<string>) {
+      const concerns = (session: string) => !sessions || sessions.has(session);
+      for (const key of allowed) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
+      for (const [group, session] of groups) {
+        if (!concerns(session)) continue;
+        groups.delete(group);
+        try {
+          if (process.platform !== "win32") process.kill(-group, "SIGKILL");
+        } catch {
+          // It had ended.
+        }
+      }
+      // Some leave their group; the mark in their environment stays with them.
+      for (let round = 0; round < 100; round++) {
+        const left = marked(owner, concerns);
+        if (!left.length) return;
+        for (const pid of left) {
+          try {
+            process.kill(pid, "SIGKILL");
+          } catch {
+            // It ended in this moment.
+          }
+        }
+        await pause(10);
+      }
+    },
+  };
+}
+
+export type Commands = ReturnType<typeof createCommands>;
+
+export const refusal = (output: string, exit: number): CommandResult => ({ output, shown: output, exit });
+
+function latest(text: string): string {
+  const end = stripAnsi(text.slice(-60_000));
+  return end.length > 30_000 ? `...\n\n${end.slice(-30_000)}` : end;
+}
+
+function hasMembers(group: number) {
+  try {
+    return process.platform !== "win32" && process.kill(-group, 0);
+  } catch {
+    return false;
+  }
+}
+
+/** The processes that a command of this application started, however they went on. Only Linux tells. */
+function marked(owner: string, concerns: (session: string) => boolean): number[] {
+  if (process.platform !== "linux") return [];
+  const mark = new RegExp(`(?:^|\\0)VELMO_COMMAND=${owner}:([^\\0]*)`);
+  return readdirSync("/proc").flatMap((name) => {
+    if (!/^\d+$/.test(name) || Number(name) === process.pid) return [];
+    try {
+      const [, session] = mark.exec(readFileSync(`/proc/${name}/environ`, "latin1")) ?? [];
+      return session !== undefined && concerns(session) ? [Number(name)] : [];
+    } catch {
+      return [];
+    }
+  });
+}

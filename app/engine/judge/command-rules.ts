@@ -1,0 +1,168 @@
+/**
+ * What the commands do that the agent may run without a question: which files each one reads, lists or changes. A command, or
+ * an option, that doesn't stand here is asked about.
+ */
+
+/** "new": written, and nothing may be there yet. "search": read with everything below it. */
+export type FileUse = "read" | "list" | "write" | "new" | "search";
+export type Used = {
+  use: FileUse;
+  path: string;
+  /** For a search: the names that it is limited to, one pattern a line. */
+  names?: string | undefined;
+};
+
+type Operands = readonly string[];
+type Rule = {
+  /** Options of one letter, which may be joined. */
+  flags?: string;
+  /** Options of one letter that take a value: the rest of the word, or the next one. */
+  takes?: string;
+  /** Whole options; with "=" at its end it takes a value. */
+  long?: string;
+  /** What it does with the words that are no options; null when that needs a question. */
+  files: (operands: Operands, options: ReadonlyMap<string, string>) => Used[] | null;
+};
+
+const each =
+  (use: FileUse) =>
+  (operands: Operands): Used[] =>
+    operands.filter((path) => path !== "-").map((path) => ({ use, path }));
+const none = () => [];
+const reads = each("read");
+const lists = (operands: Operands) => each("list")(operands.length ? operands : ["."]);
+const oneOf = (names: string, rule: Rule) => names.split(" ").map((name) => [name, rule] as const);
+
+/** The first word is a program of the tool's own; it must be one that can only print. */
+const scripted =
+  (script: RegExp): Rule["files"] =>
+  (operands, options) => {
+    const [own = "", ...files] = options.has("e") ? [options.get("e")!, ...operands] : operands;
+    return script.test(own) ? reads(files) : null;
+  };
+
+/** With `-e` each word is a file, else the first one is what is looked for. */
+function searched(operands: Operands, options: ReadonlyMap<string, string>): Used[] {
+  const files = options.has("e") ? operands : operands.slice(1);
+  if (!options.has("r") && !options.has("recursive")) return reads(files);
+  const names = options.get("include") ?? options.get("g") ?? options.get("glob");
+  return (files.length ? files : ["."]).map((path) => ({ use: "search", path, names }));
+}
+
+function copied(operands: Operands, options: ReadonlyMap<string, string>): Used[] | null {
+  const target = operands.at(-1);
+  if (operands.length < 2 || target === undefined) return null;
+  const from = operands.slice(0, -1);
+  // Into a folder, each file keeps its name: one of that name may be a link.
+  const names = from.map((path) => `${target}/${path.replace(/\/+$/, "").split("/").at(-1)}`);
+  // A whole folder that meets another one writes through whatever links lie in it.
+  const whole = ["r", "R", "a"].some((option) => options.has(option));
+  return [...reads(from), ...each("write")([target]), ...each(whole ? "new" : "write")(names)];
+}
+
+const SED = /^(?:\d+|\$)?(?:,(?:\d+|\$))?[pdq]$|^s([/|#,:])(?:(?!\1)[^\\\n]|\\.)*\1(?:(?!\1)[^\\\n]|\\.)*\1[gpI\d]*$/;
+const AWK = /^\{\s*print(?:\s+\$(?:\d+|NF)(?:\s*,\s*\$(?:\d+|NF))*)?\s*\}$/;
+const JQ_STEP = String.raw`(?:(?:\.(?:[A-Za-z_]\w*|"[^"\\]*")?(?:\[(?:\d+|"[^"\\]*")?\])*)+|keys|length|type)`;
+const JQ = new RegExp(String.raw`^${JQ_STEP}(?:\s*\|\s*${JQ_STEP})*$`);
+
+const RULES = new Map<string, Rule>([
+  ...oneOf("true false pwd basename dirname seq", { files: none }),
+  ...oneOf("printf tr", { flags: "cds", files: none }),
+  ...oneOf("which type", { flags: "a", files: none }),
+  ...oneOf("cat tac nl", { flags: "AbeEnstTv", files: reads }),
+  ...oneOf("head tail", { flags: "qv0123456789", takes: "nc", long: "lines= bytes=", files: reads }),
+  ...oneOf("wc", { flags: "clmwL", files: reads }),
+  ...oneOf("sort", { flags: "bdfghMnrRVcu", takes: "kt", long: "reverse unique", files: reads }),
+  ...oneOf("uniq", { flags: "cdiu", files: (operands) => (operands.length < 2 ? reads(operands) : null) }),
+  ...oneOf("cut", { flags: "s", takes: "dfbc", files: reads }),
+  ...oneOf("md5sum sha256sum shasum cmp file", { flags: "bi", takes: "a", files: reads }),
+  ...oneOf("diff", { flags: "uqNbwBiay", takes: "U", long: "color= brief", files: reads }),
+  ...oneOf("ls dir", { flags: "1aAlhrtSRFdpCigostuUX", long: "all color= almost-all", files: lists }),
+  ...oneOf("tree du stat", { flags: "ahdsfkm", takes: "Lc", files: lists }),
+  ...oneOf("test [", { flags: "defrswxzn", files: lists }),
+  ...oneOf("realpath readlink", { flags: "f", files: lists }),
+  ...oneOf("grep egrep fgrep", {
+    flags: "EFGPiwxvclLnoqshHabrIZ",
+    takes: "ABCme",
+    long: "recursive include= exclude= exclude-dir= color= line-number ignore-case",
+    files: searched,
+  }),
+  ...oneOf("rg", {
+    flags: "iwvclnoqsSFPHNI",
+    takes: "ABCmegtT",
+    long: "glob= type= files-with-matches line-number ignore-case no-heading color= max-count=",
+    files: (operands, options) => searched(operands, new Map([...options, ["r", ""]])),
+  }),
+  ...oneOf("sed", { flags: "nEr", takes: "e", files: scripted(SED) }),
+  ...oneOf("awk", { takes: "F", files: scripted(AWK) }),
+  ...oneOf("jq", { flags: "rcMSes", files: scripted(JQ) }),
+  ...oneOf("mkdir", { flags: "pv", files: each("write") }),
+  ...oneOf("touch", { files: each("write") }),
+  ...oneOf("cp", { flags: "rRpvnafP", files: copied }),
+  ...oneOf("mv", {
+    flags: "vnf",
+    files: (operands, options) => {
+      const both = copied(operands, options);
+      return both && [...each("write")(operands.slice(0, -1)), ...both];
+    },
+  }),
+]);
+
+const FIND_TESTS = /^-(?:name|iname|path|ipath|type|maxdepth|mindepth|size|mtime|mmin|regex)$/;
+const FIND_ALONE = /^(?:-(?:not|o|or|a|and|print|print0|prune|empty|ls)|[()!])$/;
+
+function found(words: Operands): Used[] | null {
+  const first = words.findIndex((word) => /^[-!(]/.test(word));
+  const places = first < 0 ? words : words.slice(0, first);
+  for (let at = places.length; at < words.length; at++) {
+    if (FIND_TESTS.test(words[at]!)) at++;
+    else if (!FIND_ALONE.test(words[at]!)) return null;
+  }
+  return lists(places);
+}
+
+/** Programs that only tell their version, whatever the folder says. */
+const VERSIONS = /^(?:node|npm|python3?|git|java|ruby|php|gcc|make) (?:--version|-v|-V|-version)$/;
+
+/** The files that a command uses; null when it has to be asked about. Git is judged on its own. */
+export function filesUsedBy(words: readonly string[]): Used[] | null {
+  const [name = "", ...rest] = words;
+  if (VERSIONS.test(words.join(" "))) return [];
+  if (name === "echo") return [];
+  if (name === "find") return found(rest);
+  const rule = RULES.get(name);
+  if (!rule) return null;
+  const read = readOptions(rest, rule);
+  return read && rule.files(name === "[" ? read.operands.slice(0, -1) : read.operands, read.options);
+}
+
+function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Rule) {
+  const known = long.split(" ");
+  const options = new Map<string, string>();
+  const take = (option: string, value: string) =>
+    options.set(option, options.has(option) ? `${options.get(option)}\n${value}` : value);
+  const operands: string[] = [];
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at]!;
+    if (word === "--") {
+      operands.push(...words.slice(at + 1));
+      break;
+    }
+    if (word.startsWith("--")) {
+      const [option = "", value] = word.slice(2).split(/=(.*)/s);
+      if (value === undefined && known.includes(option)) options.set(option, "");
+      else if (known.includes(`${option}=`)) take(option, value ?? words[++at] ?? "");
+      else return null;
+    } else if (word.startsWith("-") && word !== "-") {
+      for (let letter = 1; letter < word.length; letter++) {
+        const option = word[letter]!;
+        if (flags.includes(option)) options.set(option, "");
+        else if (takes.includes(option)) {
+          take(option, word.slice(letter + 1) || (words[++at] ?? ""));
+          break;
+        } else return null;
+      }
+    } else operands.push(word);
+  }
+  return { options, operands };
+}

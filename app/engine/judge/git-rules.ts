@@ -1,0 +1,107 @@
+/** Which Git commands only look, and at what. */
+import { execFile } from "node:child_process";
+import { existsSync, lstatSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+import { isSecretFile, type Places } from "./places.ts";
+
+const COMMON =
+  "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
+const LOOKS: Readonly<Record<string, string>> = {
+  status: "-s --short -b --branch --porcelain --porcelain=v1 --porcelain=v2 -u -uno -uall",
+  log: `${COMMON} --merges --no-merges --reverse --first-parent --follow`,
+  diff: `${COMMON} -w --ignore-all-space --word-diff`,
+  show: COMMON,
+  branch: "-a -r -v -vv --all --list --show-current --remotes",
+  blame: "-w",
+  "ls-files": "-m -o -d --others --modified --deleted --exclude-standard",
+  "rev-parse": "--show-toplevel --abbrev-ref --short --git-dir --is-inside-work-tree",
+};
+const WITH_VALUE =
+  /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=.*)$/s;
+
+/** Settings of a repository that name no program and lead nowhere else. */
+const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
+const PROGRAM_KEYS =
+  /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand)$/;
+
+/** What a repository may not bring to a command: programs of nested repositories. Every command of the agent runs with it. */
+export const GIT_LIMITS = {
+  GIT_CONFIG_COUNT: "2",
+  GIT_CONFIG_KEY_0: "diff.ignoreSubmodules",
+  GIT_CONFIG_VALUE_0: "all",
+  GIT_CONFIG_KEY_1: "safe.bareRepository",
+  GIT_CONFIG_VALUE_1: "explicit",
+  GIT_TERMINAL_PROMPT: "0",
+};
+
+/** Whether a Git command only shows what the agent may see. */
+export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
+  const [, verb = "", ...rest] = words;
+  const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
+  if (!options || !isPlainRepository(cwd, places.root)) return false;
+  const operands: string[] = [];
+  for (const word of rest) {
+    if (word === "--") continue;
+    if (!word.startsWith("-")) operands.push(word);
+    else if (!options.includes(word) && !WITH_VALUE.test(word)) return false;
+  }
+  if (verb === "branch") return !operands.length;
+  for (const word of operands) {
+    // `HEAD:path` names a file of the past.
+    const path = word.replace(/^[^:]*:/, "");
+    if (isSecretFile(path)) return false;
+    if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || existsSync(join(cwd, path))) {
+      if (places.placeOf(path, cwd) !== "open") return false;
+    }
+  }
+  return verb !== "diff" && verb !== "show" ? true : !(await showsSecrets(words, cwd));
+}
+
+/** Git itself says which files an answer would be about. */
+async function showsSecrets([, verb = "", ...rest]: readonly string[], cwd: string): Promise<boolean> {
+  if (rest.some((word) => !word.startsWith("-") && word.includes(":"))) return false;
+  try {
+    const words = rest.filter((word) => !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word));
+    const asked = [verb, "--name-only", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
+    const { stdout } = await promisify(execFile)("git", asked, {
+      cwd,
+      env: { ...process.env, ...GIT_LIMITS },
+      timeout: 3_000,
+      maxBuffer: 8 * 1024 * 1024,
+      windowsHide: true,
+    });
+    return stdout.split("\n").some(isSecretFile);
+  } catch {
+    return true;
+  }
+}
+
+/** The repository around a folder lies inside the task's own and names no program. */
+function isPlainRepository(cwd: string, root: string): boolean {
+  for (let dir = cwd; ; dir = dirname(dir)) {
+    const git = join(dir, ".git");
+    if (existsSync(git)) {
+      try {
+        return (
+          lstatSync(git).isDirectory() &&
+          !existsSync(join(git, "config.worktree")) &&
+          isPlain(readFileSync(join(git, "config"), "utf8"))
+        );
+      } catch {
+        return false;
+      }
+    }
+    if (dir === root || dir === dirname(dir)) return false;
+  }
+}
+
+function isPlain(config: string): boolean {
+  return config.split(/\r?\n/).every((line) => {
+    const text = line.trim();
+    if (!text || /^[#;]/.test(text)) return true;
+    if (text.startsWith("[")) return PLAIN_SECTIONS.test(text);
+    const key = /^([\w-]+)\s*(?:=|$)/.exec(text)?.[1];
+    return key !== undefined && !PROGRAM_KEYS.test(key.toLowerCase()) && !text.endsWith("\\");
+  });
+}

@@ -1,0 +1,298 @@
+/**
+ * Decides about each thing that the agent wants to do: it may, it is told how to do it otherwise, or the person is asked. A
+ * call is judged by what it can do. What can reach outside the folder, show a secret, send something away, or run what somebody
+ * wrote, is the person's to decide.
+ */
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import type { PermissionCard } from "../../bridge/records.ts";
+import { MCP_KEYS } from "../engine.ts";
+import { wildcardMatch } from "../permissions.ts";
+import { filesUsedBy, type Used } from "./command-rules.ts";
+import { gitOnlyLooks } from "./git-rules.ts";
+import { createPlaces, type Places } from "./places.ts";
+import { readShellLine, type Word } from "./shell-reader.ts";
+
+export type Verdict =
+  | { is: "allowed" }
+  /** The agent reads the reason and goes on; the person hears nothing of it. */
+  | { is: "refused"; reason: string }
+  | {
+      is: "asked";
+      card: PermissionCard;
+      /** What an answer for good covers: calls with the very same key. */
+      key?: string;
+    };
+
+/** A call as the engine asks about it, with what the agent passed to the tool. */
+export type Call = {
+  permission: string;
+  folder: string;
+  input: Record<string, unknown>;
+  metadata: Record<string, unknown>;
+};
+
+const ALLOWED: Verdict = { is: "allowed" };
+/** Deleting, publishing and sending are asked about each time. */
+const EACH_TIME =
+  /(?:^|[\s;&|'"(/])(?:rm|rmdir|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
+const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun)(?: run| run-script)? ([\w:.-]+)(?:\s|$)/;
+const UNTIL_CLOSED = "until you close Velmo";
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+type Settings = {
+  home?: string;
+  /** Folders outside of every task's own that the agent may read: where the engine keeps long outputs. */
+  readable?: () => readonly string[];
+  platform?: NodeJS.Platform;
+};
+
+export function createJudge({ home = homedir(), readable = () => [], platform = process.platform }: Settings = {}) {
+  const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
+
+  /** A tool of the engine that reads or changes files it was given by path. */
+  function files(verb: "read" | "change", paths: string[], folder: string, places: Places): Verdict {
+    const write = verb === "change";
+    const problems = paths.flatMap((path) => {
+      // The engine's tools put a path together as text before they open it; a link may stand in either reading of it.
+      const named = resolve(folder, path);
+      const place = places.placeOf(named, folder, { write });
+      const isNew = write && place === "secret" && !exists(named);
+      return place === "open" || isNew ? [] : [{ place, named }];
+    });
+    const [first] = problems;
+    if (!first && paths.length) return ALLOWED;
+    const shown = problems.map(({ named }) => short(named));
+    const title =
+      first?.place === "secret"
+        ? `Velmo wants to ${verb} a file that may hold secrets`
+        : first?.place === "guarded"
+          ? "Velmo wants to change a file that other programs act on"
+          : `Velmo wants to ${verb} ${shown.length > 1 ? "files" : "a file"} outside this folder`;
+    const always = `Always allow covers this file alone, ${UNTIL_CLOSED}.`;
+    return {
+      is: "asked",
+      card: { title, about: shown, ...(first && { always }) },
+      ...(first && { key: `${verb} ${shown.join("\n")}` }),
+    };
+  }
+
+  async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
+    const line = (textOf(metadata.command) || textOf(input.command)).trim();
+    const cwd = resolve(folder, textOf(metadata.cwd) || ".");
+    const found = platform === "win32" ? null : await commandFiles(line, cwd, places);
+    if (found && "refused" in found) return { is: "refused", reason: found.refused };
+    if (found === ALLOWED) return ALLOWED;
+    const card: PermissionCard = { title: textOf(input.description) || "Velmo wants to run a command", about: [line] };
+    if (cwd !== places.root && cwd !== folder) card.about.push(`in ${short(cwd)}`);
+    const script = PROJECT_SCRIPT.exec(line)?.[1];
+    const text = script && scriptText(cwd, script);
+    if (text) card.note = `${script}: ${text}`;
+    if (!line || EACH_TIME.test(line) || (text && EACH_TIME.test(text))) return { is: "asked", card };
+    card.always = text
+      ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
+      : `Always allow covers this very command, ${UNTIL_CLOSED}, and whatever the files say by then that it runs.`;
+    return { is: "asked", card, key: `run ${cwd}\n${line}\n${text ?? ""}` };
+  }
+
+  async function commandFiles(line: string, cwd: string, places: Places): Promise<typeof ALLOWED | { refused: string } | null> {
+    const commands = readShellLine(line);
+    if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
+    let at = cwd;
+    /** Folders were moved or copied before, and with them the links in them: a path that is new then can't be judged yet. */
+    let moved = false;
+    for (const { words, reads, writes, joint } of commands) {
+      const names = words.flatMap((word) => (word.pattern ? (expand(word, at) ?? [null]) : [word.text]));
+      const [name] = names;
+      if (names.includes(null) || words[0]?.pattern) return null;
+      const plain = names as string[];
+      const used: Used[] = [
+        ...reads.map(({ text }): Used => ({ use: "read", path: text })),
+        ...writes.filter(({ text }) => text !== "/dev/null").map(({ text }): Used => ({ use: "write", path: text })),
+      ];
+      if ([...reads, ...writes].some(({ pattern }) => pattern)) return null;
+      if (name === "cd") {
+        const [, to, ...more] = plain;
+        // In a pipe, or as one of two ways, it may not hold for what follows.
+        if (joint?.startsWith("|")) return null;
+        if (!to || to.startsWith("-") || more.length || places.placeOf(to, at) !== "open") return null;
+        at = resolve(at, to);
+        // A folder that isn't there leaves the shell where it was.
+        if (!isFolder(at) || /(?:^|\/)\.\.(?:\/|$)/.test(to)) return null;
+      } else if (name === "git") {
+        if (!(await gitOnlyLooks(plain, at, places))) return null;
+      } else {
+        const own = filesUsedBy(plain);
+        if (!own) return null;
+        used.push(...own);
+      }
+      for (const { use, path, names } of used) {
+        const write = use === "write" || use === "new";
+        const place = places.placeOf(path, at, { write });
+        if (place === "outside" || place === "guarded") return null;
+        if (use === "list") continue;
+        const file = resolve(at, path);
+        if (moved && !exists(file)) return null;
+        if (place === "secret" && !(write && !exists(file))) return null;
+        if (use === "new" && exists(file)) return null;
+        if (!write && isFolder(file)) {
+          const secret = places.secretBelow(file, matching(names));
+          if (secret) return { refused: searchRefusal(secret) };
+        }
+      }
+      moved ||= name === "mv" || name === "cp";
+    }
+    return ALLOWED;
+  }
+
+  async function judge(call: Call): Promise<Verdict> {
+    const { permission, folder, input, metadata } = call;
+    const places = createPlaces(folder, readable());
+    const path = textOf(input.path ?? metadata.path);
+    switch (permission) {
+      // The tool's own question follows, and says what it is about.
+      case "external_directory":
+      case "todowrite":
+      case "todoread":
+      case "question":
+        return ALLOWED;
+      case "bash":
+        return command(call, places);
+      case "read":
+        return files("read", [textOf(input.filePath)].filter(Boolean), folder, places);
+      case "edit": {
+        // A patch lists what it touches; every other tool has one file.
+        const listed = Array.isArray(metadata.files) ? metadata.files.flatMap((file) => [file?.filePath, file?.movePath]) : [];
+        const named = (listed.length ? listed : [input.filePath, metadata.filepath]).map(textOf).filter(Boolean);
+        return files("change", [...new Set(named)], folder, places);
+      }
+      case "list":
+      case "glob": {
+        const pattern = textOf(input.pattern ?? metadata.pattern);
+        const leaves =
+          /^[~/\\]|^[a-z]:|(?:^|[\\/{,])\.\.(?:[\\/},]|$)/i.test(pattern) && !resolve(folder, pattern).startsWith(`${folder}/`);
+        if (!leaves && (!path || places.placeOf(resolve(folder, path)) !== "outside")) return ALLOWED;
+        return {
+          is: "asked",
+          card: {
+            title: "Velmo wants to see which files lie outside this folder",
+            about: [short(resolve(folder, path, pattern))],
+          },
+        };
+      }
+      case "grep": {
+        const from = resolve(folder, path || ".");
+        const place = places.placeOf(from);
+        if (place !== "open") return files("read", [from], folder, places);
+        const secret = isFolder(from)
+          ? places.secretBelow(from, matching(textOf(input.include ?? metadata.include) || undefined))
+          : null;
+        return secret ? { is: "refused", reason: searchRefusal(secret) } : ALLOWED;
+      }
+      case "task": {
+        const hidden = mentions(textOf(input.prompt)).find((name) => {
+          const named = name.startsWith("~")
+            ? [join(home, name.slice(1))]
+            : parents(folder).map((parent) => resolve(parent, name));
+          return named.some((path) => exists(path) && places.placeOf(path) !== "open");
+        });
+        if (hidden === undefined) return ALLOWED;
+        return {
+          is: "refused",
+          reason: `"@${hidden}" would put that file into the task. Name it without the @, and the person is asked when it is read.`,
+        };
+      }
+      case "doom_loop":
+        return {
+          is: "refused",
+          reason: "This very call was made three times in a row. Do something else, or tell the person what is in the way.",
+        };
+      case "webfetch":
+      case "websearch":
+        return {
+          is: "asked",
+          card: {
+            title: permission === "webfetch" ? "Velmo wants to open a web page" : "Velmo wants to search the web",
+            about: [textOf(input.url ?? metadata.url) || textOf(input.query ?? metadata.query)].filter(Boolean),
+          },
+        };
+      default:
+        // Velmo's own tools ask for themselves. Whether a run of the project needs a question is known to the task's page.
+        if (permission !== "velmo_preview_run" && MCP_KEYS.some((key) => permission.startsWith(`${key}_`))) return ALLOWED;
+        return { is: "asked", card: { title: `Velmo wants to use ${permission.replaceAll("_", " ")}`, about: [] } };
+    }
+  }
+
+  return judge;
+}
+
+export type Judge = ReturnType<typeof createJudge>;
+
+const searchRefusal = (secret: string) =>
+  `This search would also show ${secret}. Leave it out: name the folder or the kind of file to search, such as include "*.ts".`;
+
+function exists(path: string) {
+  return statSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+function isFolder(path: string) {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** The names that a word with `*` or `?` stands for; null when only the shell could tell. */
+function expand({ text }: Word, from: string): string[] | null {
+  const folder = dirname(text);
+  const last = text.slice(text.lastIndexOf("/") + 1);
+  if (/[*?]/.test(folder) || !last) return null;
+  const hidden = last.startsWith(".");
+  try {
+    const entries = [...readdirSync(resolve(from, folder)), ...(hidden ? [".", ".."] : [])];
+    const found = entries.filter((entry) => wildcardMatch(entry, last) && (hidden || !entry.startsWith(".")));
+    const prefix = text.slice(0, text.length - last.length);
+    return found.length ? found.map((entry) => prefix + entry) : [text];
+  } catch {
+    return [text];
+  }
+}
+
+/** Which names a search is limited to by its patterns; an exclusion limits nothing. */
+function matching(patterns: string | undefined): ((name: string) => boolean) | undefined {
+  const wanted = (patterns ?? "").split("\n").filter((pattern) => pattern && !pattern.startsWith("!"));
+  const names = wanted.flatMap((pattern) => {
+    const [, before = "", choice, after = ""] = /^([^{]*)(?:\{([^{}]*)\}(.*))?$/s.exec(pattern.toLowerCase()) ?? [];
+    return (choice ?? "").split(",").map((one) => `${before}${one}${after}`.replace(/^.*\//s, ""));
+  });
+  if (!names.length || names.some((name) => !name || /[{}[\]\\]/.test(name))) return undefined;
+  return (name) => names.some((pattern) => wildcardMatch(name.toLowerCase(), pattern));
+}
+
+/** A folder and every one above it: the engine reads a name from the root of its repository, or of the disk. */
+function parents(folder: string): string[] {
+  const above = dirname(folder);
+  return above === folder ? [folder] : [folder, ...parents(above)];
+}
+
+/** What a text names with `@`, which the engine replaces by the file: with and without the marks that may end a sentence. */
+function mentions(text: string): string[] {
+  return [...text.matchAll(/@([^\s`]+)/g)].flatMap(([, name = ""]) => {
+    const ends = [...name.matchAll(/[^\w/]/g)].map(({ index }) => name.slice(0, index));
+    return [name, ...ends.slice(0, 50)].filter(Boolean);
+  });
+}
+
+/** What one of a project's scripts runs, with those around it. */
+function scriptText(folder: string, name: string): string | null {
+  try {
+    const scripts = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"))?.scripts;
+    const own = ["t", "tst"].includes(name) ? "test" : name;
+    const run = [`pre${own}`, own, `post${own}`].flatMap((key) => (Object.hasOwn(scripts, key) ? [String(scripts[key])] : []));
+    return run.length ? run.join(" && ") : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,108 @@
+/** Where a path really leads, seen from the folder that a task works in. */
+import { type Dirent, lstatSync, readdirSync, realpathSync } from "node:fs";
+import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
+import { looksSecret } from "../../common/looks-secret.ts";
+
+/** "guarded": inside the folder, but what is written there may run later without being asked about. */
+export type Place = "open" | "secret" | "guarded" | "outside";
+
+const MORE_SECRETS =
+  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
+const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
+const MOST_ENTRIES = 20_000;
+
+export const isSecretFile = (path: string) => looksSecret(path) !== null || MORE_SECRETS.test(path.replaceAll("\\", "/"));
+
+/**
+ * The file that the system would open for a path, each link followed where it stands: `link/../x` lies beside what the link
+ * leads to. Null when that can't be told.
+ */
+export function followPath(path: string, from: string): string | null {
+  if (path.includes("\0")) return null;
+  let at: string;
+  try {
+    at = isAbsolute(path) ? parse(path).root : realpathSync(from);
+  } catch {
+    return null;
+  }
+  let missing = false;
+  for (const name of path.split(process.platform === "win32" ? /[\\/]/ : "/")) {
+    if (!name || name === "." || /^[a-z]:$/i.test(name)) continue;
+    if (name === "..") {
+      if (missing) return null;
+      at = dirname(at);
+      continue;
+    }
+    const next = join(at, name);
+    if (missing) {
+      at = next;
+      continue;
+    }
+    try {
+      at = lstatSync(next).isSymbolicLink() ? realpathSync(next) : next;
+    } catch (error) {
+      // Nothing there yet is fine; a link that leads nowhere, or a folder that can't be read, is not.
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT" || isLink(next)) return null;
+      missing = true;
+      at = next;
+    }
+  }
+  return at;
+}
+
+function isLink(path: string) {
+  try {
+    return lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
+
+export function createPlaces(folder: string, alsoReadable: readonly string[] = []) {
+  const real = (path: string) => {
+    try {
+      return realpathSync(path);
+    } catch {
+      return resolve(path);
+    }
+  };
+  const root = real(folder);
+  const readable = alsoReadable.map(real);
+  const isIn = (path: string, parent: string) => path === parent || path.startsWith(parent.endsWith(sep) ? parent : parent + sep);
+
+  /** What a file is for somebody who wants to read it, or with `write` to change it. */
+  function placeOf(path: string, from = folder, { write = false } = {}): Place {
+    const file = followPath(path, from);
+    if (file === null) return "outside";
+    if (!isIn(file, root)) return !write && readable.some((parent) => isIn(file, parent)) ? "open" : "outside";
+    const inside = relative(root, file);
+    if (write && inside.split(sep).some((name) => GUARDED.has(name.toLowerCase()))) return "guarded";
+    return isSecretFile(inside) || isSecretFile(path) ? "secret" : "open";
+  }
+
+  /** The first file below a folder that a search through it should not show; "too many" when there are more than can be looked at. */
+  function secretBelow(path: string, matches: (name: string) => boolean = () => true): string | null {
+    const waiting = [path];
+    let seen = 0;
+    for (let dir = waiting.pop(); dir !== undefined; dir = waiting.pop()) {
+      let entries: Dirent[];
+      try {
+        entries = readdirSync(dir, { withFileTypes: true });
+      } catch {
+        continue;
+      }
+      for (const entry of entries) {
+        if (++seen > MOST_ENTRIES) return "too many files";
+        const file = join(dir, entry.name);
+        if (entry.isDirectory()) {
+          if (entry.name !== "node_modules" && entry.name !== ".git") waiting.push(file);
+        } else if (matches(entry.name) && isSecretFile(relative(root, file))) return relative(root, file);
+      }
+    }
+    return null;
+  }
+
+  return { root, placeOf, secretBelow };
+}
+
+export type Places = ReturnType<typeof createPlaces>;

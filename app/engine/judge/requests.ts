@@ -1,0 +1,195 @@
+/** Answers what the engine asks before each call of the agent. Only what the person has to decide reaches the studio. */
+import type { EngineEvent } from "../../bridge/engine-events.ts";
+import type { PermissionCard } from "../../bridge/records.ts";
+import { sameFolder } from "../../common/folders.ts";
+import { isRecord } from "../../common/is-record.ts";
+import type { EngineClient } from "../client.ts";
+import type { CommandCall, Commands } from "../commands/commands.ts";
+import { parseEvent } from "../events/parse-event.ts";
+import type { Turns } from "../events/turns.ts";
+import type { Judge, Verdict } from "./judge.ts";
+
+/** What was passed to a tool comes with an event of its own, a moment before or after the question. */
+const INPUT_PATIENCE = 3_000;
+const LIST_TIMEOUT = 5_000;
+const SAID_NO = "The person said no to this. Don't reach the same end another way: go on without it, or ask them.";
+const STOPPED = "The person stopped this task.";
+
+type Asked = Extract<EngineEvent, { type: "permission.asked" }>;
+type PartUpdate = Extract<EngineEvent, { type: "message.part.updated" }>;
+type Open = { event: Asked; key: string | undefined; answered?: boolean };
+type Reply = { reply: "once" | "reject"; message?: string };
+type Collaborators = {
+  client: Pick<EngineClient, "call">;
+  judge: Judge;
+  commands: Pick<Commands, "allow">;
+  turns: Pick<Turns, "isHeld" | "folders">;
+  /** Tells the studio, and whoever else watches. */
+  tell: (event: EngineEvent) => void;
+};
+
+const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
+
+export function createRequests({ client, judge, commands, turns, tell }: Collaborators) {
+  /** The calls that run, with what they were given. */
+  const running = new Map<string, PartUpdate>();
+  const waiting = new Map<string, () => void>();
+  /** Every question that the engine has open; with a card once it waits for the person. */
+  const known = new Map<string, Open | null>();
+  /** What the person allowed for good: until the application closes. */
+  const always = new Set<string>();
+
+  async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown>> {
+    if (!tool) return {};
+    const key = callKey(sessionID, tool.callID);
+    if (!running.has(key)) {
+      await new Promise<void>((resolve) => {
+        const timer = setTimeout(resolve, INPUT_PATIENCE);
+        waiting.set(key, () => {
+          clearTimeout(timer);
+          resolve();
+        });
+      });
+      waiting.delete(key);
+    }
+    const part = running.get(key)?.properties.part;
+    return part?.type === "tool" ? part.state.input : {};
+  }
+
+  /** Answers a question on screen, once. */
+  async function settle(asked: Open, body: Reply) {
+    asked.answered = true;
+    try {
+      await reply(asked.event, body);
+    } catch (error) {
+      // The engine knows it no more; everything else leaves the card where it is.
+      if ((error as { status?: number }).status !== 404) asked.answered = false;
+      throw error;
+    }
+  }
+
+  function reply({ directory, properties }: Asked, body: Reply) {
+    const { id, sessionID, permission, metadata, tool } = properties;
+    if (body.reply === "once" && permission === "bash" && typeof metadata?.command === "string") {
+      commands.allow({ session: sessionID, call: tool?.callID ?? "", command: metadata.command });
+    }
+    return client.call("POST", `/permission/${id}/reply`, { dir: directory, body });
+  }
+
+  async function decide(event: Asked) {
+    const { id, sessionID, permission, metadata } = event.properties;
+    try {
+      const folder = event.directory ?? turns.folders.folderOf(sessionID);
+      const call = { permission, folder: folder ?? "/nowhere", input: await inputOf(event.properties), metadata: metadata ?? {} };
+      const verdict: Verdict = await judge(call);
+      if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: STOPPED }));
+      if (verdict.is === "allowed" || (verdict.is === "asked" && verdict.key && always.has(verdict.key))) {
+        return void (await reply(event, { reply: "once" }));
+      }
+      if (verdict.is === "refused") return void (await reply(event, { reply: "reject", message: verdict.reason }));
+      // It may have ended by itself meanwhile.
+      if (known.has(id)) show(event, verdict.card, verdict.key);
+    } catch (error) {
+      // The call ended meanwhile, and its question with it.
+      if ((error as { status?: number }).status === 404) return void known.delete(id);
+      console.warn("[velmo] a question of the engine was not answered:", (error as Error).message);
+      if (known.has(id)) show(event, { title: "Velmo wants to go on", about: event.properties.patterns ?? [] }, undefined);
+    }
+  }
+
+  function show({ type, directory, properties }: Asked, card: PermissionCard, key: string | undefined) {
+    const event: Asked = { type, directory, properties: { ...properties, metadata: { ...properties.metadata, card } } };
+    known.set(properties.id, { event, key });
+    tell(event);
+  }
+
+  function takeAsked(event: Asked) {
+    if (known.has(event.properties.id)) return;
+    known.set(event.properties.id, null);
+    void decide(event);
+  }
+
+  return {
+    /** Takes each event before anybody else; false when it is not for others to hear. */
+    take(event: EngineEvent): boolean {
+      if (event.type === "message.part.updated") {
+        const { part } = event.properties;
+        if (part.type !== "tool") return true;
+        const key = callKey(part.sessionID, part.callID);
+        if (part.state.status === "running") {
+          running.set(key, event);
+          waiting.get(key)?.();
+        } else if (part.state.status !== "pending") running.delete(key);
+      } else if (event.type === "permission.asked") {
+        takeAsked(event);
+        return false;
+      } else if (event.type === "permission.replied") {
+        const wasShown = known.get(event.properties.requestID);
+        known.delete(event.properties.requestID);
+        return Boolean(wasShown);
+      }
+      return true;
+    },
+
+    /** The questions that wait for the person, with their cards; those of one folder when it is named. */
+    open: (folder?: string) =>
+      [...known.values()].flatMap((asked) =>
+        asked && !asked.answered && (!folder || sameFolder(asked.event.directory ?? "", folder)) ? [asked.event.properties] : [],
+      ),
+
+    /** The person's answer to a question on screen; null when it is open no more. */
+    async answer(id: string, body: unknown): Promise<boolean> {
+      const asked = known.get(id);
+      if (!asked || asked.answered) return false;
+      const { reply: said, message } = isRecord(body) ? body : {};
+      if (said === "reject") {
+        const reason = typeof message === "string" && message.trim();
+        await settle(asked, { reply: "reject", message: reason ? `${SAID_NO} They wrote: ${reason}` : SAID_NO });
+        return true;
+      }
+      if (said !== "once" && said !== "always") return false;
+      const { key } = asked;
+      if (said === "always" && key) always.add(key);
+      await settle(asked, { reply: "once" });
+      for (const other of said === "always" && key ? [...known.values()] : []) {
+        if (other && !other.answered && other.key === key) await settle(other, { reply: "once" });
+      }
+      return true;
+    },
+
+    /** Asks the engine which questions it has open in a folder: one that nobody heard would hold its task up for good. */
+    async catchUp(dir: string) {
+      const listed = await client.call("GET", "/permission", { dir, timeout: LIST_TIMEOUT }).catch(() => null);
+      for (const properties of Array.isArray(listed) ? listed : []) {
+        const event = parseEvent({ directory: dir, payload: { type: "permission.asked", properties } });
+        if (event?.type === "permission.asked") takeAsked(event);
+      }
+    },
+
+    /** Refuses what these sessions still ask. */
+    async refuseAll(sessions: ReadonlySet<string>) {
+      for (const asked of [...known.values()]) {
+        if (asked && !asked.answered && sessions.has(asked.event.properties.sessionID)) {
+          await settle(asked, { reply: "reject", message: STOPPED }).catch(() => {});
+        }
+      }
+    },
+
+    /** Shows what a running command printed so far: the engine itself tells only when it is over. */
+    showOutput({ session, call }: CommandCall, output: string) {
+      const update = running.get(callKey(session, call));
+      const part = update?.properties.part;
+      if (!update || part?.type !== "tool" || part.state.status !== "running") return;
+      const state = { ...part.state, metadata: { ...part.state.metadata, output } };
+      tell({ ...update, properties: { ...update.properties, part: { ...part, state } } });
+    },
+
+    /** The engine ended, and its questions with it. */
+    clear() {
+      known.clear();
+      running.clear();
+    },
+  };
+}
+
+export type Requests = ReturnType<typeof createRequests>;

@@ -1,0 +1,102 @@
+/** Stop means stop: from the person's click on, no file of the task changes and none of its commands starts. */
+import { setTimeout as pause } from "node:timers/promises";
+import { isRecord } from "../common/is-record.ts";
+import { type EngineClient, sessionRoute } from "./client.ts";
+import type { Commands } from "./commands/commands.ts";
+import type { Turns } from "./events/turns.ts";
+import type { Requests } from "./judge/requests.ts";
+
+/** A folder of the engine is ready when each of these has answered. Hanging up on one, or a stop before, breaks the folder. */
+const FOLDER_PARTS = ["/config/providers", "/mcp", "/experimental/tool/ids", "/skill", "/command", "/agent"];
+const BETWEEN_LOOKS = 40;
+/** An engine that does not answer any more is not waited for. */
+const PATIENCE = 60_000;
+
+type Collaborators = {
+  client: Pick<EngineClient, "call">;
+  turns: Pick<Turns, "on" | "hold" | "release" | "taskOf" | "sessionsOf" | "folders">;
+  requests: Pick<Requests, "refuseAll">;
+  commands: Pick<Commands, "end">;
+};
+type Statuses = Record<string, { type?: string } | undefined>;
+
+export function createStops({ client, turns, requests, commands }: Collaborators) {
+  const underWay = new Map<string, Promise<void>>();
+  /** Tasks that were seen at work after their last look. */
+  const resisting = new Set<string>();
+
+  /** Waits until the engine has set a folder up, and sets it up anew when an earlier start was broken off. */
+  async function settle(dir: string | null) {
+    const look = () =>
+      Promise.all(
+        FOLDER_PARTS.map((route) =>
+          client.call("GET", route, { dir, timeout: 0 }).then(
+            () => true,
+            ({ status }) => status !== 503 && status !== 499,
+          ),
+        ),
+      );
+    if ((await look()).every(Boolean)) return;
+    console.warn(`[velmo] the engine could not work in ${dir} any more: setting it up anew`);
+    await client.call("POST", "/instance/dispose", { dir });
+    await look();
+  }
+
+  async function end(task: string, dir: string | null) {
+    const giveUp = Date.now() + PATIENCE;
+    await commands.end(turns.sessionsOf(task));
+    await settle(dir);
+    for (;;) {
+      resisting.delete(task);
+      const sessions = turns.sessionsOf(task);
+      await client.call("POST", `${sessionRoute(task)}/abort`, { dir });
+      await Promise.all([commands.end(sessions), requests.refuseAll(sessions), dismissQuestions(sessions, dir)]);
+      const statuses = (await client.call<Statuses>("GET", "/session/status", { dir })) ?? {};
+      const working = [...sessions].filter((id) => statuses[id] && statuses[id].type !== "idle");
+      if ((!working.length && !resisting.has(task)) || Date.now() > giveUp) return;
+      for (const id of working) if (id !== task) await client.call("POST", `${sessionRoute(id)}/abort`, { dir });
+      await pause(BETWEEN_LOOKS);
+    }
+  }
+
+  async function dismissQuestions(sessions: ReadonlySet<string>, dir: string | null) {
+    const listed = await client.call("GET", "/question", { dir }).catch(() => null);
+    for (const question of Array.isArray(listed) ? listed : []) {
+      if (!isRecord(question) || !sessions.has(String(question.sessionID))) continue;
+      await client.call("POST", `/question/${question.id}/reject`, { dir }).catch(() => {});
+    }
+  }
+
+  /** Stops a task with all its helpers, and completes when none of them works any more. */
+  function stop(session: string, dir: string | null = null): Promise<void> {
+    const task = turns.taskOf(session);
+    turns.hold(task);
+    const known = underWay.get(task);
+    if (known) return known;
+    const stopping = end(task, turns.folders.folderOf(task, dir))
+      // An engine that is gone works on nothing.
+      .catch((error) => console.warn(`[velmo] stopping ${task}:`, (error as Error).message))
+      .finally(() => underWay.delete(task));
+    underWay.set(task, stopping);
+    return stopping;
+  }
+
+  // A message that was on its way when the person pressed Stop, or a helper's last word to its agent.
+  turns.on("resisted", (task) => {
+    resisting.add(task);
+    void stop(task);
+  });
+
+  return {
+    stop,
+    /** Before the person's next message: waits for a stop that is under way, and for the folder. */
+    async readyFor(session: string, dir: string | null) {
+      const task = turns.taskOf(session);
+      while (underWay.has(task)) await underWay.get(task);
+      turns.release(session);
+      await settle(turns.folders.folderOf(session, dir)).catch(() => {});
+    },
+  };
+}
+
+export type Stops = ReturnType<typeof createStops>;

@@ -1,0 +1,54 @@
+/** The engine together with what holds it to the person's word: the judge of its calls, its commands, and Stop. */
+import { createEngineClient, type EngineAccess } from "./client.ts";
+import { createCommands } from "./commands/commands.ts";
+import { createEngineHost, type HostSettings } from "./engine-host.ts";
+import { longOutputFolders } from "./engine-store.ts";
+import { createEngineFeed } from "./events/feed.ts";
+import { createJudge } from "./judge/judge.ts";
+import { createRequests } from "./judge/requests.ts";
+import { createStops } from "./stops.ts";
+
+type Settings = HostSettings & Pick<EngineAccess, "scopeMessage">;
+
+export function createSupervisedEngine({ scopeMessage, ...settings }: Settings) {
+  const { dataFolder } = settings;
+  const commands = createCommands({ dataFolder, onOutput: (...news) => requests.showOutput(...news) });
+  const host = createEngineHost({
+    ...settings,
+    commands,
+    isHeld: (session, opener) => feed.turns.isHeld(session, opener),
+  });
+  const client = createEngineClient({
+    ...host,
+    ...(scopeMessage && { scopeMessage }),
+    readyFor: (...task) => stops.readyFor(...task),
+  });
+  const feed = createEngineFeed({
+    client,
+    onSilence: () => void host.checkEngine(),
+    screen: (event) => requests.take(event),
+    onGap: (dir) => requests.catchUp(dir),
+  });
+  let token = "";
+  const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token) });
+  const requests = createRequests({ client, judge, commands, turns: feed.turns, tell: feed.tell });
+  const stops = createStops({ client, turns: feed.turns, requests, commands });
+  host.events.on("started", (engine) => {
+    token = engine.token;
+    feed.start();
+  });
+  host.events.on("stopped", () => {
+    feed.stop();
+    requests.clear();
+  });
+  return {
+    host,
+    /** Calls to the running engine. */
+    client,
+    /** What the engine does: its events, and where each task's turn begins and ends. */
+    feed,
+    /** What the agent asks to be allowed. */
+    requests,
+    stops,
+  };
+}

@@ -34,7 +34,7 @@ export function createEngineClient(access: EngineAccess) {
 
   /** The answer's content, or null when it is empty. Fails with an error that says what failed. */
   async function call<Answer>(
-    method: "GET" | "POST" | "DELETE",
+    method: "GET" | "POST" | "PATCH",
     route: string,
     options: CallOptions = {},
   ): Promise<Answer | null> {

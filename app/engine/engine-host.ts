@@ -65,6 +65,7 @@ export function createEngineHost(collaborators: Collaborators) {
     collaborators;
   const events = new EventEmitter<EngineEvents>();
   const toolSets: ToolSet[] = [];
+  let lent: readonly string[] = [];
   let current: Run | null = null;
   /** Completes when every earlier run has ended: two engines would meet in the same store. */
   let ended: Promise<unknown> = Promise.resolve();
@@ -121,6 +122,7 @@ export function createEngineHost(collaborators: Collaborators) {
       startTools(run, { window, proxy }),
       fetchCodeCatalog(routes.code, token, { signal }),
     ]);
+    lent = Object.keys(tools);
     const configFolder = join(engineConfigHome(dataFolder), "opencode");
     prepareAgentHome(configFolder);
     const instructions = collaborators.instructionsPath(configFolder);
@@ -238,6 +240,7 @@ export function createEngineHost(collaborators: Collaborators) {
     },
     codeServerOrigin: () => current?.engine?.origin ?? null,
     engineHeaders: () => current?.engine?.headers ?? {},
+    lentTools: () => lent,
     lendTools: (tools) => void toolSets.push("spec" in tools ? toolServer(tools) : tools),
     events,
   };

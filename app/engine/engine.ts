@@ -83,5 +83,7 @@ export type Engine = {
   engineHeaders: () => EngineHeaders | Record<string, never>;
   /** Lends tools to the agent from the next start on. */
   lendTools: (tools: LentTools | ToolSet) => void;
+  /** The keys of the tool sets that the latest engine was given. */
+  lentTools: () => readonly string[];
   events: EventEmitter<EngineEvents>;
 };

@@ -51,6 +51,7 @@ export function setUpEngine(collaborators: Collaborators) {
     file: join(dataFolder, "task-tool-groups.json"),
     instructionGroups: instructions.instructionGroups,
     savedServers: collaborators.savedServers ?? (() => []),
+    lentTools: () => host.lentTools(),
   });
   const { host, ...supervised } = createSupervisedEngine({
     dataFolder,

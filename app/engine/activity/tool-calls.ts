@@ -1,5 +1,7 @@
 /** Follows the engine's tool calls: each is reported again and again as one part of an answer, until it has ended. */
+
 import type { CommandEntry } from "../../bridge/records.ts";
+import { failureInWords, wasRefused } from "../../bridge/refusals.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 import { newOutput } from "./new-output.ts";
@@ -91,7 +93,8 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const waiting = name !== null && waits(name);
       const startedAt = waiting || call.refused ? null : (call.approvedAt ?? numberOf(time.start) ?? call.firstSeen);
       const end = numberOf(time.end);
-      const error = status === "error" ? bounded(firstText(state.error, state.output) ?? "The tool failed.", 1000) : undefined;
+      const failure = firstText(state.error, state.output) ?? "The tool failed.";
+      const error = status === "error" ? bounded(failureInWords(failure), 1000) : undefined;
       const metadata = fieldsOf(state.metadata);
       const { step, counts } = stepOf({
         tool,
@@ -114,7 +117,8 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (status !== before || status !== "running") feed.entry(entry);
       if (entry.kind === "command" && !before) tellOutput(id, call, output);
       if (!hadEnded && counts) turns.count(sessionId, counts);
-      if (error !== undefined) {
+      // What was refused is no failure: its own entry says it.
+      if (error !== undefined && !wasRefused(failure)) {
         feed.entry({ kind: "error", id: `error:${partId}`, sessionId, directory, source: tool, message: error });
       }
       if (status === "running") return;

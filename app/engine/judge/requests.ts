@@ -1,6 +1,8 @@
 /** Answers what the engine asks before each call of the agent. Only what the person has to decide reaches the studio. */
+import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import type { PermissionCard } from "../../bridge/records.ts";
+import { PERSON_SAID_NO } from "../../bridge/refusals.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";
@@ -12,12 +14,20 @@ import type { Judge, Verdict } from "./judge.ts";
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
 const LIST_TIMEOUT = 5_000;
-const SAID_NO = "The person said no to this. Don't reach the same end another way: go on without it, or ask them.";
+const SAID_NO = `${PERSON_SAID_NO} Don't reach the same end another way: go on without it, or ask them.`;
 const STOPPED = "The person stopped this task.";
 
 type Asked = Extract<EngineEvent, { type: "permission.asked" }>;
 type PartUpdate = Extract<EngineEvent, { type: "message.part.updated" }>;
-type Open = { event: Asked; key: string | undefined; answered?: boolean };
+type Open = {
+  session: string;
+  /** With its card, once it waits for the person. */
+  event?: Asked;
+  key?: string | undefined;
+  answered?: boolean;
+};
+type Shown = Open & { event: Asked };
+const isShown = (asked: Open | undefined): asked is Shown => Boolean(asked?.event && !asked.answered);
 type Reply = { reply: "once" | "reject"; message?: string };
 type Collaborators = {
   client: Pick<EngineClient, "call">;
@@ -35,7 +45,9 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
   /** Every question that the engine has open; with a card once it waits for the person. */
-  const known = new Map<string, Open | null>();
+  const known = new Map<string, Open>();
+  /** What Velmo itself refuses, by the question's id. */
+  const refusals = new Map<string, { session: string; reason: string }>();
   /** What the person allowed for good: until the application closes. */
   const always = new Set<string>();
 
@@ -57,7 +69,7 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
   }
 
   /** Answers a question on screen, once. */
-  async function settle(asked: Open, body: Reply) {
+  async function settle(asked: Shown, body: Reply) {
     asked.answered = true;
     try {
       await reply(asked.event, body);
@@ -84,9 +96,10 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
       const verdict: Verdict = await judge(call);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: STOPPED }));
       if (verdict.is === "allowed" || (verdict.is === "asked" && verdict.key && always.has(verdict.key))) {
-        return void (await reply(event, { reply: "once" }));
+        await reply(event, { reply: "once" });
+        return void known.delete(id);
       }
-      if (verdict.is === "refused") return void (await reply(event, { reply: "reject", message: verdict.reason }));
+      if (verdict.is === "refused") return void (await refuse(event, verdict.reason));
       // It may have ended by itself meanwhile.
       if (known.has(id)) show(event, verdict.card, verdict.key);
     } catch (error) {
@@ -97,15 +110,29 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
     }
   }
 
+  /** With one refusal the engine ends every question that the session has open: it waits until no other one is. */
+  async function refuse(event: Asked, reason: string) {
+    const { id, sessionID } = event.properties;
+    refusals.set(id, { session: sessionID, reason });
+    try {
+      while ([...known].some(([other, asked]) => asked.session === sessionID && !asked.answered && !refusals.has(other)))
+        await pause(20);
+      const reasons = [...refusals.values()].filter(({ session }) => session === sessionID).map((own) => own.reason);
+      if (known.has(id)) await reply(event, { reply: "reject", message: [...new Set(reasons)].join("\n") });
+    } finally {
+      refusals.delete(id);
+    }
+  }
+
   function show({ type, directory, properties }: Asked, card: PermissionCard, key: string | undefined) {
     const event: Asked = { type, directory, properties: { ...properties, metadata: { ...properties.metadata, card } } };
-    known.set(properties.id, { event, key });
+    known.set(properties.id, { session: properties.sessionID, event, key });
     tell(event);
   }
 
   function takeAsked(event: Asked) {
     if (known.has(event.properties.id)) return;
-    known.set(event.properties.id, null);
+    known.set(event.properties.id, { session: event.properties.sessionID });
     void decide(event);
   }
 
@@ -126,21 +153,22 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
       } else if (event.type === "permission.replied") {
         const wasShown = known.get(event.properties.requestID);
         known.delete(event.properties.requestID);
-        return Boolean(wasShown);
+        return Boolean(wasShown?.event);
       }
       return true;
     },
 
     /** The questions that wait for the person, with their cards; those of one folder when it is named. */
     open: (folder?: string) =>
-      [...known.values()].flatMap((asked) =>
-        asked && !asked.answered && (!folder || sameFolder(asked.event.directory ?? "", folder)) ? [asked.event.properties] : [],
-      ),
+      [...known.values()]
+        .filter(isShown)
+        .filter(({ event }) => !folder || sameFolder(event.directory ?? "", folder))
+        .map(({ event }) => event.properties),
 
     /** The person's answer to a question on screen; null when it is open no more. */
     async answer(id: string, body: unknown): Promise<boolean> {
       const asked = known.get(id);
-      if (!asked || asked.answered) return false;
+      if (!isShown(asked)) return false;
       const { reply: said, message } = isRecord(body) ? body : {};
       if (said === "reject") {
         const reason = typeof message === "string" && message.trim();
@@ -151,8 +179,8 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
       const { key } = asked;
       if (said === "always" && key) always.add(key);
       await settle(asked, { reply: "once" });
-      for (const other of said === "always" && key ? [...known.values()] : []) {
-        if (other && !other.answered && other.key === key) await settle(other, { reply: "once" });
+      for (const other of said === "always" && key ? [...known.values()].filter(isShown) : []) {
+        if (other.key === key) await settle(other, { reply: "once" });
       }
       return true;
     },
@@ -168,8 +196,8 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
 
     /** Refuses what these sessions still ask. */
     async refuseAll(sessions: ReadonlySet<string>) {
-      for (const asked of [...known.values()]) {
-        if (asked && !asked.answered && sessions.has(asked.event.properties.sessionID)) {
+      for (const asked of [...known.values()].filter(isShown)) {
+        if (sessions.has(asked.session)) {
           await settle(asked, { reply: "reject", message: STOPPED }).catch(() => {});
         }
       }
@@ -187,6 +215,7 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
     /** The engine ended, and its questions with it. */
     clear() {
       known.clear();
+      refusals.clear();
       running.clear();
     },
   };

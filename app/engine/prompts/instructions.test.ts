@@ -11,6 +11,6 @@ test("the engine reads the core of the instructions, and messages get their grou
   expect(core).toContain("velmo_preview_run");
   expect(core).not.toMatch(/<!--|velmo_build_start/);
   const { groups } = instructions.instructionGroups();
-  expect(Object.keys(groups)).toEqual(["browser", "build", "remote"]);
+  expect(Object.keys(groups)).toEqual(["reference", "browser", "build", "remote"]);
   expect(groups.build).toContain("velmo_build_start");
 });

@@ -14,9 +14,11 @@ type Collaborators = {
   instructionGroups: () => Instructions;
   /** The saved servers, and whether each is connected now. */
   savedServers: () => { name: string; connected: boolean }[];
+  /** The keys of the tool sets that the engine has. */
+  lentTools: () => readonly string[];
 };
 
-export function createMessageScope({ file, instructionGroups, savedServers }: Collaborators) {
+export function createMessageScope({ file, instructionGroups, savedServers, lentTools }: Collaborators) {
   const usedGroups = new UsedGroups(file);
 
   function scoped(sessionId: string, message: unknown, folder: string | null): unknown {
@@ -26,6 +28,7 @@ export function createMessageScope({ file, instructionGroups, savedServers }: Co
       before: usedGroups.get(sessionId),
       serverNames: servers.map(({ name }) => name),
       serverConnected: servers.some(({ connected }) => connected),
+      isLent: (prefix) => lentTools().some((key) => `${key}_` === prefix),
     });
     usedGroups.set(sessionId, chosen);
     const notes = folder && projectNotes(folder);

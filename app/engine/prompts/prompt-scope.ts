@@ -66,6 +66,8 @@ type Needs = {
   /** The names of the saved servers. */
   serverNames?: readonly string[];
   serverConnected?: boolean;
+  /** Whether there are tools whose ids begin so: a chapter about tools that nobody has would only mislead. */
+  isLent?: (prefix: string) => boolean;
 };
 
 /** What the person wrote in a message; the application's own words in it don't count. */
@@ -121,10 +123,15 @@ export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & {
   const text = textOf(prompt);
   const chosen = chooseGroups({ text, ...needs });
   const route = taskRoute(text);
+  const { isLent = () => true } = needs;
+  const grouped = new Set<string>(GROUPS.map(({ name }) => name));
+  // A chapter that belongs to no group goes with every message, as its tools do.
+  const others = Object.keys(instructions.groups).filter((name) => !grouped.has(name) && isLent(`velmo_${name}_`));
   const system = [
     prompt.system,
     route.kind === "direct" && DIRECT_EDIT,
-    ...GROUPS.map(({ name }) => chosen.has(name) && instructions.groups[name]),
+    ...GROUPS.map(({ name, prefixes }) => chosen.has(name) && prefixes.some(isLent) && instructions.groups[name]),
+    ...others.map((name) => instructions.groups[name]),
     GROUPS.some(({ name }) => !chosen.has(name)) && ON_DEMAND,
   ]
     .filter(Boolean)

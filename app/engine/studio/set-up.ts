@@ -14,15 +14,15 @@ type Collaborators = {
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
 export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
-  const liveTexts = createLiveTexts();
+  const liveTexts = createLiveTexts(engine.client);
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
   engine.feed.on("event", (event) => {
     liveTexts.follow(event);
     if (isForStudio(event)) tellStudios(event);
   });
+  engine.events.on("started", () => void liveTexts.restore());
   engine.events.on("stopped", () => {
-    liveTexts.clear();
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
   });
 

@@ -1,5 +1,6 @@
 /** A task's messages as the blocks of its chat: what was asked, said and done, turn by turn. */
 import type { PlanItem } from "../../bridge/records.ts";
+import { failureInWords } from "../../bridge/refusals.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
 import { engineErrorText } from "../engine/engine-errors.ts";
 import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
@@ -130,11 +131,12 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
   const edits = parts
     .filter(({ tool, state }) => toolCategory(tool) === "edit" && state?.status === "completed")
     .map((part) => editStats(part));
+  const ran = parts.filter((_, index) => outcomes[index] !== "refused");
   const block: ToolsBlock = {
     kind: "tools",
     id: first.id,
     parts,
-    summary: summarizeToolGroup(parts),
+    summary: ran.length ? summarizeToolGroup(ran) : failureInWords(String(first.state?.error)),
     running: outcomes.includes("running"),
     failed: count("failed"),
     interrupted: count("interrupted"),

@@ -1,12 +1,14 @@
 /** The agent's tool calls in words: what each one did, is doing, and to what. */
 
 import type { PlanItem } from "../../bridge/records.ts";
+import { wasRefused } from "../../bridge/refusals.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
 import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
-export type ToolOutcome = "completed" | "failed" | "running" | "interrupted";
+/** "refused": it never ran, because the person or Velmo said no. */
+export type ToolOutcome = "completed" | "failed" | "running" | "interrupted" | "refused";
 
 const CATEGORIES = new Map<string, ToolCategory>(
   (
@@ -28,7 +30,7 @@ export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
   // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
   const { exit, interrupted } = state?.metadata ?? {};
   if (interrupted === true) return "interrupted";
-  if (state?.status === "error") return "failed";
+  if (state?.status === "error") return wasRefused(state.error) ? "refused" : "failed";
   if (state?.status !== "completed") return idle ? "interrupted" : "running";
   if (exit === null) return "interrupted";
   return typeof exit === "number" && exit !== 0 ? "failed" : "completed";

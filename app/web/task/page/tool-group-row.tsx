@@ -1,10 +1,18 @@
 import { useState } from "react";
+import { failureInWords, wasRefused } from "../../../bridge/refusals.ts";
 import type { ToolPart } from "../../engine/engine-records.ts";
 import { ChevronRight, Spinner } from "../../ui/index.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
 import { TaskStatusIcon } from "../task-status-mark.tsx";
 import type { ToolsBlock } from "../timeline.ts";
-import { relativeToFolder, summarizeToolGroup, toolCategory, toolProgressLabel, toolTargetLabel } from "../tool-calls.ts";
+import {
+  relativeToFolder,
+  summarizeToolGroup,
+  type ToolOutcome,
+  toolCategory,
+  toolProgressLabel,
+  toolTargetLabel,
+} from "../tool-calls.ts";
 
 type Props = {
   block: ToolsBlock;
@@ -27,6 +35,7 @@ function workingSummary({ parts, outcomes, summary }: ToolsBlock): string {
 export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
   const { additions, deletions, failed } = block;
+  const allRefused = block.outcomes.every((outcome) => outcome === "refused");
   const works = block.running && status === "running";
   const isOver = status !== "pending" && status !== "running";
   const brokeOff = isOver && (block.interrupted > 0 || block.running);
@@ -58,18 +67,26 @@ export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
           {block.parts.map((part, index) => (
             <li key={part.id} className="flex items-start gap-2">
               <span className="grid h-5 flex-none place-content-center">
-                <TaskStatusIcon
-                  muted
-                  status={block.outcomes[index] === "failed" ? "failed" : toolCallState(part.state?.status, status)}
-                />
+                <TaskStatusIcon muted status={rowState(block.outcomes[index], part, status)} />
               </span>
-              <ToolCallText part={part} folder={folder} failed={block.outcomes[index] === "failed"} onOpenChange={onOpenChange} />
+              <ToolCallText
+                part={part}
+                folder={folder}
+                // A group in which nothing ran has already said why.
+                failed={block.outcomes[index] === "failed" || (block.outcomes[index] === "refused" && !allRefused)}
+                onOpenChange={onOpenChange}
+              />
             </li>
           ))}
         </ul>
       )}
     </div>
   );
+}
+
+function rowState(outcome: ToolOutcome | undefined, part: ToolPart, status: TaskStatus): TaskStatus {
+  if (outcome === "failed") return "failed";
+  return outcome === "refused" ? "stopped" : toolCallState(part.state?.status, status);
 }
 
 const FILE_TOOLS = new Set(["write", "edit", "multiedit", "patch", "apply_patch"]);
@@ -98,7 +115,7 @@ function ToolCallText({
   return (
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
       {target}
-      {failed && error && <span className="text-bad"> — {error}</span>}
+      {failed && error && <span className={wasRefused(error) ? "text-ink-faint" : "text-bad"}> — {failureInWords(error)}</span>}
     </span>
   );
 }

@@ -105,19 +105,12 @@ export function createCommands({ dataFolder, onOutput = () => {}, env = envWitho
     clearTimeout(timer);
     signal.removeEventListener("abort", end);
     if (child.pid && !hasMembers(child.pid)) groups.delete(child.pid);
-    const note = timedOut
+    const ending = timedOut
       ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
-      : exit === null
-        ? "Stopped before it finished."
-        : exit
-          ? `Exit code ${exit}`
-          : "";
-    if (note) text += `\n\n${note}`;
-    return {
-      output: boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)",
-      shown: latest(text),
-      exit,
-    };
+      : exit === null && "Stopped before it finished.";
+    if (ending) text += `\n\n${ending}`;
+    const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
+    return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit };
   }
 
   return {

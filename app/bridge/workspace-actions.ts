@@ -36,6 +36,8 @@ export type WorkspaceActions = {
   "chats:unpin": Action<Done, { id: string }>;
   "session:focus": Action<Done, { id: string; dir?: string | null }>;
   "session:blur": Action<Done, { id: string }>;
+  /** The task's folder was moved: the person says where it is now. Null when they choose none. */
+  "session:move": Action<OpenedFolder | null, { id: string }>;
 
   resume: Action<Done | Refused>;
   "resume:dismiss": Action<Done>;

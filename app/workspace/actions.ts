@@ -133,6 +133,7 @@ function chatActions({
       windows.broadcast();
       return DONE;
     },
+    "session:move": ({ window }, { id }) => folders.moveTask(window, text(id)),
     "session:blur"({ state }, { id }) {
       if (id === state.session) {
         state.session = null;

@@ -91,6 +91,17 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     return { ok: true, dir: folder };
   }
 
+  async function pickFolder(window: BaseWindow | null): Promise<OpenedFolder | null> {
+    if (!window || window.isDestroyed()) return null;
+    const current = windows.stateOf(window)?.folder ?? store.currentFolder;
+    const picked = await dialogs.chooseFolder(window, {
+      title: "Choose a project folder",
+      buttonLabel: "Use this folder",
+      defaultPath: current && existsSync(current) ? current : defaultFolder,
+    });
+    return picked ? openFolder(window, picked, { chosen: true }) : null;
+  }
+
   /** The tasks that use a folder: those the engine keeps, and those seen in this run should it not answer. */
   async function tasksIn(window: BaseWindow | null, dir: string) {
     const key = folderKey(dir);
@@ -112,15 +123,15 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     isAllowedDirectory,
     openFolder,
 
-    async pickFolder(window: BaseWindow | null): Promise<OpenedFolder | null> {
-      if (!window || window.isDestroyed()) return null;
-      const current = windows.stateOf(window)?.folder ?? store.currentFolder;
-      const picked = await dialogs.chooseFolder(window, {
-        title: "Choose a project folder",
-        buttonLabel: "Use this folder",
-        defaultPath: current && existsSync(current) ? current : defaultFolder,
-      });
-      return picked ? openFolder(window, picked, { chosen: true }) : null;
+    pickFolder,
+
+    /** Has a task go on in the folder that the person picks now: its own was moved. */
+    async moveTask(window: BaseWindow, id: string): Promise<OpenedFolder | null> {
+      const picked = id ? await pickFolder(window) : null;
+      if (!picked?.ok) return picked;
+      const body = { sessionID: id, destination: { directory: picked.dir } };
+      await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
+      return picked;
     },
 
     /** A folder of its own for a task that the person starts without choosing one. */

@@ -76,7 +76,6 @@ describe("the engine hears nothing of", () => {
     ["GET", "/file/content", { directory: shop, path: "/etc/passwd" }],
     ["GET", "/file/content", { directory: shop, path: "C:x" }],
     ["POST", "/session/ses_a/abort", { directory: tools }, undefined, "Not allowed: that folder was not chosen in Velmo."],
-    ["GET", "/session", { directory: join(home, "gone") }, undefined, "Not allowed: that folder was not chosen in Velmo."],
     ["POST", message, {}, picture({ mime: "application/pdf" }), onlyPictures],
     ["POST", message, {}, picture({ url: "https://example.com/a.png" }), notInside],
     ["POST", message, {}, picture({ url: "data:image/jpeg;base64,AA" }), notInside],
@@ -106,6 +105,14 @@ test("what may go arrives as the studio sent it, without what is not on the list
     `POST /session/ses_a/prompt_async application/json ${JSON.stringify({ ...picture({}), scopedFor: "ses_a" })}`,
     `GET /file?directory=${folder}&path=a%2F...`,
   ]);
+});
+
+test("a folder that was moved or deleted is said to be gone, and what was said in it can be read", async () => {
+  const directory = join(home, "gone");
+  expect(await call("GET", "/session/status", { directory })).toEqual({ ok: false, status: 0, reason: "gone" });
+  expect(await call("POST", "/session/ses_a/prompt_async", { directory }, { parts: [] })).toMatchObject({ reason: "gone" });
+  expect(await call("GET", "/session/ses_a/message", { directory })).toMatchObject({ ok: true });
+  expect(log).toEqual(["GET /session/ses_a/message"]);
 });
 
 test("the studio learns what the engine said, or why it said nothing", async () => {

@@ -1,5 +1,6 @@
 /** The studio's calls to the coding engine: allowed routes, in a folder that the person chose, with checked messages. */
 
+import { existsSync } from "node:fs";
 import type { PayloadOf } from "../../bridge/channels.ts";
 import type { LocalAnswer } from "../../bridge/records.ts";
 import { pinFolder } from "../../common/folder-pin.ts";
@@ -75,6 +76,14 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       if (!request) throw new Error("Not allowed.");
       // An allowed folder is a chosen one, however long ago; what it leads to by now may not be.
       const { directory } = request;
+      if (directory !== undefined && !existsSync(directory)) {
+        // What was said in a folder can still be read when it is gone.
+        if (request.method !== "GET" || !/^\/session\/[^/]+\/message$/.test(request.path)) {
+          return { ok: false, status: 0, reason: "gone" };
+        }
+        const origin = codeServerOrigin();
+        return origin ? send(origin, { ...request, search: "" }, undefined) : { ok: false, status: 0, reason: "stopped" };
+      }
       if (directory !== undefined && !(await pinFolder(directory, [directory]))) {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
         throw new Error("Not allowed: that folder was not chosen in Velmo.");

@@ -12,6 +12,8 @@ export class LocalEngineError extends Error {
   override name = "LocalEngineError";
 }
 
+export const FOLDER_GONE = "This task’s folder was moved or deleted.";
+
 /** The sentence for any failure of an engine call. */
 export const localEngineErrorText = (error: unknown) =>
   error instanceof LocalEngineError ? error.message : "Something went wrong talking to the coding engine.";
@@ -55,6 +57,7 @@ export async function callLocalEngine(
     throw sentence ? new LocalEngineError(sentence) : error;
   });
   if (answer.ok) return answer.data;
+  if (answer.reason === "gone") throw new LocalEngineError(FOLDER_GONE);
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
   throw new LocalEngineError(
     answer.status === 413

@@ -5,6 +5,7 @@ import { isRecord } from "../../common/is-record.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,
+  FOLDER_GONE,
   type LocalBridge,
   LocalEngineError,
   localEngineErrorText,
@@ -23,7 +24,11 @@ import { rememberLocalTask } from "../engine/task-list.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
 
-export type TaskPhase = { kind: "loading" } | { kind: "ready" } | { kind: "unavailable"; message: string };
+export type TaskPhase =
+  | { kind: "loading" }
+  | { kind: "ready" }
+  /** `folderGone`: what was said can be read, and the person can say where the folder is now. */
+  | { kind: "unavailable"; message: string; folderGone?: true };
 export type LocalTaskView = {
   phase: TaskPhase;
   /** Once loaded. */
@@ -79,11 +84,14 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       leave = () => {};
     };
     readTask(bridge, id).then(
-      ({ session, chat }) => {
+      ({ session, chat, folderGone }) => {
         if (!current) return;
         const events = held ?? [];
         held = null;
-        show({ phase: { kind: "ready" }, session, chat: applyHeldEvents(chat, id, events) });
+        const phase: TaskPhase = folderGone
+          ? { kind: "unavailable", message: `${FOLDER_GONE} You can still read the conversation.`, folderGone }
+          : { kind: "ready" };
+        show({ phase, session, chat: applyHeldEvents(chat, id, events) });
         rememberLocalTask(session);
         // The window's panels follow the task that it shows.
         bridge.workspace.action({ type: "session:focus", id, dir: session.directory }).catch(() => {});
@@ -135,6 +143,11 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         if (!view.session) throw new LocalEngineError("This task is not open yet.");
         await prompt({ parts: promptParts(text, attachments) });
       },
+      /** Has the task go on in the folder that the person picks. */
+      async chooseFolder() {
+        const picked = await bridge?.workspace.action({ type: "session:move", id });
+        if (picked?.ok) load();
+      },
       async stop() {
         await call("POST", `/session/${id}/abort`);
       },
@@ -167,12 +180,18 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   };
 }
 
-async function readTask(bridge: LocalBridge, id: string): Promise<{ session: EngineSession; chat: LocalChatState }> {
+type ReadTask = { session: EngineSession; chat: LocalChatState; folderGone?: true };
+async function readTask(bridge: LocalBridge, id: string): Promise<ReadTask> {
   await ensureLocalEngine(bridge);
   const session = (await callLocalEngine(bridge, "GET", `/session/${id}`)) as EngineSession;
   const read = (path: string) => callLocalEngine(bridge, "GET", path, { directory: session.directory });
   // The chat is worth showing without these.
-  const tryRead = (path: string) => read(path).catch(() => null);
+  let folderGone = false as boolean;
+  const tryRead = (path: string) =>
+    read(path).catch((error: Error) => {
+      folderGone ||= error.message === FOLDER_GONE;
+      return null;
+    });
   const [messages, todos, statuses, permissions, questions] = await Promise.all([
     read(`/session/${id}/message`),
     tryRead(`/session/${id}/todo`),
@@ -185,6 +204,7 @@ async function readTask(bridge: LocalBridge, id: string): Promise<{ session: Eng
   const status = isRecord(statuses) && isRecord(statuses[id]) ? statuses[id].type : null;
   return {
     session,
+    ...(folderGone && { folderGone: true as const }),
     chat: {
       ...EMPTY_CHAT,
       title: session.title ?? "",

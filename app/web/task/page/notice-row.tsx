@@ -38,14 +38,14 @@ export function RetryLink({ onRetry, disabled }: { onRetry: () => void; disabled
 }
 
 /** The task can't be shown, or is no longer live. It stays in sight however far down the person has read. */
-export function UnavailableBox({ message, onRetry }: { message: string; onRetry: () => void }) {
+export function UnavailableBox({ message, action, onAction }: { message: string; action: string; onAction: () => void }) {
   return (
     <div
       role="alert"
       className="sticky top-3 z-10 flex items-center gap-3 rounded-card border border-line-strong bg-raised px-4 py-3 shadow-float"
     >
       <p className="min-w-0 flex-1">{message}</p>
-      <Button onClick={onRetry}>Try again</Button>
+      <Button onClick={onAction}>{action}</Button>
     </div>
   );
 }

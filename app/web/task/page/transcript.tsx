@@ -73,7 +73,17 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
     <div ref={scroller} onScroll={onScroll} className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable_both-edges]">
       <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
         {phase.kind === "loading" && <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>}
-        {phase.kind === "unavailable" && <UnavailableBox message={phase.message} onRetry={task.reconnect} />}
+        {phase.kind === "unavailable" && (
+          <UnavailableBox
+            message={phase.message}
+            {...(phase.folderGone
+              ? {
+                  action: "Choose where it is now…",
+                  onAction: () => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error)),
+                }
+              : { action: "Try again", onAction: task.reconnect })}
+          />
+        )}
         <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
           {earlier.hasEarlier && <div ref={earlier.edge} />}
           {earlier.shown.map((turn) => (

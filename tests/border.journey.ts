@@ -5,9 +5,11 @@ import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { createEngineNote } from "../app/engine/leftover-engines.ts";
+import { createLiveTexts } from "../app/engine/studio/live-texts.ts";
 import { createSupervisedEngine } from "../app/engine/supervised-engine.ts";
 import { newHome, until } from "./launch.ts";
 import { type ModelServer, startModelServer, type ToolCall } from "./model-server.ts";
+import { enginesOf } from "./running-engine.ts";
 
 const home = newHome();
 const MARK = "TOPSECRET";
@@ -174,6 +176,46 @@ describe("whatever way the agent tries, the person is asked or it is refused", (
     }
     expect(readFileSync(join(home, "diary.txt"), "utf8")).toBe(MARK);
   }, 300_000);
+});
+
+test("an answer that breaks off is told once, and not asked for again", async () => {
+  const folder = join(home, "broken");
+  mkdirSync(folder);
+  const task = await openTask(folder);
+  model.say({ text: "Half an ans", breaksOff: true });
+  await task.say();
+  await until(() => expect(model.work()).toHaveLength(1), 60_000);
+  await task.idle();
+  await pause(2_000);
+  expect(model.work()).toHaveLength(1);
+  const messages = JSON.stringify(await velmo.client.call("GET", `/session/${task.id}/message`, { dir: folder }));
+  expect(messages).toContain("broke off before it was complete");
+  expect(messages).toContain("Half an ans");
+});
+
+test("what the agent was saying when the engine died is there in the next one", async () => {
+  const folder = join(home, "crashed");
+  mkdirSync(folder);
+  const live = createLiveTexts(velmo.client);
+  velmo.feed.on("event", live.follow);
+  const task = await openTask(folder);
+  model.say({ text: ["The ship ", "sails"], until: new Promise(() => {}) });
+  const said = new Promise<void>((resolve) => {
+    velmo.feed.on("event", ({ type, properties }) => {
+      if (type === "message.part.delta" && properties.delta.includes("sails")) resolve();
+    });
+  });
+  await task.say();
+  await said;
+  for (const pid of enginesOf(join(home, "data"))) process.kill(pid, "SIGKILL");
+  await until(async () => {
+    await velmo.host.checkEngine();
+    expect(velmo.host.codeServerOrigin()).toBeNull();
+  });
+  await velmo.host.ensureCodeAgent(null);
+  await live.restore();
+  const messages = await velmo.client.call("GET", `/session/${task.id}/message`, { dir: folder });
+  expect(JSON.stringify(messages)).toContain("The ship sails");
 });
 
 describe("Stop", () => {

@@ -25,8 +25,17 @@ export function createStops({ client, turns, requests, commands }: Collaborators
   /** Tasks that were seen at work after their last look. */
   const resisting = new Set<string>();
 
+  /** Folders that this engine has set up: nothing breaks them any more. */
+  const ready = new Set<string>();
+
   /** Waits until the engine has set a folder up, and sets it up anew when an earlier start was broken off. */
   async function settle(dir: string | null) {
+    if (ready.has(dir ?? "")) return;
+    await setUp(dir);
+    ready.add(dir ?? "");
+  }
+
+  async function setUp(dir: string | null) {
     const look = () =>
       Promise.all(
         FOLDER_PARTS.map((route) =>
@@ -88,6 +97,8 @@ export function createStops({ client, turns, requests, commands }: Collaborators
   });
 
   return {
+    /** The engine ended: the next one knows no folder yet. */
+    clear: () => ready.clear(),
     stop,
     /** Before the person's next message: waits for a stop that is under way, and for the folder. */
     async readyFor(session: string, dir: string | null) {

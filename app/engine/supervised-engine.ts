@@ -40,6 +40,7 @@ export function createSupervisedEngine({ scopeMessage, ...settings }: Settings) 
   host.events.on("stopped", () => {
     feed.stop();
     requests.clear();
+    stops.clear();
   });
   return {
     host,

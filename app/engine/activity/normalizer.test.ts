@@ -11,12 +11,13 @@ const sessionID = "ses_1";
 function open() {
   const messages: ActivityMessage[] = [];
   const clock = { now: 1_000 };
+  const turns = createTurns();
   const feed = createActivityNormalizer({
     emit: (message) => messages.push(message),
     now: () => clock.now,
+    taskOf: turns.taskOf,
     sessionForRemote: () => sessionID,
   });
-  const turns = createTurns();
   turns.on("began", feed.turnBegan);
   turns.on("ended", feed.turnEnded);
   const engine = (type: EngineEvent["type"], properties: Record<string, unknown>) => {
@@ -158,6 +159,22 @@ test("what Stop cut off counts for the stopped turn, although it ends after it",
   status("idle");
   bash("completed", {}, { output: "", exit: null });
   expect(last("milestone")).toMatchObject({ text: "Stopped by you", summary: { commands: 1 } });
+});
+
+test("what a helper changes counts for the task that it helps", () => {
+  const { engine, status, last } = open();
+  status("busy");
+  engine("session.created", { sessionID: "ses_2", info: { id: "ses_2", parentID: sessionID, directory } });
+  engine("session.status", { sessionID: "ses_2", status: { type: "busy" } });
+  const part = { id: "prt_w", sessionID: "ses_2", type: "tool", tool: "write", callID: "call_w" };
+  engine("message.part.updated", {
+    sessionID: "ses_2",
+    part: { ...part, state: { status: "completed", input: { filePath: "a.ts" }, metadata: { exists: false } } },
+  });
+  engine("session.status", { sessionID: "ses_2", status: { type: "idle" } });
+  status("idle");
+  expect(last("file")).toMatchObject({ sessionId: sessionID, op: "create" });
+  expect(last("milestone")).toMatchObject({ summary: { filesChanged: 1 } });
 });
 
 test("a server's secrets are hidden in its commands, in output cut anywhere, and in errors", () => {

@@ -2,7 +2,6 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { accountFromToken } from "./account-token.ts";
 
 /**
  * Where the engine keeps the tasks of a token's account. The first account has the folder that earlier versions used for
@@ -10,7 +9,7 @@ import { accountFromToken } from "./account-token.ts";
  */
 export function engineStore(dataFolder: string, token: string): string {
   const account = createHash("sha256")
-    .update(accountFromToken(token) ?? "")
+    .update(token.split(":", 1)[0] ?? "")
     .digest("hex")
     .slice(0, 24);
   const first = join(dataFolder, "agent-store");

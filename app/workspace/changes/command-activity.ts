@@ -1,5 +1,5 @@
 /**
- * When the engine's commands do nothing at all. What changes in a folder while a command only waits is another program's work.
+ * When the agent's commands do nothing at all. What changes in a folder while a command only waits is another program's work.
  * Linux counts how often each thread ran; elsewhere nothing is known.
  */
 import { readdirSync, readFileSync } from "node:fs";
@@ -14,21 +14,19 @@ export type Activity = {
   wasIdle: (change: { since: number; at: number }) => boolean | null;
 };
 
-export function createActivityWatch(isEngine = (name: string) => name.startsWith("opencode")) {
-  type Process = { parent: number; name: string };
+/** In the environment of whatever a command of the agent started. */
+const MARK = /(?:^|\0)VELMO_COMMAND=/;
+
+export function createActivityWatch() {
+  type Process = { parent: number; isMarked: boolean; seen: number };
   const processes = new Map<number, Process>();
   let looks: { from: number; to: number; idle: boolean }[] = [];
   let last: { at: number; state: string } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  /** Whether it is the engine of this application, one of the engine's commands, or none of them. */
-  function roleOf(pid: number): "engine" | "command" | null {
-    let role: "engine" | "command" | null = null;
-    for (let next = processes.get(pid), first = next; next; next = processes.get(next.parent)) {
-      if (isEngine(next.name)) role = next === first ? "engine" : "command";
-      if (next.parent === process.pid) return role;
-    }
-    return null;
+  function isCommand(pid: number): boolean {
+    for (let next = processes.get(pid); next; next = processes.get(next.parent)) if (next.isMarked) return true;
+    return false;
   }
 
   /** How often each thread of each command has run, and how much room those that are over have taken: it only grows. */
@@ -37,16 +35,20 @@ export function createActivityWatch(isEngine = (name: string) => name.startsWith
     const present = new Set(pids);
     for (const pid of processes.keys()) if (!present.has(pid)) processes.delete(pid);
     for (const pid of pids) {
-      if (processes.has(pid)) continue;
-      const [, name, parent] = /^\d+ \((.*)\) \S (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
-      if (name !== undefined) processes.set(pid, { name, parent: Number(parent) });
+      const known = processes.get(pid);
+      // A process that has only just been made may still have the environment of the one that made it.
+      if (known && (known.isMarked || known.seen > 1)) continue;
+      const [, parent] = /^\d+ \(.*\) \S (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
+      if (parent === undefined) continue;
+      const isMarked = MARK.test(readOrNothing(`/proc/${pid}/environ`));
+      processes.set(pid, { parent: Number(parent), isMarked, seen: (known?.seen ?? 0) + 1 });
     }
     const states: string[] = [];
     for (const pid of pids) {
-      const role = roleOf(pid);
+      if (!isCommand(pid)) continue;
       // The page faults of its ended children, counted when it hears of their end.
-      if (role) states.push(`${pid} ${readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]}`);
-      if (role === "command") states.push(...threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
+      states.push(`${pid} ${readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]}`);
+      states.push(...threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
     }
     return states.join();
   }

@@ -1,3 +1,5 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
@@ -242,6 +244,10 @@ test("only the app's own people reach it, and a share link lets others use it", 
   await expect(used.deleteSelf()).rejects.toThrow("not change them");
   expect(await eve.listBrimlos()).toMatchObject([{ id, owner: { name: "Ann" } }]);
   expect(await (await reopen()).getMetadata()).not.toHaveProperty("owner");
+  expect(readdirSync(join(server.dataDir, "apps"))).toEqual([id]);
+  await workspace.deleteSelf();
+  expect(readdirSync(join(server.dataDir, "apps"))).toEqual([]);
+  expect(await eve.listBrimlos()).toEqual([]);
 });
 
 test("where apps can't run, everything else works, and the app says what is missing", async () => {
@@ -271,6 +277,7 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   await idle(workspace);
 
   const compact = (await workspace.listSlashCommands()).find(({ name }) => name === "compact")!;
+  await workspace.setChatMode(chat, "chat");
   model.say({ text: "They want notes." });
   await workspace.sendChatMessage(chat, { id: compact.selection, args: "" }, "velmo/pro");
   await idle(workspace);
@@ -280,6 +287,8 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   model.say({ fails: { status: 402, body: JSON.stringify({ error: { message: "No credits left." } }) } });
   await workspace.sendChatMessage(chat, "Go on", "velmo/pro");
   await idle(workspace);
+  // A chat that only answers reads the code and changes nothing.
+  expect(model.requests.at(-1)!.tools).toEqual(["readFile"]);
   const read = JSON.stringify(model.requests.at(-1)!.body.messages.slice(1));
   expect(read).toContain("They want notes.");
   expect(read).not.toContain("Notes, please");

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -37,12 +38,31 @@ test("an app that loops, eats memory or floods its log harms nobody and says why
   const begin = performance.now();
   expect(await calm.app.call("answer", [])).toBe(42);
   expect(performance.now() - begin).toBeLessThan(5_000);
-  await vi.waitFor(() => expect(loud.lines.at(-1)).toContain("more lines were dropped"), 30_000);
+  await vi.waitFor(() => expect(loud.lines.join("\n")).toContain("more lines were dropped"), 30_000);
   expect(loud.lines.length).toBeLessThan(2_000);
   expect(await over).toMatchObject([
     { reason: { message: expect.stringContaining("endless loop") } },
     { reason: { message: expect.stringContaining("too much memory") } },
   ]);
+});
+
+test("another program or page that finds an app's port is answered nothing", async () => {
+  await run("answer() { return 42; }");
+  const processes = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" })
+    .trim()
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/).map(Number));
+  const childrenOf = (parents: number[]) => processes.flatMap(([pid, parent]) => (parents.includes(parent!) ? [pid!] : []));
+  const own = childrenOf(childrenOf([process.pid]));
+  const listening = execFileSync("lsof", ["-a", "-p", own.join(","), "-iTCP", "-sTCP:LISTEN", "-P", "-n", "-Fn"], {
+    encoding: "utf8",
+  });
+  const ports = [...listening.matchAll(/^n127\.0\.0\.1:(\d+)$/gm)].map(([, port]) => port);
+  expect(ports).toHaveLength(1);
+  for (const headers of [{}, { "x-velmo-key": "guessed" }]) {
+    const answer = await fetch(`http://127.0.0.1:${ports[0]}/`, { headers });
+    expect([answer.status, await answer.text()]).toEqual([403, ""]);
+  }
 });
 
 test("an app reaches no network, not this computer's servers, and no other app", async () => {

@@ -67,7 +67,7 @@ export function createAppTools({ apps, appChecks, brimlos, code }: Collaborators
     if (content === null) return changed ? `Deleted ${name}.` : `There was no ${name}.`;
     const problem = await syntaxProblem(name, content);
     if (problem) return `${name} is saved, but it can’t be read as a program yet: ${problem}`;
-    return changed ? `${name} is saved: ${content.split("\n").length} lines.` : `${name} already had this content.`;
+    return changed ? `${name} is saved.` : `${name} already had this content.`;
   }
 
   const tools: Record<string, Tool> = {

@@ -26,6 +26,7 @@ const HOUSES = {
   "app/web": [
     ["pages"],
     ["task", "workspace"],
+    ["conversation"],
     ["studio"],
     ["public-pages"],
     ["account", "files"],

@@ -81,7 +81,7 @@ test("a request becomes a workspace with exactly these words, in the project tha
   expect(page.url()).toContain(`/workspace/${made!.id}?chat=0`);
   expect(made!.first).toMatchObject({ message: "Names for a bakery\n\n  **please**", attachments: [{ name: "notes.txt" }] });
   finish();
-  await page.getByText("Velmo is answering").waitFor({ state: "detached" });
+  await button("Regenerate response").waitFor();
   expect(await page.getByText("Three names: Rye").count()).toBe(1);
 
   // The project lists it, and what is started there joins it.

@@ -1,11 +1,11 @@
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from "react";
 import type { BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
+import { ConsoleLogs } from "../conversation/console-logs.ts";
+import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
-import { ChatColumn } from "./chat-column.tsx";
-import { type ChatReports, NO_REPORTS } from "./chat-reports.ts";
-import { ConsoleLogs } from "./console-logs.ts";
 import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
 import { useAppChoice } from "./pane/use-app-choice.ts";
@@ -95,16 +95,16 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
           // It goes on living: what is being typed there must not be lost.
           hidden={Boolean(withPane && sizes.maximized)}
         >
-          <ChatColumn
+          <ConversationPanel
+            workspaceId={metadata.id}
             overseer={overseer}
             chatId={chatId}
             focusSequence={choice.focusSequence}
-            beside={Boolean(withPane)}
             logs={logs}
+            draftApps={(id) => apps.filter((item) => item.chatId === id).map(({ title }) => title)}
             onReport={setChats}
             onNavigate={choice.goToChat}
             onOpenApp={choice.selectApp}
-            onCheckApp={choice.showForCheck}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
             onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
             outputOf={(id) => apps.find((item) => item.id === id)?.output}
@@ -112,7 +112,13 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         </div>
         {withPane && (
           <>
-            {!sizes.maximized && <PanelResizeHandle label="Resize chat and preview" {...sizes.handle} />}
+            {!sizes.maximized && (
+              <PanelResizeHandle
+                label="Resize chat and preview"
+                className="[&:not(:hover,:focus-visible,[data-dragging])]:bg-transparent"
+                {...sizes.handle}
+              />
+            )}
             <AppPane
               workspaceId={metadata.id}
               app={app}

@@ -2,6 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { type RefObject, useCallback, useEffect, useMemo } from "react";
 import type { PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
+import { useFollowBottom } from "../../ui/use-follow-bottom.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import type { TaskStatus } from "../task-status.ts";
@@ -18,7 +19,6 @@ import { type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest } from "./re
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
-import { useFollowBottom } from "./use-follow-bottom.ts";
 import { usePreviewRuns } from "./use-preview-runs.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
 import { useRetryWithSteps } from "./use-retry.ts";

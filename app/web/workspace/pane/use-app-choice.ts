@@ -1,7 +1,7 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { BrimloMetadata, Workpiece } from "../../../../server-api/index.ts";
-import type { ChatReports } from "../chat-reports.ts";
+import type { ChatReports } from "../../conversation/chat-reports.ts";
 import {
   appsOfChat,
   confirmedViewMode,

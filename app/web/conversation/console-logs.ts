@@ -48,3 +48,6 @@ export const formatConsoleLogs = (entries: readonly Kept[]) =>
     "Console logs:",
     ...entries.map(({ source, level, message }) => `[${source} ${level}] ${message.map(inWords).join(" ")}`),
   ].join("\n");
+
+export const severityOf = (entries: readonly Kept[]) =>
+  (["error", "warn"] as const).find((level) => entries.some((entry) => entry.level === level)) ?? "info";

@@ -1,0 +1,434 @@
+/**
+ * Every chat of an open workspace as it is now. It is written in place, and tells its readers that something changed at most once for
+ * each frame that is drawn; a long chat with a fast answer costs no more than the words that came.
+ */
+import { RpcStub, RpcTarget } from "capnweb";
+import type {
+  ChatAuthor,
+  ChatHistoryPage,
+  ChatListener,
+  ChatMessage,
+  ChatMetadata,
+  ChatStreamEvent,
+  CompactionBoundary,
+  OutputKind,
+  WorkpieceFile,
+} from "../../../server-api/index.ts";
+import { isConnectionError } from "../foundation/errors.ts";
+import { oncePerFrame } from "../foundation/next-frame.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast } from "../ui/index.ts";
+
+export type StreamingToolCall = {
+  toolCallId: string;
+  toolName?: string;
+  code: string;
+  output: string;
+  finished: boolean;
+  outputFormat?: OutputKind;
+  target?: string;
+};
+
+/** What an agent has said and done of its turn, and nobody has saved yet. */
+export type ChatStream = {
+  text: string;
+  reasoning: string;
+  reasoningSince: number | null;
+  /** How long it thought, once it has gone on to something else. */
+  reasoningMs: number | null;
+  compacting: boolean;
+  toolCalls: StreamingToolCall[];
+  /** The code being written, as updates on top of what is proposed. */
+  codeUpdates: Uint8Array[];
+  activeFile: WorkpieceFile | null;
+};
+const newStream = (): ChatStream => ({
+  text: "",
+  reasoning: "",
+  reasoningSince: null,
+  reasoningMs: null,
+  compacting: false,
+  toolCalls: [],
+  codeUpdates: [],
+  activeFile: null,
+});
+
+/** Code that somebody writes in a chat and hasn't saved. */
+export type DraftEntry = { timestamp: Date; author: ChatAuthor; update: Uint8Array };
+
+export type Chat = {
+  metadata: ChatMetadata | null;
+  /** By their sequence; null until the first page is asked for or a message came by itself. */
+  messages: Map<number, ChatMessage> | null;
+  /** Its newest page is here. */
+  loaded: boolean;
+  loadingEarlier: boolean;
+  compactions: CompactionBoundary[];
+  drafts: DraftEntry[];
+  stream: ChatStream | null;
+  /** Seconds that the agent thought before a message, by its sequence. */
+  thought: Map<number, number>;
+  /** Goes up whenever the messages are other ones: what is worked out of them stays until then. */
+  revision: number;
+};
+
+export type ChatEvents = {
+  /** A chat is gone that may be on screen. */
+  deleted: (chatId: number) => void;
+  code: (chatId: number, code: string | null) => void;
+  /** A tool that may change what apps show has done its work. */
+  appsChanged: () => void;
+  verify: (chatId: number, requestId: string, brimloId: number) => void;
+};
+
+const CHANGES_APPS = new Set(["executeCode", "generateImage", "drawDiagram", "findImage"]);
+
+/** What the server may call of the store, and nothing else of it. */
+class Listener extends RpcTarget implements ChatListener {
+  #on: ChatListener;
+  constructor(on: ChatListener) {
+    super();
+    this.#on = on;
+  }
+  streamGeneration(generation: number) {
+    return this.#on.streamGeneration(generation);
+  }
+  metadata(chat: ChatMetadata) {
+    return this.#on.metadata(chat);
+  }
+  deleted(chatId: number) {
+    return this.#on.deleted(chatId);
+  }
+  draftUpdate(chatId: number, timestamp: Date, author: ChatAuthor, update: Uint8Array) {
+    return this.#on.draftUpdate(chatId, timestamp, author, update);
+  }
+  draftCleared(chatId: number) {
+    return this.#on.draftCleared(chatId);
+  }
+  message(message: ChatMessage) {
+    return this.#on.message(message);
+  }
+  stream(chatId: number, event: ChatStreamEvent) {
+    return this.#on.stream(chatId, event);
+  }
+}
+
+export class ChatStore {
+  readonly chats = new Map<number, Chat>();
+  /** The chats that there are are known. */
+  listed = false;
+  listFailed = false;
+  /** The newest session's object; another one after each reconnect. */
+  overseer: WorkspaceStub | null = null;
+  #events: () => ChatEvents;
+  #listeners = new Set<() => void>();
+  #version = 0;
+  #generation: number | null = null;
+  #newest: Date | null = null;
+  #release = () => {};
+  #frame = oncePerFrame(() => {
+    this.#version++;
+    for (const listener of this.#listeners) listener();
+  });
+
+  constructor(events: () => ChatEvents) {
+    this.#events = events;
+  }
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  version = () => this.#version;
+  #changed(chat?: Chat) {
+    if (chat) chat.revision++;
+    this.#frame.ask();
+  }
+
+  chat(id: number): Chat {
+    let chat = this.chats.get(id);
+    if (!chat) {
+      chat = {
+        metadata: null,
+        messages: null,
+        loaded: false,
+        loadingEarlier: false,
+        compactions: [],
+        drafts: [],
+        stream: null,
+        thought: new Map(),
+        revision: 0,
+      };
+      this.chats.set(id, chat);
+    }
+    return chat;
+  }
+
+  /** Follows the chats on this object in place of the one before. What is known stays on screen meanwhile. */
+  follow(overseer: WorkspaceStub) {
+    this.close();
+    this.overseer = overseer;
+    let over = false;
+    let held: Disposable | null = null;
+    const listener = new RpcStub(new Listener(this.#listener(() => !over)));
+    this.#release = () => {
+      over = true;
+      held?.[Symbol.dispose]();
+      listener[Symbol.dispose]();
+    };
+    (overseer.subscribeToChat(listener as never, this.#newest) as unknown as Promise<Disposable>).then(
+      (subscription) => {
+        if (over) subscription[Symbol.dispose]();
+        else held = subscription;
+      },
+      (error) => {
+        if (over) return;
+        console.error("Failed to subscribe to chats:", error);
+        if (!isConnectionError(error)) addToast({ title: "Unable to load conversations", variant: "error" });
+      },
+    );
+    void this.loadList();
+  }
+  close() {
+    this.#release();
+    this.#release = () => {};
+    this.#frame.cancel();
+  }
+
+  async loadList() {
+    const { overseer } = this;
+    if (!overseer) return;
+    const before = new Set(this.chats.keys());
+    this.listFailed = false;
+    try {
+      const list = await overseer.listChats();
+      if (overseer !== this.overseer) return;
+      const there = new Set(list.map(({ id }) => id));
+      // Deleted while nobody listened.
+      for (const id of before) if (!there.has(id)) this.#delete(id);
+      for (const metadata of list) this.#metadata(metadata);
+      this.listed = true;
+    } catch (error) {
+      if (overseer !== this.overseer) return;
+      console.error("Failed to list chats:", error);
+      // The next session asks again by itself.
+      this.listFailed = !isConnectionError(error) && !this.listed;
+    }
+    this.#changed();
+  }
+
+  /** Brings a chat's newest page; fails when there is none. */
+  async open(id: number) {
+    const chat = this.chat(id);
+    if (chat.loaded || !this.overseer) return;
+    const page = await this.overseer.getChatHistory(id);
+    this.#merge(chat, page);
+    chat.loaded = true;
+    const last = page.messages.at(-1)?.timestamp;
+    if (last && (!this.#newest || last > this.#newest)) this.#newest = last;
+    this.#changed(chat);
+  }
+
+  static earliest = (chat: Chat) => Math.min(...(chat.messages?.keys() ?? []), Number.POSITIVE_INFINITY);
+  hasEarlier(chat: Chat) {
+    const first = ChatStore.earliest(chat);
+    return chat.loaded && Number.isFinite(first) && first > 0;
+  }
+  async loadEarlier(id: number) {
+    const chat = this.chat(id);
+    if (chat.loadingEarlier || !this.overseer || !this.hasEarlier(chat)) return;
+    chat.loadingEarlier = true;
+    this.#changed();
+    try {
+      this.#merge(chat, await this.overseer.getChatHistory(id, ChatStore.earliest(chat)));
+    } catch (error) {
+      console.error("Failed to load earlier messages:", error);
+      if (!isConnectionError(error)) addToast({ title: "Failed to load earlier messages", variant: "error" });
+      throw error;
+    } finally {
+      chat.loadingEarlier = false;
+      this.#changed(chat);
+    }
+  }
+  async #reload(id: number) {
+    try {
+      const page = await this.overseer?.getChatHistory(id);
+      const chat = this.chats.get(id);
+      if (!page || !chat) return;
+      this.#merge(chat, page);
+      this.#changed(chat);
+    } catch {
+      // What is shown stays; the next session brings it up to date.
+    }
+  }
+  #merge(chat: Chat, { messages, compacted }: ChatHistoryPage) {
+    chat.messages ??= new Map();
+    for (const message of messages) chat.messages.set(message.sequence, message);
+    if (!compacted) return;
+    const others = chat.compactions.filter(({ to }) => to !== compacted.to);
+    chat.compactions = [...others, compacted].sort((a, b) => a.to - b.to);
+  }
+
+  /** For what this page did itself and needs no word of the server. */
+  patch(id: number, change: Partial<ChatMetadata>) {
+    const chat = this.chats.get(id);
+    if (chat?.metadata) chat.metadata = { ...chat.metadata, ...change };
+    this.#changed();
+  }
+
+  #delete(id: number) {
+    this.chats.delete(id);
+    this.#events().deleted(id);
+    this.#changed();
+  }
+
+  #metadata(next: ChatMetadata) {
+    const chat = this.chat(next.id);
+    const before = chat.metadata;
+    if (before?.activeAgent && !next.activeAgent) chat.stream = null;
+    const { compactedTo = -1 } = next;
+    const known = chat.compactions.some(({ to }) => to === compactedTo);
+    chat.compactions = chat.compactions.filter(({ to }) => to <= compactedTo);
+    let reload = chat.loaded && (next.compactedTo === undefined ? before?.compactedTo !== undefined : !known);
+    const { historyRevision, rewoundFrom } = next;
+    if (before && historyRevision !== undefined && historyRevision !== before.historyRevision && rewoundFrom !== undefined) {
+      for (const sequence of chat.messages?.keys() ?? []) if (sequence >= rewoundFrom) chat.messages?.delete(sequence);
+      chat.stream = null;
+      reload = chat.loaded;
+    }
+    chat.metadata = next;
+    this.#changed(chat);
+    if (reload) void this.#reload(next.id);
+  }
+
+  #listener(isCurrent: () => boolean): ChatListener {
+    const guarded =
+      <Args extends unknown[]>(work: (...args: Args) => void) =>
+      (...args: Args) => {
+        if (isCurrent()) work(...args);
+      };
+    return {
+      streamGeneration: guarded((generation) => {
+        // Another run of the server: what was half said there will never be finished.
+        if (this.#generation !== null && this.#generation !== generation) {
+          for (const chat of this.chats.values()) chat.stream = null;
+          this.#changed();
+        }
+        this.#generation = generation;
+      }),
+      metadata: guarded((next) => this.#metadata(next)),
+      deleted: guarded((id) => this.#delete(id)),
+      draftUpdate: guarded((id, timestamp, author, update) => {
+        const chat = this.chat(id);
+        const others = chat.drafts.filter((entry) => entry.timestamp.getTime() !== timestamp.getTime());
+        chat.drafts = [...others, { timestamp, author, update }].sort((a, b) => Number(a.timestamp) - Number(b.timestamp));
+        this.#changed();
+      }),
+      draftCleared: guarded((id) => {
+        this.chat(id).drafts = [];
+        this.#changed();
+      }),
+      message: guarded((message) => this.#message(message)),
+      stream: guarded((id, event) => this.#stream(id, event)),
+    } as ChatListener;
+  }
+
+  #message(message: ChatMessage) {
+    const chat = this.chat(message.chatId);
+    chat.messages ??= new Map();
+    chat.messages.set(message.sequence, message);
+    if (!this.#newest || message.timestamp > this.#newest) this.#newest = message.timestamp;
+    if (message.type === "changes" && message.author.type === "user") {
+      chat.drafts = chat.drafts.filter(({ timestamp }) => timestamp > message.timestamp);
+    }
+    // What is saved takes the place of what was being said.
+    const { stream } = chat;
+    if (stream && (message.type === "message" || message.type === "error")) {
+      if (message.type === "message" && message.reasoning) {
+        closeReasoning(stream);
+        if (stream.reasoningMs !== null) chat.thought.set(message.sequence, stream.reasoningMs / 1000);
+      }
+      Object.assign(stream, { text: "", reasoning: "", reasoningSince: null, reasoningMs: null, toolCalls: [] });
+    }
+    if (stream && (message.type === "changes" || message.type === "error"))
+      Object.assign(stream, { codeUpdates: [], activeFile: null });
+    this.#changed(chat);
+  }
+
+  #stream(id: number, event: ChatStreamEvent) {
+    if (event.type === "verifyApp") return this.#events().verify(id, event.requestId, event.brimloId);
+    const chat = this.chat(id);
+    chat.stream ??= newStream();
+    const { stream } = chat;
+    const call = (toolCallId: string, toolName?: string) => {
+      let found = stream.toolCalls.find((item) => item.toolCallId === toolCallId);
+      if (!found) {
+        found = { toolCallId, code: "", output: "", finished: false };
+        stream.toolCalls.push(found);
+      }
+      if (toolName) found.toolName = toolName;
+      return found;
+    };
+    switch (event.type) {
+      case "compacting":
+        stream.compacting = true;
+        break;
+      case "compacted":
+        stream.compacting = false;
+        if (event.nothingToCompact) addToast({ title: "Nothing to compact — there are no earlier messages to summarize." });
+        break;
+      case "textDelta":
+        stream.text += event.delta;
+        closeReasoning(stream);
+        break;
+      case "reasoningDelta":
+        stream.reasoning += event.delta;
+        stream.reasoningSince ??= Date.now();
+        break;
+      case "toolCallStarted":
+        closeReasoning(stream);
+        call(event.toolCallId, event.toolName);
+        break;
+      case "toolCodeDelta": {
+        const running = call(event.toolCallId);
+        running.code += event.delta;
+        if (running.toolName === "executeCode") this.#events().code(id, running.code);
+        break;
+      }
+      case "toolOutputDelta":
+        call(event.toolCallId).output += event.delta;
+        break;
+      case "toolCallFinished": {
+        const done = call(event.toolCallId);
+        done.finished = true;
+        if (done.toolName === "executeCode") this.#events().code(id, null);
+        if (CHANGES_APPS.has(done.toolName ?? "")) this.#events().appsChanged();
+        break;
+      }
+      case "toolCallOutputFormat":
+        call(event.toolCallId).outputFormat = event.output;
+        break;
+      case "toolCallTarget":
+        call(event.toolCallId).target = event.file.filename;
+        break;
+      case "setActiveFile":
+        stream.activeFile = event.file ?? null;
+        break;
+      case "codeReset":
+        stream.codeUpdates = [];
+        break;
+      case "codeUpdate":
+        stream.codeUpdates = [...stream.codeUpdates, event.update];
+        break;
+    }
+    this.#changed();
+  }
+}
+
+function closeReasoning(stream: ChatStream) {
+  if (stream.reasoningSince !== null) stream.reasoningMs ??= Date.now() - stream.reasoningSince;
+}
+
+/** The loaded messages of a chat, in their order. */
+export const messagesOf = (chat: Chat): ChatMessage[] =>
+  [...(chat.messages?.values() ?? [])].sort((a, b) => a.sequence - b.sequence);

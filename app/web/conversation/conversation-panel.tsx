@@ -1,0 +1,380 @@
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import type { ChatAttachment, ChatMetadata, OutputKind } from "../../../server-api/index.ts";
+import { ChatComposer } from "../chat/composer.tsx";
+import type { ComposerProps } from "../chat/composer-props.ts";
+import { createMessage, type Message } from "../chat/message.ts";
+import { workspaceFiles } from "../chat/use-attachment-tray.ts";
+import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { localStore } from "../foundation/storage.ts";
+import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { ChatList, RenameField } from "./chat-list.tsx";
+import type { ChatReports } from "./chat-reports.ts";
+import { ChatStore, messagesOf } from "./chat-store.ts";
+import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
+import type { ChatDeeds } from "./entry-rows.tsx";
+import { OutOfTokensDialog } from "./out-of-tokens-dialog.tsx";
+import { wordsOf } from "./queued-message.ts";
+import { nextPrompts } from "./timeline.ts";
+import { runProgressText } from "./tool-wording.ts";
+import { NextPrompts, Transcript } from "./transcript.tsx";
+import { canEdit, useSending } from "./use-sending.ts";
+import { useSeconds } from "./work-rows.tsx";
+
+type Props = {
+  workspaceId: string;
+  /** Another object after each reconnect. */
+  overseer: WorkspaceStub;
+  /** Null shows the list of chats. */
+  chatId: number | null;
+  /** A message to begin at. */
+  focusSequence: number | null;
+  /** What the apps logged, to send along. */
+  logs: ConsoleLogs;
+  /** The apps that exist only in a chat, which go with it. */
+  draftApps: (chatId: number) => readonly string[];
+  onReport: (reports: ChatReports) => void;
+  onNavigate: (chatId: number | null, options?: { replace?: boolean }) => void;
+  onOpenApp: (appId: number) => void;
+  /** All the code that a running call of the chat on screen has so far; null when it is over. */
+  onStreamingCode: (code: string | null) => void;
+  /** A call may have changed what an app shows. */
+  onPreviewStale: () => void;
+  outputOf: (appId: number) => OutputKind | undefined;
+};
+
+const useStored = (key: string) => {
+  const [on, setOn] = useState(() => localStore.get(key) === "true");
+  const toggle = () => {
+    setOn(!on);
+    localStore.set(key, String(!on));
+  };
+  return { shown: on, toggle };
+};
+
+/** The chats of a cloud workspace: their list, or one of them with its message box. Give it a key for each workspace. */
+export function ConversationPanel(props: Props) {
+  const { workspaceId, overseer, chatId, onNavigate, logs } = props;
+  const { currentUser } = useAuthenticatedApi();
+  const host = useRef(props);
+  host.current = props;
+  const [store] = useState(
+    () =>
+      new ChatStore(() => ({
+        deleted: (id) => id === host.current.chatId && host.current.onNavigate(null, { replace: true }),
+        code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
+        appsChanged: () => host.current.onPreviewStale(),
+        verify: () => {},
+      })),
+  );
+  useEffect(() => store.follow(overseer), [store, overseer]);
+  useEffect(() => () => store.close(), [store]);
+  const version = useSyncExternalStore(store.subscribe, store.version);
+
+  const chat = chatId === null ? null : store.chat(chatId);
+  const metadata = chat?.metadata ?? null;
+  const working = Boolean(metadata?.activeAgent);
+  const revision = chat?.revision;
+  const messages = useMemo(() => (chat ? messagesOf(chat) : []), [chat, revision]);
+  const all = useMemo(() => [...store.chats.values()].flatMap((item) => item.metadata ?? []), [store, version]);
+  useReports({ store, version, chatId, onReport: props.onReport });
+
+  const [openFailure, setOpenFailure] = useState<string | null>(null);
+  const [tries, setTries] = useState(0);
+  useEffect(() => {
+    if (chatId === null) return;
+    let over = false;
+    setOpenFailure(null);
+    store.open(chatId).catch((error) => {
+      // The next session opens it.
+      if (over || isConnectionError(error)) return;
+      console.error("Failed to load chat history:", error);
+      if (!store.listed || store.chats.get(chatId)?.metadata)
+        setOpenFailure(friendlyErrorMessage(error, "This chat couldn’t be loaded."));
+      else host.current.onNavigate(null, { replace: true });
+    });
+    return () => {
+      over = true;
+    };
+  }, [store, chatId, overseer, tries]);
+
+  const latest = useRef(overseer);
+  latest.current = overseer;
+  const getWorkspace = useCallback(() => latest.current, []);
+  const box = useBoxes(chatId, getWorkspace);
+  const sending = useSending({ workspaceId, store, overseer, chatId, messages, box: box.message, onNavigate });
+
+  const thinking = useStored("showThinkingTraces");
+  const usage = useStored("showUsage");
+  const [outOfTokens, setOutOfTokens] = useState(false);
+  const last = messages.at(-1);
+  const limitAt = last?.type === "error" && last.code === "usage_limit" ? last.sequence : null;
+  useEffect(() => {
+    if (limitAt !== null) setOutOfTokens(true);
+  }, [limitAt]);
+
+  const outputOfCall = useCallback<ChatDeeds["outputOf"]>(({ output }) => {
+    return typeof output === "object" && output ? host.current.outputOf(output.brimloId) : undefined;
+  }, []);
+  const userId = currentUser?.id;
+  const severalPeople = messages.some(({ type, author }) => type === "message" && author.type === "user" && author.id !== userId);
+  const now = useRef({ messages, sending });
+  now.current = { messages, sending };
+  const deeds = useMemo<ChatDeeds>(
+    () => ({
+      userId,
+      severalPeople,
+      working,
+      thinkingOpen: thinking.shown,
+      thought: chat?.thought ?? new Map(),
+      outputOf: outputOfCall,
+      canEdit: (entry) => canEdit(entry, now.current.messages, userId),
+      edit: (entry) => now.current.sending.edit(entry),
+      regenerate: () => void now.current.sending.regenerate(),
+      retry: () => void now.current.sending.retry(),
+      showUsageLimit: () => setOutOfTokens(true),
+      openApp: (id) => host.current.onOpenApp(id),
+      download: (attachment) => void downloadAttachment(latest.current, host.current.chatId ?? 0, attachment),
+    }),
+    [userId, severalPeople, working, thinking.shown, chat, outputOfCall],
+  );
+
+  const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
+  async function rename(id: number, title: string) {
+    try {
+      await overseer.setChatTitle(id, title);
+      store.patch(id, { title });
+      addToast({ title: "Chat title updated successfully", variant: "success" });
+    } catch (error) {
+      console.error("Failed to update chat title:", error);
+      addToast({ title: "Failed to update chat title", variant: "error" });
+    }
+  }
+  async function remove(id: number) {
+    try {
+      await overseer.deleteChat(id);
+      addToast({ title: "Chat deleted successfully", variant: "success" });
+    } catch (error) {
+      console.error("Failed to delete chat:", error);
+      addToast({ title: "Failed to delete chat", variant: "error" });
+    }
+    setDeleting(null);
+  }
+
+  const seconds = useSeconds(working);
+  const entries = useSyncExternalStore(logs.subscribe, logs.get);
+  const composer: ComposerProps = {
+    workspace: { get: getWorkspace, connect: (account, url) => getWorkspace().newGatekeeper(account, url) },
+    message: box.message,
+    destination: box.destination,
+    onSend: sending.send,
+    modelId: sending.modelId,
+    newChat: chatId === null,
+    agent: working ? { progress: runProgressText(messages, seconds) ?? undefined, stop: () => void sending.stop() } : null,
+    mode: sending.mode,
+    thinking,
+    usage,
+    onFormatChosen: () => {},
+    consoleLogs:
+      chatId !== null && entries.length > 0
+        ? {
+            count: entries.length,
+            preview: formatConsoleLogs(entries),
+            severity: severityOf(entries),
+            take: logs.take,
+            discard: logs.clear,
+          }
+        : null,
+    autoFocus: true,
+    banner:
+      chatId === null ? null : sending.queued ? (
+        <Banner onCancel={sending.cancelQueued}>Waiting to send when the connection is back: “{wordsOf(sending.queued)}”</Banner>
+      ) : sending.editing !== null ? (
+        <Banner onCancel={sending.cancelEditing}>Editing an earlier message. Sending replaces it and everything after it.</Banner>
+      ) : null,
+  };
+  const prompts = working ? [] : nextPrompts(messages);
+  const going = deleting && props.draftApps(deleting.id);
+
+  return (
+    <section aria-label="Chat" className="flex h-full min-w-0 flex-col">
+      {chatId === null || !chat ? (
+        <div className="mx-auto flex min-h-0 w-full max-w-3xl flex-1 flex-col px-5 pt-2">
+          <ChatList
+            chats={store.listed ? all : null}
+            failed={store.listFailed}
+            showUsage={usage.shown}
+            onRetry={() => void store.loadList()}
+            onSelect={(id) => onNavigate(id)}
+            onRename={(id, title) => void rename(id, title)}
+            onDelete={setDeleting}
+          />
+        </div>
+      ) : (
+        <>
+          {all.length > 1 && metadata && (
+            <ChatHead
+              chat={metadata}
+              onBack={() => onNavigate(null)}
+              onRename={(title) => void rename(chatId, title)}
+              onDelete={() => setDeleting(metadata)}
+            />
+          )}
+          {openFailure ? (
+            <EmptyState className="flex-1" title={openFailure} actionLabel="Try again" onAction={() => setTries(tries + 1)} />
+          ) : !chat.loaded ? (
+            <div role="status" className="flex flex-1 items-center justify-center gap-2 text-ink-soft">
+              <Spinner />
+              Loading conversation…
+            </div>
+          ) : (
+            <Transcript
+              key={chatId}
+              store={store}
+              chatId={chatId}
+              chat={chat}
+              deeds={deeds}
+              focusSequence={props.focusSequence}
+            />
+          )}
+        </>
+      )}
+      <div className="mx-auto w-full max-w-200 flex-none px-5 pb-3">
+        <NextPrompts
+          prompts={prompts}
+          onChoose={(prompt) => {
+            const said = { message: prompt, modelId: sending.modelId, capsules: null, formats: null, attachments: [] };
+            sending.send(said).catch(() => {});
+          }}
+        />
+        <ChatComposer key={chatId ?? "new"} {...composer} />
+        {usage.shown && metadata && (
+          <p className="pt-1.5 text-center text-small text-ink-faint">
+            {[
+              metadata.totalTokens !== undefined && `${metadata.totalTokens.toLocaleString()} tokens`,
+              metadata.totalCost !== undefined && `$${metadata.totalCost.toFixed(4)}`,
+            ]
+              .filter(Boolean)
+              .join(" · ")}
+          </p>
+        )}
+      </div>
+      <ConfirmDialog
+        open={deleting !== null}
+        onOpenChange={(open) => !open && setDeleting(null)}
+        title="Delete conversation?"
+        description={
+          <>
+            This removes <strong className="font-medium">{deleting?.title || "this chat"}</strong>
+            {going?.length ? ` and ${going.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. You can't
+            undo this.
+          </>
+        }
+        confirmLabel="Delete"
+        danger
+        onConfirm={() => deleting && remove(deleting.id)}
+      />
+      <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} />
+    </section>
+  );
+}
+
+function Banner({ onCancel, children }: { onCancel: () => void; children: React.ReactNode }) {
+  return (
+    <div role="status" className="flex items-start gap-2 px-4 pt-3 text-small text-ink-soft">
+      <p className="line-clamp-2 min-w-0 flex-1">{children}</p>
+      <Button size="small" variant="quiet" onClick={onCancel}>
+        Cancel
+      </Button>
+    </div>
+  );
+}
+
+type HeadProps = { chat: ChatMetadata; onBack: () => void; onRename: (title: string) => void; onDelete: () => void };
+function ChatHead({ chat: { title: given }, onBack, onRename, onDelete }: HeadProps) {
+  const [editing, setEditing] = useState(false);
+  const title = given || "Chat";
+  const onHover = "opacity-0 group-hover:opacity-100 focus-visible:opacity-100";
+  return (
+    <header className="group mx-auto flex h-12 w-full max-w-200 flex-none items-center gap-1 px-3.5">
+      <IconButton label="Back to conversations" size="small" onClick={onBack}>
+        <ArrowLeft />
+      </IconButton>
+      {editing ? (
+        <RenameField
+          title={title}
+          onDone={(next) => {
+            setEditing(false);
+            if (next && next !== given) onRename(next);
+          }}
+        />
+      ) : (
+        <>
+          <h2 className="truncate font-medium">{title}</h2>
+          <IconButton label="Rename chat" size="small" className={onHover} onClick={() => setEditing(true)}>
+            <Pencil />
+          </IconButton>
+          <span className="flex-1" />
+          <IconButton label="Delete chat" size="small" className={onHover} onClick={onDelete}>
+            <Trash2 />
+          </IconButton>
+        </>
+      )}
+    </header>
+  );
+}
+
+/** A message box for each chat: what was begun in one is there when the person comes back to it. */
+function useBoxes(chatId: number | null, getWorkspace: () => WorkspaceStub) {
+  const [destination] = useState(() => workspaceFiles(getWorkspace, () => null));
+  const [boxes] = useState(() => new Map<number | null, Message>());
+  let message = boxes.get(chatId);
+  if (!message) {
+    message = createMessage(destination);
+    boxes.set(chatId, message);
+  }
+  useEffect(() => {
+    for (const box of boxes.values()) box.tray.open();
+    return () => {
+      for (const box of boxes.values()) box.tray.close();
+    };
+  }, [boxes]);
+  return { message, destination };
+}
+
+/** Tells the page beside the chats what it follows of them, whenever that is another thing. */
+function useReports({
+  store,
+  version,
+  chatId,
+  onReport,
+}: { store: ChatStore; version: number; chatId: number | null } & Pick<Props, "onReport">) {
+  const told = useRef("");
+  useEffect(() => {
+    const chat = chatId === null ? undefined : store.chats.get(chatId);
+    const reports: ChatReports = {
+      chatIds: store.listed ? [...store.chats].flatMap(([id, { metadata }]) => (metadata ? [id] : [])) : null,
+      agentActive: Boolean(chat?.metadata?.activeAgent),
+      activeFile: chat?.stream?.activeFile ?? null,
+      anyProposed: [...store.chats.values()].some(({ metadata }) => metadata?.hasProposedChanges),
+      proposed: Boolean(chat?.metadata?.hasProposedChanges),
+    };
+    const text = JSON.stringify(reports);
+    if (text === told.current) return;
+    told.current = text;
+    onReport(reports);
+  }, [store, version, chatId, onReport]);
+}
+
+async function downloadAttachment(overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment) {
+  try {
+    const content = attachment.content ?? (await overseer.getChatAttachmentContent(chatId, attachment.id));
+    const url = URL.createObjectURL(new Blob([content as BlobPart], { type: attachment.mimeType || "application/octet-stream" }));
+    Object.assign(document.createElement("a"), { href: url, download: attachment.name || "attachment" }).click();
+    setTimeout(() => URL.revokeObjectURL(url), 10_000);
+  } catch (error) {
+    console.error("Failed to download chat attachment:", error);
+    addToast({ title: friendlyErrorMessage(error, "Failed to download attachment"), variant: "error" });
+  }
+}

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import type { AgentToolCall, ChatMessage } from "../../../server-api/index.ts";
+import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
+import { groupToolCalls, runProgressText, streamingLabel } from "./tool-wording.ts";
+
+let calls = 0;
+const call = (toolName: string, input: Record<string, unknown> = {}, more: Partial<AgentToolCall> = {}): AgentToolCall => ({
+  toolCallId: `c${++calls}`,
+  toolName,
+  input,
+  ...more,
+});
+const read = (filename: string) => call("readFile", { filename });
+const failed = { error: "no" };
+
+test.each([
+  [[read("a.ts"), read("b.ts")], "Read 2 files"],
+  [[read("a.ts"), call("editFile", { filename: "b.ts" }, failed)], "Read 1 file, couldn't edit 1 file"],
+  [Array.from({ length: 5 }, () => call("editFile", { filename: "index.html" })), "Edited index.html"],
+  [
+    [...Array.from({ length: 4 }, () => call("editFile", { filename: "a" })), call("editFile", { filename: "a" }, failed)],
+    "Made 4 edits · 1 failed",
+  ],
+  [[call("executeCode", { code: "\n\n  print(1)" })], "Ran code print(1)"],
+  [[call("executeCode", { code: "x".repeat(61) })], `Ran code ${"x".repeat(57)}…`],
+  [[call("executeCode", {}, failed), call("executeCode", {}, failed)], "Code failed 2 times"],
+  [[call("webFetch", { url: "https://example.com:8080/a" })], "Fetched example.com:8080"],
+  [["readFile", "writeFile", "webSearch", "executeCode"].map((name) => call(name)), "4 tool calls"],
+  [[call("constructor")], "constructor"],
+])("steps %# are told as %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
+
+test("what is being done is told by its targets, or by how many", () => {
+  const running = (toolName: string, target?: string) => ({
+    toolCallId: "",
+    toolName,
+    code: "",
+    output: "",
+    finished: false,
+    target,
+  });
+  expect(streamingLabel([running("readFile", "a"), running("readFile", "b")]).label).toBe("Reading 2 files");
+  expect(streamingLabel([running("editFile", "a")]).label).toBe("Editing a");
+  expect(streamingLabel([running("readFile"), running("webSearch")]).label).toBe("Reading file, searching the web");
+});
+
+const at = (sequence: number) => ({ chatId: 0, sequence, timestamp: new Date(sequence * 1_000) });
+const ada = { type: "user", id: "ada", name: "Ada" } as const;
+const agent = (id = "pro") => ({ type: "agent", id, name: id }) as const;
+const said = (sequence: number, message: string, author: ChatMessage["author"] = ada, more: object = {}): ChatMessage => ({
+  ...at(sequence),
+  type: "message",
+  author,
+  message,
+  ...more,
+});
+
+test("work stands under the answer before it, and a turn's apps come with its end", () => {
+  const messages: ChatMessage[] = [
+    said(0, "Make it"),
+    said(1, "I will.", agent()),
+    said(2, "", agent(), { toolCalls: [call("writeFile", { filename: "a" })] }),
+    { ...at(3), type: "changes", author: agent(), update: new Uint8Array(), createdBrimlos: [{ brimloId: 7, title: "Board" }] },
+    said(4, "", agent(), { toolCalls: [call("writeFile", { filename: "b" })] }),
+    said(5, "Done.", agent(), { toolCalls: [call("suggestNext", { suggestions: [{ label: "More", prompt: "Do more" }, 3] })] }),
+    said(6, "Thanks"),
+    said(7, "Sure.", agent("fast")),
+  ];
+  const rows = buildTimeline(messages, []);
+  expect(rows.map((row) => (row.kind === "message" ? [row.message.sequence, row.work?.label] : row.kind))).toEqual([
+    [0, undefined],
+    [1, "Wrote 2 files"],
+    [5, "Suggested next steps"],
+    [6, undefined],
+    "model",
+    [7, undefined],
+  ]);
+  expect([turnEnds(messages, true), turnEnds(messages, false)]).toEqual([[5], [5, 7]]);
+  expect([...turnApps(messages, [5, 7])]).toEqual([[5, [{ brimloId: 7, title: "Board" }]]]);
+  expect([nextPrompts(messages), nextPrompts(messages.slice(0, 6))]).toEqual([[], [{ label: "More", prompt: "Do more" }]]);
+  expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
+});
+
+test("a summary stands where the agent's memory was cut", () => {
+  const messages = [said(0, "a"), said(1, "b", agent()), said(2, "c"), said(3, "d", agent())];
+  const rows = buildTimeline(messages, [{ to: 2, summary: "They said a and b." }]);
+  expect(rows.map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-1", "compacted-2", "msg-0-2", "msg-0-3"]);
+});

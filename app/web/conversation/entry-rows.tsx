@@ -1,0 +1,286 @@
+import { memo, type ReactNode, useState } from "react";
+import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
+import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
+import { copyToClipboard } from "../foundation/clipboard.ts";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { agentDisplayName } from "../foundation/selected-model.ts";
+import {
+  AppWindow,
+  ArrowUpRight,
+  addToast,
+  Bot,
+  Button,
+  ChevronRight,
+  CircleAlert,
+  Copy,
+  type Icon,
+  IconButton,
+  Pencil,
+  Pill,
+  RefreshCw,
+} from "../ui/index.ts";
+import { MessageAttachments } from "./message-attachments.tsx";
+import type { MadeApp, TimelineRow } from "./timeline.ts";
+import type { OutputOf } from "./tool-wording.ts";
+import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
+
+/** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
+export type ChatDeeds = {
+  /** The person; their own messages need no name while nobody else writes. */
+  userId?: string;
+  severalPeople: boolean;
+  working: boolean;
+  thinkingOpen: boolean;
+  /** Seconds that the agent thought before an answer, where this page was there. */
+  thought: ReadonlyMap<number, number>;
+  outputOf: OutputOf;
+  canEdit: (entry: ChatMessage) => boolean;
+  edit: (entry: Extract<ChatMessage, { type: "message" }>) => void;
+  regenerate: () => void;
+  retry: () => void;
+  showUsageLimit: () => void;
+  openApp: (id: number) => void;
+  download: (attachment: ChatAttachment) => void;
+};
+
+const clock = (time: Date) => time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
+const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
+const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-focus-within/row:opacity-100";
+
+type Props = {
+  row: TimelineRow;
+  deeds: ChatDeeds;
+  /** The turn ends here, and the chat with it. */
+  end: "latest" | "earlier" | null;
+  isLast: boolean;
+  apps?: readonly MadeApp[];
+};
+
+export const ChatRow = memo(function ChatRow(props: Props) {
+  const { row, deeds } = props;
+  switch (row.kind) {
+    case "work":
+      return (
+        <>
+          <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />
+          <MadeApps {...props} />
+        </>
+      );
+    case "model":
+      return <Remark icon={Bot}>Switched to {agentDisplayName({ ...row.author, type: "agent" })}</Remark>;
+    case "cut":
+      return null;
+    case "compacted":
+      return <Compacted row={row} />;
+    case "message":
+      return <Entry {...props} row={row} />;
+  }
+});
+
+function Remark({ icon: Sign, title, children }: { icon: Icon; title?: string; children: ReactNode }) {
+  return (
+    <p className="flex items-center gap-2.5 text-ink-soft" title={title}>
+      <Sign className="size-3.75 flex-none" />
+      <span className="min-w-0 truncate">{children}</span>
+    </p>
+  );
+}
+
+type EntryProps = Props & { row: Extract<TimelineRow, { kind: "message" }> };
+function Entry(props: EntryProps) {
+  const { message, command } = props.row;
+  if (command || (message.type === "message" && message.author.type === "user")) return <Asked {...props} />;
+  const when = moment.format(message.timestamp);
+  switch (message.type) {
+    case "message":
+      return <Answer {...props} message={message} />;
+    case "error":
+      return <Failure {...props} message={message} />;
+    case "useBrimlo":
+      return (
+        <Remark icon={AppWindow} title={`Used the app at ${when}`}>
+          Used the app
+        </Remark>
+      );
+    case "agentCallback":
+      return (
+        <div>
+          <Remark icon={Bot} title={when}>
+            <code>self.{message.methodName}()</code>
+          </Remark>
+          {message.argsSummary && (
+            <pre className="mt-1 ml-6.5 text-small whitespace-pre-wrap text-ink-faint">{message.argsSummary}</pre>
+          )}
+        </div>
+      );
+    default:
+      return null;
+  }
+}
+
+/** What a person wrote. */
+function Asked({ row: { message, command }, deeds }: EntryProps) {
+  const said = message.type === "message" ? message : null;
+  const text = command ? `/${command.skillName} ${command.request.args}`.trim() : said?.message;
+  const { author, timestamp } = command ?? message;
+  const named = deeds.severalPeople || author.id !== deeds.userId;
+  return (
+    <div
+      data-message-sequence={message.sequence}
+      className="group/row ml-auto grid max-w-[min(600px,85%)] justify-items-end gap-1.5"
+    >
+      {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={deeds.download} /> : null}
+      {text && (
+        <div
+          className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] bg-tint px-[15px] py-[11px] text-read leading-[22px]`}
+        >
+          <MarkdownText
+            text={text}
+            capsules={command ? undefined : said?.capsules}
+            formats={command ? undefined : said?.formats}
+            breaks
+          />
+        </div>
+      )}
+      <div className={`flex h-5 items-center gap-1.5 text-small text-ink-faint ${quiet}`}>
+        {!command && said && deeds.canEdit(said) && (
+          <IconButton label="Edit prompt" size="small" disabled={deeds.working} onClick={() => deeds.edit(said)}>
+            <Pencil className="size-3.5" />
+          </IconButton>
+        )}
+        {named && <span>{author.name}</span>}
+        <time dateTime={timestamp.toISOString()} title={moment.format(timestamp)}>
+          {clock(timestamp)}
+        </time>
+      </div>
+    </div>
+  );
+}
+
+function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "message" }> }) {
+  const { row, deeds, end, message } = props;
+  const { message: text, reasoning } = message;
+  async function copy() {
+    const copied = await copyToClipboard(text);
+    addToast(copied ? { title: "Copied message", variant: "success" } : { title: "Unable to copy message", variant: "error" });
+  }
+  return (
+    <div data-message-sequence={message.sequence} className="group/row grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3">
+      {reasoning?.trim() && (
+        <ThinkingRow reasoning={reasoning} seconds={deeds.thought.get(message.sequence)} defaultOpen={deeds.thinkingOpen} />
+      )}
+      {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
+      {row.work && <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />}
+      <MadeApps {...props} />
+      {end && text.trim() && (
+        <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
+          <IconButton label="Copy message" size="small" onClick={() => void copy()}>
+            <Copy className="size-3.5" />
+          </IconButton>
+          {end === "latest" && (
+            <IconButton label="Regenerate response" size="small" disabled={deeds.working} onClick={deeds.regenerate}>
+              <RefreshCw className="size-3.5" />
+            </IconButton>
+          )}
+          <time className="ml-1" dateTime={message.timestamp.toISOString()} title={moment.format(message.timestamp)}>
+            {clock(message.timestamp)}
+          </time>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<ChatMessage, { type: "error" }> }) {
+  const [open, setOpen] = useState(false);
+  const outOfTokens = message.code === "usage_limit";
+  return (
+    <div data-message-sequence={message.sequence} role={isLast ? "alert" : undefined} className="grid gap-1.5">
+      <div className="flex items-center gap-2.5 text-ink-soft">
+        <CircleAlert className="size-3.75 flex-none text-bad" />
+        <button
+          type="button"
+          aria-expanded={open}
+          title={moment.format(message.timestamp)}
+          className="flex min-w-0 items-center gap-1 text-left hover:text-ink"
+          onClick={() => setOpen(!open)}
+        >
+          <span className="truncate">{message.message}</span>
+          <ChevronRight className={`size-3.5 flex-none ${open ? "rotate-90" : ""}`} />
+        </button>
+        {isLast && !deeds.working && (
+          <Button
+            size="small"
+            title={outOfTokens ? "View usage limit details." : "Retry the last action."}
+            onClick={outOfTokens ? deeds.showUsageLimit : deeds.retry}
+          >
+            {outOfTokens ? "Continue" : "Retry"}
+          </Button>
+        )}
+      </div>
+      {open && <pre className="ml-6.5 text-small whitespace-pre-wrap [overflow-wrap:anywhere]">{message.message}</pre>}
+    </div>
+  );
+}
+
+/** The apps that a turn made, to open. */
+function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
+  const icons: Partial<Record<string, Icon>> = OUTPUT_FORMAT_ICONS;
+  return apps.map(({ brimloId, title, output }) => {
+    const Sign = icons[output?.icon ?? ""] ?? AppWindow;
+    const noun = output?.noun ?? "App";
+    return (
+      <button
+        key={brimloId}
+        type="button"
+        className="flex w-full max-w-110 items-center gap-3 rounded-card border border-line bg-surface p-3 text-left hover:bg-tint"
+        onClick={() => deeds.openApp(brimloId)}
+      >
+        <span className="ui-tile">
+          <Sign />
+        </span>
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium">{title}</span>
+          <span className="text-small text-ink-faint">{noun} · Click to open</span>
+        </span>
+        <ArrowUpRight className="text-ink-faint" />
+      </button>
+    );
+  });
+}
+
+function Compacted({ row: { boundary, requestedBy, kept = 0 } }: { row: Extract<TimelineRow, { kind: "compacted" }> }) {
+  const [open, setOpen] = useState(false);
+  const after =
+    kept === 0
+      ? "Nothing after it was kept."
+      : kept === 1
+        ? "The message after the cut was kept in full."
+        : `The ${kept} messages after the cut were kept in full.`;
+  return (
+    <section aria-label="Context compacted" className="grid gap-2">
+      <button
+        type="button"
+        aria-expanded={open}
+        className="flex items-center gap-2 text-small text-ink-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line hover:text-ink"
+        onClick={() => setOpen(!open)}
+      >
+        {requestedBy ? `${requestedBy.name} compacted the context` : "Context compacted"}
+        <ChevronRight className={`size-3.5 ${open ? "rotate-90" : ""}`} />
+      </button>
+      {open && (
+        <div className="rounded-card border border-line p-3 text-ink-soft">
+          {requestedBy && <p className="mb-2">The agent reads this in place of everything earlier in the chat. {after}</p>}
+          <div className={markdownContent}>
+            <MarkdownText text={boundary.summary} />
+          </div>
+          {requestedBy && (
+            <Pill tone="outline" className="mt-2">
+              Kept in full from here
+            </Pill>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,32 @@
+import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../server-api/index.ts";
+import { isRecord } from "../../common/is-record.ts";
+import { localStore } from "../foundation/storage.ts";
+
+/** A message that waits for the connection. It is kept on this computer until it is sent. */
+export type QueuedMessage = {
+  chatId: number;
+  message: string | SlashCommandRequest;
+  modelId: string | null;
+  capsules: MessageCapsule[] | null;
+  attachments: AttachmentReference[] | null;
+  formats: MessageFormat[] | null;
+  /** What the chat ended with when it was written: if it stands after that, it has arrived. */
+  after: number;
+};
+
+const key = (workspaceId: string) => `velmo:queued-message:${workspaceId}`;
+
+export function loadQueued(workspaceId: string): QueuedMessage | null {
+  try {
+    const value: unknown = JSON.parse(localStore.get(key(workspaceId)) ?? "null");
+    return isRecord(value) && Number.isInteger(value.chatId) && value.message ? (value as QueuedMessage) : null;
+  } catch {
+    return null;
+  }
+}
+export function storeQueued(workspaceId: string, message: QueuedMessage | null) {
+  if (message) localStore.set(key(workspaceId), JSON.stringify(message));
+  else localStore.remove(key(workspaceId));
+}
+
+export const wordsOf = ({ message }: Pick<QueuedMessage, "message">) => (typeof message === "string" ? message : message.args);

@@ -1,0 +1,170 @@
+/** The entries of a chat as people read it: what was asked, the answer, and the work folded under it. */
+import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary, OutputKind } from "../../../server-api/index.ts";
+import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-wording.ts";
+
+type Said = Extract<ChatMessage, { type: "message" }>;
+type Command = Extract<ChatMessage, { type: "slashCommand" }>;
+
+export type TimelineRow = { key: string } & (
+  | { kind: "message"; message: ChatMessage; command?: Command; work?: ToolGroup | null; last: number }
+  | { kind: "work"; work: ToolGroup; last: number }
+  | { kind: "model"; author: ChatAuthor }
+  | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; kept?: number }
+  /** Where the agent's memory begins, told while the summary is open. */
+  | { kind: "cut"; boundary: CompactionBoundary }
+);
+
+const isBlank = (entry: Said) => !entry.message.trim() && !entry.reasoning?.trim();
+/** An answer of the agent or an app that says or does something. */
+const isAnswer = (entry: ChatMessage): entry is Said =>
+  entry.type === "message" && entry.author.type !== "user" && !(isBlank(entry) && !entry.toolCalls?.length);
+const isObservation = (entry: ChatMessage): entry is Observation =>
+  entry.type === "action" && entry.actionLog.type === "observation";
+
+type Work = { calls: AgentToolCall[]; observations: Observation[]; last: number };
+/** The work that an entry is, when it is nothing else. */
+function workOf(entry: ChatMessage): Work | null {
+  if (isObservation(entry)) return { calls: [], observations: [entry], last: entry.sequence };
+  if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], last: entry.sequence };
+  return null;
+}
+
+const isCompaction = (entry: ChatMessage) => entry.type === "slashCommand" && entry.request.id.builtin === true;
+
+export function buildTimeline(
+  messages: readonly ChatMessage[],
+  boundaries: readonly CompactionBoundary[],
+  outputOf?: OutputOf,
+): TimelineRow[] {
+  const rows: TimelineRow[] = [];
+  const asked = new Map<number, Command>();
+  for (const [index, { to }] of boundaries.entries()) {
+    const until = boundaries[index + 1]?.to ?? Number.POSITIVE_INFINITY;
+    const command = messages.find((entry) => isCompaction(entry) && entry.sequence >= to && entry.sequence < until);
+    if (command) asked.set(to, command as Command);
+  }
+  const cutAt = new Map<number, number>();
+  let model: string | null = null;
+  let next = 0;
+
+  /** Work that follows belongs to what stands before it. */
+  function fold(work: Work, from: number): number {
+    let at = from;
+    for (; at < messages.length; at++) {
+      const entry = messages[at]!;
+      if (entry.type === "changes" && entry.author.type !== "user") continue;
+      if (boundaries.some(({ to }) => to === entry.sequence)) break;
+      const more = workOf(entry);
+      if (!more) break;
+      work.calls.push(...more.calls);
+      work.observations.push(...more.observations);
+      work.last = more.last;
+    }
+    return at;
+  }
+  // Apps that were made have cards of their own.
+  const grouped = ({ calls, observations }: Work) =>
+    groupToolCalls(
+      calls.filter(({ toolName, output, error }) => !(toolName === "createBrimlo" && output && !error)),
+      observations,
+      outputOf,
+    );
+
+  for (let at = 0; at < messages.length; ) {
+    const entry = messages[at]!;
+    for (; next < boundaries.length && boundaries[next]!.to <= entry.sequence; next++) {
+      const boundary = boundaries[next]!;
+      if (asked.has(boundary.to)) {
+        rows.push({ kind: "cut", key: `cut-${boundary.to}`, boundary });
+        cutAt.set(boundary.to, rows.length);
+      } else rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary });
+    }
+    const id = `${entry.chatId}-${entry.sequence}`;
+    if (isAnswer(entry) && entry.author.type === "agent") {
+      if (model !== null && model !== entry.author.id) rows.push({ kind: "model", key: `model-${id}`, author: entry.author });
+      model = entry.author.id;
+    }
+    at++;
+    if (isCompaction(entry)) {
+      const boundary = boundaries.find(({ to }) => asked.get(to) === entry);
+      if (boundary) {
+        const kept = rows.length - (cutAt.get(boundary.to) ?? rows.length);
+        rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary, requestedBy: entry.author, kept });
+      }
+      continue;
+    }
+    if (entry.type === "slashCommand") {
+      const written = messages[at];
+      const isIts = written?.type === "message" && written.generatedBySlashCommandSequence === entry.sequence;
+      if (isIts) at++;
+      rows.push({ kind: "message", key: `slash-${id}`, message: isIts ? written : entry, command: entry, last: entry.sequence });
+      continue;
+    }
+    if (entry.type === "changes" || (entry.type === "message" && entry.author.type !== "user" && !isAnswer(entry))) continue;
+    const work = workOf(entry);
+    if (work) {
+      const all = { ...work, calls: [...work.calls] };
+      at = fold(all, at);
+      const group = grouped(all);
+      if (group) rows.push({ kind: "work", key: `work-${id}`, work: group, last: all.last });
+    } else if (isAnswer(entry)) {
+      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], last: entry.sequence };
+      at = fold(all, at);
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), last: all.last });
+    } else rows.push({ kind: "message", key: `msg-${id}`, message: entry, last: entry.sequence });
+  }
+  return rows;
+}
+
+/** The entries after which a turn is over and something can be done with it. */
+export function turnEnds(messages: readonly ChatMessage[], working: boolean): number[] {
+  const ends: number[] = [];
+  let answer: number | null = null;
+  for (const entry of messages) {
+    if (entry.type === "message" && entry.author.type === "user") {
+      if (answer !== null) ends.push(answer);
+      answer = null;
+    } else if (isAnswer(entry)) answer = entry.sequence;
+  }
+  if (answer !== null && !working) ends.push(answer);
+  return ends;
+}
+
+export type MadeApp = { brimloId: number; title: string; output?: OutputKind };
+/** The apps that a turn made, by the last answer of the turn; those of a running turn come with its end. */
+export function turnApps(messages: readonly ChatMessage[], ends: readonly number[]): Map<number, MadeApp[]> {
+  const apps = new Map<number, MadeApp[]>();
+  const reverted = (sequence: number) =>
+    messages.some((entry) => entry.type === "revert" && entry.sequence > sequence && entry.revertFrom <= sequence);
+  for (const entry of messages) {
+    if (entry.type !== "changes" || entry.author.type === "user" || !entry.createdBrimlos?.length || reverted(entry.sequence))
+      continue;
+    // The turn that the changes belong to ends with the next answer that ends one, or ended with the one before.
+    const asked = messages.findLast(
+      (item) => item.sequence < entry.sequence && item.type === "message" && item.author.type === "user",
+    );
+    const following = messages.find(
+      (item) => item.sequence > entry.sequence && item.type === "message" && item.author.type === "user",
+    );
+    const end = ends.findLast(
+      (sequence) => sequence > (asked?.sequence ?? -1) && sequence < (following?.sequence ?? Number.POSITIVE_INFINITY),
+    );
+    if (end !== undefined) apps.set(end, [...(apps.get(end) ?? []), ...entry.createdBrimlos]);
+  }
+  return apps;
+}
+
+export type NextPrompt = { label: string; prompt: string };
+/** What the agent proposes to ask next, until the person writes again. */
+export function nextPrompts(messages: readonly ChatMessage[]): NextPrompt[] {
+  for (const entry of [...messages].reverse()) {
+    if (entry.type !== "message") continue;
+    if (entry.author.type === "user") return [];
+    const suggestions = entry.toolCalls?.find(({ toolName }) => toolName === "suggestNext")?.input.suggestions;
+    if (!Array.isArray(suggestions)) continue;
+    return suggestions
+      .filter((item): item is NextPrompt => typeof item?.label === "string" && typeof item.prompt === "string")
+      .slice(0, 4);
+  }
+  return [];
+}

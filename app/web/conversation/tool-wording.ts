@@ -1,0 +1,340 @@
+/** How the agent's steps are told: in a few words for many of them, and never as the names of its tools. */
+import type { AgentToolCall, ChatMessage, OutputKind } from "../../../server-api/index.ts";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import {
+  CircleHelp,
+  FileText,
+  FolderPlus,
+  Globe,
+  type Icon,
+  Link,
+  Pencil,
+  Plus,
+  Search,
+  Sparkles,
+  SquareTerminal,
+} from "../ui/index.ts";
+import type { StreamingToolCall } from "./chat-store.ts";
+
+type Input = Record<string, unknown>;
+type Wording = {
+  done: string;
+  target?: (input: Input) => string | undefined;
+  /** "Couldn't read", and what of: "file". */
+  failed: [verb: string, unit?: string, units?: string];
+  icon?: Icon;
+  /** Several that went well. */
+  many: (count: number) => string;
+  /** One at work, without and with its target, and several. */
+  doing: [alone: string, verb: string, many: (count: number) => string];
+};
+
+const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);
+const field = (name: string) => (input: Input) => text(input[name]);
+const count = (number: number, one: string, more = `${one}s`) => `${number} ${number === 1 ? one : more}`;
+const times = (number: number, words: string) => (number === 1 ? words : `${words} ${number} times`);
+const short = (value: string | undefined) => (value && value.length > 60 ? `${value.slice(0, 57)}…` : value);
+const LATER = "Using tool";
+const INCOMPLETE: Wording["failed"] = ["Couldn't complete", "step"];
+
+function host({ url }: Input) {
+  const address = text(url);
+  return address && URL.canParse(address) ? new URL(address).host : address;
+}
+function firstLine({ code }: Input) {
+  const lines = text(code)?.split("\n") ?? [];
+  return short(lines.map((line) => line.trim()).find(Boolean));
+}
+function boundTo({ brimlo, name, source }: Input) {
+  return [text(brimlo), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
+}
+const same = (words: string): Wording["doing"] => [LATER, words, () => words];
+
+const WORDINGS: Record<string, Wording> = {
+  readFile: {
+    done: "Read",
+    target: field("filename"),
+    failed: ["Couldn't read", "file"],
+    icon: FileText,
+    many: (n) => `Read ${count(n, "file")}`,
+    doing: ["Reading file", "Reading", (n) => `Reading ${n} files`],
+  },
+  writeFile: {
+    done: "Wrote",
+    target: field("filename"),
+    failed: ["Couldn't write", "file"],
+    icon: FileText,
+    many: (n) => `Wrote ${count(n, "file")}`,
+    doing: ["Writing file", "Writing", (n) => `Writing ${n} files`],
+  },
+  editFile: {
+    done: "Edited",
+    target: field("filename"),
+    failed: ["Couldn't edit", "file"],
+    icon: Pencil,
+    many: (n) => `Made ${count(n, "edit")}`,
+    doing: ["Editing file", "Editing", (n) => `Making ${n} edits`],
+  },
+  describeBinding: {
+    done: "Inspected",
+    target: ({ name }) => text(name) && `${name} binding`,
+    failed: ["Couldn't inspect", "binding"],
+    icon: Search,
+    many: (n) => `Inspected ${count(n, "binding")}`,
+    doing: ["Inspecting binding", "Inspecting", (n) => `Inspecting ${n} bindings`],
+  },
+  setBindingHook: {
+    done: "Connected",
+    target: ({ bindingName, entrypoint }) => [text(bindingName), text(entrypoint)].filter(Boolean).join(" → ") || undefined,
+    failed: ["Couldn't connect", "step"],
+    icon: Link,
+    many: (n) => `Connected ${count(n, "binding")}`,
+    doing: ["Connecting binding", "Connecting", (n) => `Connecting ${n} bindings`],
+  },
+  setBrimloBinding: {
+    done: "Wired up",
+    target: boundTo,
+    failed: ["Couldn't connect", "step"],
+    icon: Link,
+    many: (n) => `Wired up ${count(n, "binding")}`,
+    doing: ["Wiring up binding", "Wiring up", (n) => `Wiring up ${n} bindings`],
+  },
+  saveCapsuleAsBinding: {
+    done: "Saved resource",
+    target: field("bindingName"),
+    failed: ["Couldn't connect", "step"],
+    icon: Link,
+    many: (n) => `Saved ${count(n, "resource")}`,
+    doing: ["Saving resource", "Saving", (n) => `Saving ${n} resources`],
+  },
+  createBrimlo: {
+    done: "Created app",
+    target: field("title"),
+    failed: ["Couldn't create", "app"],
+    icon: Plus,
+    many: (n) => `Created ${count(n, "app")}`,
+    doing: ["Creating app", "Creating app", (n) => `Creating ${n} apps`],
+  },
+  executeCode: {
+    done: "Ran code",
+    target: firstLine,
+    failed: ["Code failed"],
+    icon: SquareTerminal,
+    many: (n) => times(n, "Ran code"),
+    doing: ["Running code", "Running code", (n) => `Running code ${n} times`],
+  },
+  giveUp: {
+    done: "Stopped",
+    failed: INCOMPLETE,
+    many: (n) => times(n, "Stopped"),
+    doing: ["Stopping", "Stopping", () => "Stopping"],
+  },
+  webFetch: {
+    done: "Fetched",
+    target: host,
+    failed: ["Couldn't fetch", "page"],
+    icon: Globe,
+    many: (n) => `Fetched ${count(n, "page")}`,
+    doing: ["Fetching web page", "Fetching", (n) => `Fetching ${n} pages`],
+  },
+  webSearch: {
+    done: "Searched",
+    target: ({ query }) => short(text(query)?.trim()),
+    failed: ["Couldn't search", "search", "searches"],
+    icon: Search,
+    many: (n) => times(n, "Searched the web"),
+    doing: ["Searching the web", "Searching", (n) => `Searching the web ${n} times`],
+  },
+  observeUserChanges: {
+    done: "Observed user changes",
+    failed: INCOMPLETE,
+    icon: Search,
+    many: (n) => `Observed ${count(n, "change set")}`,
+    doing: ["Observing user changes", "Observing user changes", (n) => `Observing ${n} change sets`],
+  },
+  listBlueprints: {
+    done: "Listed blueprints",
+    failed: ["Couldn't list blueprints"],
+    icon: FolderPlus,
+    many: () => "Listed blueprints",
+    doing: same("Listing blueprints"),
+  },
+  saveMemory: {
+    done: "Saved a memory",
+    target: field("text"),
+    failed: INCOMPLETE,
+    many: (n) => `Saved ${count(n, "memory", "memories")}`,
+    doing: [LATER, "Saving a memory", (n) => `Saving ${n} memories`],
+  },
+  forgetMemory: {
+    done: "Forgot a memory",
+    failed: INCOMPLETE,
+    many: (n) => `Forgot ${count(n, "memory", "memories")}`,
+    doing: [LATER, "Forgetting a memory", (n) => `Forgetting ${n} memories`],
+  },
+  suggestNext: {
+    done: "Suggested next steps",
+    failed: INCOMPLETE,
+    icon: Sparkles,
+    many: () => "Suggested next steps",
+    doing: same("Thinking about next steps"),
+  },
+  listConnectableResources: {
+    done: "Listed connectable resources",
+    target: field("vendorId"),
+    failed: INCOMPLETE,
+    many: () => "Listed connectable resources",
+    doing: same("Listing connectable resources"),
+  },
+  requestConnection: {
+    done: "Requested connection",
+    target: field("vendorId"),
+    failed: INCOMPLETE,
+    many: (n) => (n === 1 ? "Requested a connection" : `Requested ${n} connections`),
+    doing: [LATER, "Requesting a connection", (n) => `Requesting ${n} connections`],
+  },
+  generateImage: {
+    done: "Generated an image",
+    target: field("prompt"),
+    failed: INCOMPLETE,
+    many: (n) => `Generated ${count(n, "image")}`,
+    doing: [LATER, "Generating an image", (n) => `Generating ${n} images`],
+  },
+  drawDiagram: {
+    done: "Drew a diagram",
+    target: field("title"),
+    failed: INCOMPLETE,
+    many: (n) => `Drew ${count(n, "diagram")}`,
+    doing: [LATER, "Drawing a diagram", (n) => `Drawing ${n} diagrams`],
+  },
+  findImage: {
+    done: "Found a photo",
+    target: field("query"),
+    failed: INCOMPLETE,
+    many: (n) => `Found ${count(n, "photo")}`,
+    doing: [LATER, "Finding a photo", (n) => `Finding ${n} photos`],
+  },
+  getUiPattern: {
+    done: "Read a UI pattern",
+    target: field("section"),
+    failed: INCOMPLETE,
+    many: (n) => `Read ${count(n, "UI pattern")}`,
+    doing: [LATER, "Reading a UI pattern", (n) => `Reading ${n} UI patterns`],
+  },
+  verifyApp: {
+    done: "Checked the app",
+    target: field("brimlo"),
+    failed: ["Couldn't check the app", "step"],
+    many: (n) => times(n, "Checked the app"),
+    doing: same("Checking the app works"),
+  },
+};
+const wordingOf = (tool: string): Wording =>
+  Object.hasOwn(WORDINGS, tool)
+    ? WORDINGS[tool]!
+    : { done: tool, failed: INCOMPLETE, many: () => tool, doing: [LATER, tool, () => tool] };
+
+/** The kind of app that a call made, for the page that knows its apps. */
+export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
+
+export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb: string; target?: string } {
+  const wording = wordingOf(call.toolName);
+  const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
+  const verb = call.error ? wording.failed[0] : kind ? `Created ${kind.noun}` : wording.done;
+  return { verb, target: wording.target?.(call.input) };
+}
+export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
+  const icons: Partial<Record<string, Icon>> = OUTPUT_FORMAT_ICONS;
+  if (output) return icons[output.icon] ?? OUTPUT_FORMAT_ICONS.appWindow;
+  return wordingOf(tool ?? "").icon ?? CircleHelp;
+}
+
+function failurePhrase(tool: string, number: number): string {
+  const [verb, unit, units] = wordingOf(tool).failed;
+  if (tool === "executeCode") return times(number, verb);
+  return unit ? `${verb} ${count(number, unit, units)}` : verb;
+}
+function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
+  const mine = calls.filter(({ toolName }) => toolName === tool);
+  const failed = mine.filter(({ error }) => error).length;
+  if (failed === mine.length) return failurePhrase(tool, failed);
+  return wordingOf(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
+}
+const join = (pieces: readonly string[]) =>
+  pieces.map((piece, index) => (index ? piece.charAt(0).toLowerCase() + piece.slice(1) : piece)).join(", ");
+const distinct = (values: readonly (string | undefined)[]) => [
+  ...new Set(values.filter((value): value is string => Boolean(value))),
+];
+
+export type Observation = Extract<ChatMessage, { type: "action" }>;
+export type ToolGroup = {
+  key: string;
+  icon: Icon;
+  label: string;
+  details: string[];
+  calls: readonly AgentToolCall[];
+  observations: readonly Observation[];
+};
+
+/** A stretch of work in one line; null when nothing was done. */
+export function groupToolCalls(
+  calls: readonly AgentToolCall[],
+  observations: readonly Observation[],
+  outputOf?: OutputOf,
+): ToolGroup | null {
+  const [first] = calls;
+  const [read] = observations;
+  if (!first && !read) return null;
+  const tools = distinct(calls.map(({ toolName }) => toolName));
+  const details = distinct([
+    ...calls.map((call) => describeToolCall(call).target),
+    ...observations.map(({ actionLog }) => actionLog.resourceTitle),
+  ]);
+  const pieces: string[] = [];
+  const one = first && describeToolCall(first, outputOf);
+  const oneTarget = tools.length === 1 && details.length === 1 && !read && !calls.some(({ error }) => error);
+  if (one && (calls.length === 1 || (oneTarget && one.target))) pieces.push([one.verb, one.target].filter(Boolean).join(" "));
+  else if (tools.length > 3) pieces.push(`${calls.length} tool calls`);
+  else pieces.push(...tools.map((tool) => toolPhrase(tool, calls)));
+  if (read) pieces.push(observations.length === 1 ? "Read 1 resource" : `${observations.length} resource reads`);
+  return {
+    key: first ? `group-${first.toolCallId}` : `group-observation-${read!.chatId}-${read!.sequence}`,
+    icon: first ? toolIcon(first.toolName, outputOf?.(first)) : Search,
+    label: join(pieces),
+    details,
+    calls,
+    observations,
+  };
+}
+
+/** What the agent does at this moment. */
+export function streamingLabel(calls: readonly StreamingToolCall[]): { label: string; details: string[] } {
+  const [first] = calls;
+  if (calls.length === 1 && first?.outputFormat) return { label: `Creating ${first.outputFormat.noun}`, details: [] };
+  const tools = distinct(calls.map(({ toolName }) => toolName));
+  const targets = distinct(calls.map(({ target }) => target));
+  const [tool] = tools;
+  if (!tool) return { label: LATER, details: [] };
+  if (tools.length > 1) {
+    const many = (name: string) => {
+      const number = calls.filter(({ toolName }) => toolName === name).length;
+      const [alone, , several] = wordingOf(name).doing;
+      return number > 1 ? several(number) : alone;
+    };
+    return { label: join(tools.map(many)), details: targets };
+  }
+  const [alone, verb, several] = wordingOf(tool).doing;
+  if (targets.length === 1) return { label: `${verb} ${targets[0]}`, details: [] };
+  return calls.length === 1 ? { label: alone, details: [] } : { label: several(calls.length), details: targets };
+}
+
+/** "Working · step 2 · 01:05", while an agent does; null when nobody asked it. */
+export function runProgressText(messages: readonly ChatMessage[], now: number): string | null {
+  const from = messages.findLastIndex(({ type, author }) => type === "message" && author.type === "user");
+  const asked = messages[from];
+  if (!asked) return null;
+  const step = 1 + messages.slice(from + 1).filter(({ type, author }) => type === "message" && author.type === "agent").length;
+  const seconds = Math.max(0, Math.floor((now - Number(asked.timestamp)) / 1000));
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `Working · step ${step} · ${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`;
+}

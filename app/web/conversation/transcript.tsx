@@ -1,0 +1,175 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { Button, Spinner } from "../ui/index.ts";
+import { useFollowBottom } from "../ui/use-follow-bottom.ts";
+import { type Chat, type ChatStore, messagesOf } from "./chat-store.ts";
+import { type ChatDeeds, ChatRow } from "./entry-rows.tsx";
+import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
+import { RunningTools, ThinkingRow } from "./work-rows.tsx";
+
+const NEAR_TOP = 600;
+const RING_TIME = 2_500;
+
+type Props = {
+  store: ChatStore;
+  chatId: number;
+  chat: Chat;
+  deeds: ChatDeeds;
+  focusSequence: number | null;
+};
+
+/** One chat, read as turns. It keeps to its end while the person is there, and to their place while earlier messages come. */
+export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props) {
+  const { scroller, content, onScroll, follow } = useFollowBottom();
+  const { revision } = chat;
+  const { working, outputOf } = deeds;
+  const messages = useMemo(() => messagesOf(chat), [chat, revision]);
+  const rows = useMemo(() => buildTimeline(messages, chat.compactions, outputOf), [messages, chat, outputOf]);
+  const ends = useMemo(() => turnEnds(messages, working), [messages, working]);
+  const apps = useMemo(() => turnApps(messages, ends), [messages, ends]);
+  const latestEnd = ends.at(-1);
+  const first = messages[0]?.sequence ?? 0;
+
+  const loadEarlier = useEarlierMessages({ store, chatId, chat, scroller, first });
+  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier, first });
+  // Whoever sends a message wants to see what comes of it.
+  const last = messages.at(-1);
+  const mine = last?.author.type === "user" && last.author.id === deeds.userId ? last.sequence : null;
+  useEffect(() => {
+    if (mine !== null) follow();
+  }, [mine, follow]);
+
+  const { stream } = chat;
+  const answered = last?.author.type === "agent";
+  return (
+    <div
+      ref={scroller}
+      data-transcript=""
+      className="min-h-0 flex-1 overflow-y-auto px-5 [mask-image:linear-gradient(transparent,#000_28px)]"
+      onScroll={() => {
+        onScroll();
+        if (scroller.current!.scrollTop < NEAR_TOP) loadEarlier();
+      }}
+    >
+      <div
+        ref={content}
+        role="log"
+        aria-label="Conversation"
+        className="mx-auto grid max-w-3xl grid-cols-[minmax(0,1fr)] gap-3.5 pt-4 pb-6 [&_[data-ringed]]:rounded-card [&_[data-ringed]]:ring-2 [&_[data-ringed]]:ring-live [&_[data-ringed]]:ring-offset-4 [&_[data-ringed]]:ring-offset-ground"
+      >
+        {chat.loadingEarlier && (
+          <p role="status" className="flex items-center justify-center gap-2 text-small text-ink-faint">
+            <Spinner />
+            Loading earlier messages…
+          </p>
+        )}
+        {rows.map((row, index) => {
+          const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
+          const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
+          return (
+            <ChatRow key={row.key} row={row} deeds={deeds} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
+          );
+        })}
+        {working && (
+          <>
+            {stream?.compacting && <Shimmer>Compacting…</Shimmer>}
+            {!stream?.compacting && !answered && !stream?.text && !stream?.reasoning && !stream?.toolCalls.length && (
+              <Shimmer>Thinking</Shimmer>
+            )}
+            {stream?.reasoning && (
+              <ThinkingRow
+                reasoning={stream.reasoning}
+                streaming={stream.reasoningMs === null}
+                seconds={stream.reasoningMs === null ? null : stream.reasoningMs / 1000}
+                defaultOpen={deeds.thinkingOpen}
+              />
+            )}
+            {stream?.text && <MarkdownMessage text={stream.text} />}
+            {stream && <RunningTools stream={stream} />}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const Shimmer = ({ children }: { children: string }) => (
+  <p role="status" className="flex items-center gap-2.5 text-ink-soft">
+    <Spinner className="size-3.5! text-live" />
+    {children}
+  </p>
+);
+
+type EarlierGiven = { store: ChatStore; chatId: number; chat: Chat; scroller: RefObject<HTMLDivElement | null>; first: number };
+function useEarlierMessages({ store, chatId, chat, scroller, first }: EarlierGiven) {
+  const heightBefore = useRef<number | null>(null);
+  const failed = useRef(false);
+  const load = useCallback(() => {
+    if (failed.current || chat.loadingEarlier || !store.hasEarlier(chat)) return;
+    heightBefore.current = scroller.current?.scrollHeight ?? null;
+    store.loadEarlier(chatId).catch(() => {
+      // Not again by itself: the person who scrolls up once more asks for it.
+      failed.current = true;
+      setTimeout(() => {
+        failed.current = false;
+      }, 5_000);
+    });
+  }, [store, chatId, chat, scroller]);
+  useLayoutEffect(() => {
+    const element = scroller.current;
+    if (!element || heightBefore.current === null) return;
+    element.scrollTop += element.scrollHeight - heightBefore.current;
+    heightBefore.current = null;
+  }, [first, scroller]);
+  // A chat that doesn't fill its place has room for more.
+  useEffect(() => {
+    const element = scroller.current;
+    if (element && element.scrollHeight <= element.clientHeight + NEAR_TOP) load();
+  }, [first, chat.loaded, load, scroller]);
+  return load;
+}
+
+type FocusGiven = {
+  scroller: RefObject<HTMLDivElement | null>;
+  sequence: number | null;
+  messages: readonly unknown[];
+  loadEarlier: () => void;
+  first: number;
+};
+/** Brings the message that a link names into view, with the pages between. */
+function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first }: FocusGiven) {
+  const handled = useRef<number | null>(null);
+  useEffect(() => {
+    if (sequence === null || handled.current === sequence || !messages.length) return;
+    const row = scroller.current?.querySelector<HTMLElement>(`[data-message-sequence="${sequence}"]`);
+    if (!row) {
+      if (first > sequence) loadEarlier();
+      return;
+    }
+    handled.current = sequence;
+    row.scrollIntoView({ block: "center" });
+    row.dataset.ringed = "";
+    const timer = setTimeout(() => delete row.dataset.ringed, RING_TIME);
+    return () => clearTimeout(timer);
+  }, [scroller, sequence, messages, loadEarlier, first]);
+}
+
+/** What the agent proposes to ask next. */
+export function NextPrompts({
+  prompts,
+  onChoose,
+}: {
+  prompts: readonly { label: string; prompt: string }[];
+  onChoose: (prompt: string) => void;
+}) {
+  if (!prompts.length) return null;
+  return (
+    <div className="flex flex-wrap gap-1.5 pb-2.5 [@media(max-height:560px)]:hidden">
+      {prompts.map(({ label, prompt }) => (
+        <Button key={label} size="small" className="rounded-pill" onClick={() => onChoose(prompt)}>
+          {label}
+        </Button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,252 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { ChatMessage } from "../../../server-api/index.ts";
+import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-modes.ts";
+import { referencesOf } from "../chat/cloud-attachments.ts";
+import type { Outgoing } from "../chat/composer-props.ts";
+import type { Message } from "../chat/message.ts";
+import { replaceRange } from "../chat/tokens.ts";
+import { isDesktop } from "../foundation/desktop.ts";
+import {
+  friendlyErrorMessage,
+  isConnectionError,
+  isMissingMethodError,
+  NOT_AVAILABLE_YET_MESSAGE,
+} from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useConnectionLost } from "../foundation/rpc-context.tsx";
+import { useStudio } from "../studio/studio-context.tsx";
+import { addToast } from "../ui/index.ts";
+import type { ChatStore } from "./chat-store.ts";
+import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
+
+const fail = (title: string, description?: string | null) => {
+  addToast({ title, variant: "error", ...(description ? { description } : {}) });
+};
+
+/** Puts a text back into the box, in front of what somebody has written there since. */
+export function putBack(message: Message, text: string) {
+  const { draft } = message.get();
+  message.set({ draft: replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft });
+}
+
+/** Whether the words stand in the chat already: the line broke between them and the answer that they had arrived. */
+async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promise<boolean> {
+  const { messages } = await overseer.getChatHistory(queued.chatId);
+  return messages.some((entry) => {
+    if (entry.sequence <= queued.after || entry.author.type !== "user") return false;
+    if (entry.type === "slashCommand") return typeof queued.message !== "string" && entry.request.args === queued.message.args;
+    return entry.type === "message" && entry.message.trim() === wordsOf(queued).trim();
+  });
+}
+
+type Given = {
+  workspaceId: string;
+  store: ChatStore;
+  overseer: WorkspaceStub;
+  chatId: number | null;
+  messages: readonly ChatMessage[];
+  /** The box of the chat on screen. */
+  box: Message;
+  onNavigate: (chatId: number | null) => void;
+};
+
+/** Everything through which a person makes the agent of a chat work. Whatever fails leaves the words in the box. */
+export function useSending({ workspaceId, store, overseer, chatId, messages, box, onNavigate }: Given) {
+  const connectionLost = useConnectionLost();
+  const { models, selectedModel, setSelectedModel } = useStudio();
+  const metadata = chatId === null ? null : store.chat(chatId).metadata;
+  const working = metadata?.activeAgent;
+  const [queued, setQueued] = useState(() => loadQueued(workspaceId));
+  const [editing, setEditing] = useState<number | null>(null);
+  const beforeEditing = useRef(box.get().draft);
+  useEffect(() => setEditing(null), [chatId]);
+  const [choice, setChoice] = useState(loadAgentMode);
+
+  const answeredBy = messages.findLast(
+    (entry) => (entry.type === "message" || entry.type === "error") && entry.author.type === "agent" && entry.author.id,
+  )?.author.id;
+  const modelId = working?.id ?? selectedModel ?? null;
+  const queue = useCallback(
+    (message: QueuedMessage | null) => {
+      setQueued(message);
+      storeQueued(workspaceId, message);
+    },
+    [workspaceId],
+  );
+
+  // Sent on another session than the one it was written in, and only if it isn't there yet.
+  const writtenOn = useRef<WorkspaceStub | null>(null);
+  useEffect(() => {
+    if (!queued || connectionLost || overseer === writtenOn.current) return;
+    let over = false;
+    void (async () => {
+      try {
+        if (!(await hasArrived(overseer, queued)) && !over) {
+          const { message, capsules, attachments, formats } = queued;
+          await overseer.sendChatMessage(queued.chatId, message, queued.modelId, capsules, attachments, formats);
+        }
+        queue(null);
+      } catch (error) {
+        // The next session tries again.
+        if (over || isConnectionError(error)) return;
+        console.error("Failed to send the queued message:", error);
+        fail("Your message couldn’t be sent", "It’s back in the box; send it again.");
+        queue(null);
+        putBack(box, wordsOf(queued));
+      }
+    })();
+    return () => {
+      over = true;
+    };
+  }, [queued, connectionLost, overseer, queue, box]);
+
+  function retryModel(): string | null {
+    const id = selectedModel ?? answeredBy ?? null;
+    if (id !== null && (!models.length || models.some((model) => model.id === id))) return id;
+    fail("Choose a model first", "This chat has no model selected. Pick one in the model menu, then try again.");
+    return null;
+  }
+
+  async function send({ message, modelId: chosen, capsules, formats, attachments }: Outgoing) {
+    const files = attachments.length ? referencesOf(attachments) : null;
+    const hold = (title: string): never => {
+      addToast({ title });
+      throw new Error(title);
+    };
+    const waits = (id: number): QueuedMessage => ({
+      chatId: id,
+      message,
+      modelId: chosen,
+      capsules,
+      attachments: files,
+      formats,
+      after: messages.at(-1)?.sequence ?? -1,
+    });
+    if (connectionLost) {
+      if (queued) hold("A message is already waiting to send.");
+      if (chatId === null || editing !== null || files || capsules?.length) {
+        hold("Reconnecting… Send this again once the connection is back.");
+      } else {
+        writtenOn.current = overseer;
+        queue(waits(chatId));
+        return;
+      }
+    }
+    if (editing !== null && !chosen && !retryModel()) throw new Error("No model is chosen.");
+    try {
+      if (chatId === null) {
+        const mode = isDesktop() ? choice : null;
+        onNavigate(await overseer.newChat(message, chosen, capsules, files, formats, mode));
+        return;
+      }
+      if (editing !== null) {
+        await overseer.rewindChat(chatId, editing);
+        setEditing(null);
+      }
+      await overseer.sendChatMessage(chatId, message, chosen, capsules, files, formats);
+    } catch (error) {
+      if (editing !== null && isMissingMethodError(error)) {
+        addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
+        throw error;
+      }
+      // It may have arrived all the same: the next session looks before it sends it again.
+      if (isConnectionError(error) && chatId !== null && !queued) {
+        writtenOn.current = overseer;
+        queue(waits(chatId));
+        return;
+      }
+      console.error("Failed to send message:", error);
+      const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
+      fail(title, messageLimitDetail(error) ?? friendlyErrorMessage(error, ""));
+      throw error;
+    }
+  }
+
+  /** Lets the agent answer again. */
+  async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<unknown> | null, failure: string) {
+    const model = retryModel();
+    if (chatId === null || !model) return;
+    if (!selectedModel) setSelectedModel(model);
+    try {
+      await prepare(overseer, chatId);
+      await overseer.retryAgent(chatId, model);
+    } catch (error) {
+      console.error(`${failure}:`, error);
+      fail(friendlyErrorMessage(error, failure));
+    }
+  }
+
+  return {
+    modelId,
+    queued,
+    editing,
+    send,
+    cancelQueued() {
+      if (!queued) return;
+      queue(null);
+      putBack(box, wordsOf(queued));
+    },
+    edit(entry: Extract<ChatMessage, { type: "message" }>) {
+      if (editing === null) beforeEditing.current = box.get().draft;
+      setEditing(entry.sequence);
+      box.set({ draft: { text: entry.message, tokens: [] } });
+    },
+    cancelEditing() {
+      setEditing(null);
+      box.set({ draft: beforeEditing.current });
+    },
+    regenerate: () =>
+      answerAgain((workspace, id) => {
+        const asked = messages.findLastIndex((entry) => entry.type === "message" && entry.author.type !== "agent");
+        const later = messages.slice(asked + 1);
+        // What was accepted since, or written by hand, is no part of the answer.
+        const kept = later.some((entry) => entry.type === "merge" || (entry.type === "changes" && entry.author.type === "user"));
+        if (asked < 0 || kept) return null;
+        return workspace.rewindChat(id, messages[asked]!.sequence + 1).then(undefined, (error: unknown) => {
+          if (!isMissingMethodError(error)) throw error;
+        });
+      }, "Failed to regenerate response"),
+    retry: () => answerAgain(() => null, "Failed to retry agent"),
+    async stop() {
+      if (chatId === null) return;
+      try {
+        await overseer.stopAgent(chatId);
+      } catch (error) {
+        console.error("Failed to stop agent:", error);
+        fail("Failed to stop agent");
+      }
+    },
+    /** How much the agent may do by itself; a browser has no choice. */
+    mode: isDesktop()
+      ? {
+          value: chatId === null ? choice : (metadata?.mode ?? "build"),
+          async change(mode: typeof choice) {
+            setChoice(mode);
+            saveAgentMode(mode);
+            if (chatId === null) return;
+            const before = metadata?.mode;
+            store.patch(chatId, { mode });
+            try {
+              await overseer.setChatMode(chatId, mode);
+            } catch (error) {
+              console.error("Failed to change mode:", error);
+              store.patch(chatId, { mode: before });
+              fail("Failed to change mode");
+            }
+          },
+        }
+      : undefined,
+  };
+}
+
+/** A person may write an earlier prompt anew while nothing that came of it was accepted. */
+export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], userId: string | undefined) =>
+  entry.type === "message" &&
+  entry.author.type === "user" &&
+  entry.author.id === userId &&
+  entry.message.trim() !== "" &&
+  !messages.some(
+    (later) =>
+      later.sequence >= entry.sequence &&
+      (later.type === "merge" || (later.type === "revert" && later.revertFrom < entry.sequence)),
+  );

@@ -1,0 +1,131 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
+
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  list() { return this.ctx.storage.kv.get("bookings") ?? []; }
+  book(name) { const all = [...this.list(), name]; this.ctx.storage.kv.put("bookings", all); return all; }
+}`;
+const PAGE = `import { useEffect, useState } from "react";
+import { createRoot } from "react-dom/client";
+function Bookings() {
+  const [names, setNames] = useState([]);
+  useEffect(() => { brimlo.list().then(setNames); }, []);
+  return <main style={{ font: "16px system-ui", padding: 32 }}>
+    <h1>Class bookings</h1>
+    <form onSubmit={async (event) => { event.preventDefault(); const form = event.currentTarget; setNames(await brimlo.book(form.who.value)); form.reset(); }}>
+      <input name="who" aria-label="Who" required /> <button>Add booking</button>
+    </form>
+    <ul>{names.map((name) => <li key={name}>{name}</li>)}</ul>
+  </main>;
+}
+createRoot(document.body.appendChild(document.createElement("div"))).render(<Bookings />);`;
+
+let model: ModelServer;
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  model = await startModelServer({ title: "Pottery bookings" });
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+});
+afterAll(async () => {
+  person?.end();
+  await app?.stop();
+  await model?.close();
+});
+
+const frame = () => app.page.frameLocator('iframe[title="App UI"]');
+const box = () => app.page.getByRole("combobox", { name: "Message" });
+
+/** With VELMO_LOOK naming a folder, every screen on the way is kept there as a picture. */
+async function look(name: string) {
+  const folder = process.env.VELMO_LOOK;
+  if (!folder) return;
+  mkdirSync(folder, { recursive: true });
+  await app.page.waitForTimeout(600);
+  await app.page.screenshot({ path: join(folder, `${name}.png`) });
+}
+
+test("a request sent to the cloud ends in an app that runs beside its chat", async () => {
+  const { page } = app;
+  const place = page.getByRole("button", { name: /^(Cloud|This PC|New folder)/ });
+  if (!(await place.textContent())?.includes("Cloud")) {
+    await place.click();
+    await page.getByRole("menuitemradio", { name: /Cloud/ }).click();
+  }
+  let goOn = () => {};
+  const watched = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  model.say(
+    {
+      reasoning: "A list of names is enough.",
+      text: "I'll make a booking board.",
+      calls: [{ name: "createBrimlo", args: { title: "Class bookings" } }],
+    },
+    {
+      calls: [
+        { name: "writeFile", args: { filename: "server.js", content: SERVER } },
+        { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
+      ],
+    },
+    { text: "Nearly there. ", until: watched },
+  );
+  await box().fill("Show who comes to our pottery classes");
+  await box().press("Enter");
+  await page.waitForURL(/\/workspace\//);
+  await page.getByText("I'll make a booking board.").waitFor();
+  await page.getByText("Nearly there.").waitFor();
+  await look("1-working");
+  goOn();
+  await page.getByRole("button", { name: "Regenerate response" }).waitFor();
+  await page.getByRole("button", { name: "Wrote 2 files" }).waitFor();
+  await frame().getByLabel("Who").fill("Ines");
+  await frame().getByRole("button", { name: "Add booking" }).click();
+  await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
+  await look("2-running");
+});
+
+test("a message written while the server is away is sent once when it is back", async () => {
+  const { page } = app;
+  await page.context().setOffline(false);
+  const { execFileSync } = await import("node:child_process");
+  const killServer = () => {
+    const row = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" })
+      .split("\n")
+      .map((line) => line.trim().split(/\s+/))
+      .find(([parent, , ...args]) => Number(parent) === app.process.pid && args.at(-1)?.endsWith("/run.js"));
+    process.kill(Number(row![1]), "SIGKILL");
+  };
+  model.say({ text: "Eight places are left." });
+  killServer();
+  await box().fill("How many places are left?");
+  await box().press("Enter");
+  await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });
+  expect(await page.getByRole("log").getByText("How many places are left?").count()).toBe(1);
+  expect(model.requests.filter(({ isTitle, said }) => !isTitle && said.includes("How many places")).length).toBe(1);
+  expect(await box().inputValue()).toBe("");
+});
+
+test("an earlier prompt is written anew, and an answer comes again", async () => {
+  const { page } = app;
+  const log = page.getByRole("log");
+  model.say({ text: "Seven, now." });
+  await log.getByText("How many places are left?").hover();
+  await log.getByRole("button", { name: "Edit prompt" }).last().click();
+  expect(await box().inputValue()).toBe("How many places are left?");
+  await box().fill("And today?");
+  await box().press("Enter");
+  await log.getByText("Seven, now.").waitFor();
+  await until(async () => expect(await log.getByText("Eight places are left.").count()).toBe(0));
+  model.say({ text: "Still seven." });
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  await log.getByText("Still seven.").waitFor();
+  await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
+});

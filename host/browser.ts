@@ -17,6 +17,7 @@ import { permissionsFor } from "./permissions.ts";
 import { hookedSocketServers, relayOnce, relaySockets } from "./relay.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
+import { screen } from "./screen.ts";
 import { hookHeaders } from "./send-request.ts";
 import { live, browsers as partitionBrowsers, type Session, setUsualUserAgent } from "./session.ts";
 
@@ -250,7 +251,11 @@ export class Browser {
     this.#front = { targetId: info.targetId, sessionId };
     await this.send("Runtime.runIfWaitingForDebugger", undefined, sessionId);
     const { windowId } = await this.send("Browser.getWindowForTarget", { targetId: info.targetId });
-    await this.send("Browser.setWindowBounds", { windowId, bounds: size });
+    const { bounds } = screen.getPrimaryDisplay();
+    const middle = (start: number, all: number, own: number) => Math.round(start + (all - own) / 2);
+    const left = middle(bounds.x, bounds.width, size.width);
+    const top = middle(bounds.y, bounds.height, size.height);
+    await this.send("Browser.setWindowBounds", { windowId, bounds: { left, top, ...size } });
     return this.#front;
   }
 

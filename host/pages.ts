@@ -26,7 +26,8 @@ export async function servePage(address: string, method: string, body?: Buffer):
   return new Response(next, {
     headers: {
       "content-type": "text/html; charset=utf-8",
-      "content-security-policy": "default-src 'unsafe-inline'; connect-src 'self'; font-src data:; frame-ancestors 'none'",
+      "content-security-policy":
+        "default-src 'unsafe-inline'; connect-src 'self'; font-src data:; img-src data:; frame-ancestors 'none'",
     },
   });
 }
@@ -66,9 +67,13 @@ function fit(){const field=document.querySelector("[autofocus]");field?.focus();
   const more=Math.min(document.body.offsetHeight,screen.availHeight-80)-innerHeight;if(more){resizeBy(0,more);moveBy(0,-Math.round(more/2))}}
 document.fonts.ready.then(fit)`;
 
+const ICON = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><rect width="40" height="40" rx="10" fill="#171717"/><path d="M12 11.5 20 28l8-16.5" fill="none" stroke="#f8f8f7" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/></svg>',
+)}`;
+
 /** A page of the host in the studio's look; it is as high as what it says. */
 export function pageHtml(title: string, body: string): string {
-  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>${
+  return `<!doctype html><html lang="en"><meta charset="utf-8"><title>${escapeHtml(title)}</title><link rel="icon" href="${ICON}"><style>${STYLE}</style>${
     app.hasScreen ? `<script>${onScreenScript()}</script>` : ""
   }${body}<script>${SCRIPT}</script></html>`;
 }

@@ -156,16 +156,22 @@ describe("an account of one's own", () => {
     await person(page, "Ada L.").waitFor();
   });
 
-  test("a sign-out doesn't lead back to the page that was open", async () => {
+  test("a sign-out doesn't lead back to the page that was open, and signs out the other window too", async () => {
     const { page } = app;
+    const other = await page.context().newPage();
+    await other.goto("http://velmo-app.localhost/");
+    await person(other, "Ada L.").waitFor();
     await page.evaluate(() => history.pushState({}, "", "/profile"));
     await page.getByRole("heading", { name: "Settings" }).waitFor();
     await signOut(page);
+    await other.getByLabel("Username or email").waitFor();
     await page.getByLabel("Username or email").fill("ada");
     await page.getByLabel("Password", { exact: true }).fill(PASSWORD);
     await logIn(page).click();
     await person(page, "Ada L.").waitFor();
     expect(await pathOf(page)).toBe("/");
+    await person(other, "Ada L.").waitFor();
+    await other.close();
   });
 });
 

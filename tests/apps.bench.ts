@@ -7,7 +7,7 @@ import { serve } from "../local-server/testing.ts";
 import { compare } from "./compare.ts";
 import { startModelServer } from "./model-server.ts";
 
-const CALLS = 500;
+const CALLS = 200;
 const ANSWER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   answer() {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
-import type { CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
+import type { ChatMessage, ChatStreamEvent, CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
@@ -305,4 +305,82 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge", sequence: cut });
   expect(await (await workspace.getBrimlo(1)).getTitle()).toBe("Notes");
   await expect(workspace.getBrimlo(2).getTitle()).rejects.toThrow("doesn’t exist");
+});
+
+test("a page hears each step as it happens, and shows code before it is proposed", async () => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("Notes");
+  const id = await app.getId();
+  await write(workspace, id, { "server.js": GUEST_BOOK });
+  const heard: string[] = [];
+  const shown = new Y.Doc();
+  class Page extends RpcTarget {
+    streamGeneration() {}
+    metadata() {}
+    deleted() {}
+    draftUpdate() {}
+    draftCleared() {}
+    message({ type }: ChatMessage) {
+      heard.push(type);
+    }
+    stream(_chatId: number, event: ChatStreamEvent) {
+      heard.push("file" in event && event.file ? `${event.type} ${event.file.filename}` : event.type);
+      if (event.type === "codeUpdate") Y.applyUpdate(shown, event.update);
+      if (event.type === "verifyApp") {
+        void workspace.reportAppVerification(0, event.requestId, {
+          ran: true,
+          ok: false,
+          label: "Sign",
+          findings: ["Nothing happened."],
+        });
+      }
+    }
+  }
+  await workspace.subscribeToChat(new Page());
+  const page = await app.connectToBrimlo();
+  model.say(
+    {
+      reasoning: "Hm.",
+      text: "So.",
+      calls: [
+        call("writeFile", { filename: "client.js", content: "let a = 1;" }),
+        call("createBrimlo", { title: "Offer", format: "document" }),
+      ],
+    },
+    {
+      calls: [
+        call("executeCode", { brimlo: "Offer", code: 'return brimlo.setDocument({ blocks: ["<p>Hi</p>"] })' }),
+        call("verifyApp", { brimlo: "Notes" }),
+      ],
+    },
+    { text: "Done." },
+  );
+  // The page goes on with the chat's version, once there is one.
+  const chat = await workspace.newChat("Go", "velmo/pro");
+  await vi.waitFor(() => expect(heard).toContain("changes"), 20_000);
+  const changed = await (await workspace.getBrimlo(id)).connectToBrimlo(chat);
+  await idle(workspace);
+  expect(heard).toEqual([
+    ...["message", "reasoningDelta", "textDelta"],
+    ...["toolCallStarted", "toolCallTarget client.js", "setActiveFile client.js", "codeUpdate"],
+    ...["toolCallStarted", "toolCallOutputFormat", "changes", "toolCallFinished", "changes", "toolCallFinished"],
+    ...["codeReset", "setActiveFile", "message"],
+    ...[
+      "toolCallStarted",
+      "toolCodeDelta",
+      "toolCallStarted",
+      "toolOutputDelta",
+      "toolCallFinished",
+      "verifyApp",
+      "toolCallFinished",
+    ],
+    ...["setActiveFile", "message", "textDelta", "setActiveFile", "message"],
+  ]);
+  expect(shown.getMap<Y.Text>(String(id)).get("client.js")!.toString()).toBe("let a = 1;");
+  const steps = (await workspace.getChatHistory(chat)).messages.flatMap(
+    (entry) => (entry.type === "message" && entry.toolCalls) || [],
+  );
+  expect(steps.at(-1)).toMatchObject({ error: "The page has a problem. “Sign” was pressed.\n- Nothing happened." });
+  page[Symbol.dispose]();
+  changed[Symbol.dispose]();
 });

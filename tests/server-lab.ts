@@ -57,7 +57,10 @@ set -e
 mount --bind ${folder}/etc /etc
 mkdir -p /run/sshd
 chpasswd < ${folder}/passwords
-exec /usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log
+/usr/sbin/sshd -t -f ${folder}/sshd_config
+/usr/sbin/sshd -D -f ${folder}/sshd_config -E ${folder}/log &
+# Ends, and everything with it, when whoever started it is gone.
+cat > /dev/null
 `;
 
 /**

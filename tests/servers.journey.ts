@@ -12,7 +12,8 @@ declare const velmoDesktop: VelmoDesktop;
 let lab: ServerLab;
 let app: Running;
 beforeAll(async () => {
-  [lab, app] = await Promise.all([startServerLab(), launch({ env: { SSH_AUTH_SOCK: "" } })]);
+  lab = await startServerLab();
+  app = await launch({ env: { SSH_AUTH_SOCK: "" } });
   mkdirSync(join(app.home, ".ssh"), { mode: 0o700 });
 });
 afterAll(async () => {

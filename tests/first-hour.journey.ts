@@ -36,7 +36,7 @@ const hasFocus = (name: string) =>
   page.evaluate((name) => [document.activeElement?.ariaLabel, document.activeElement?.textContent].includes(name), name);
 
 /** Goes there as somebody does who has only a keyboard. */
-async function tabTo(name: string, key = "Tab") {
+async function moveTo(name: string, key = "Tab") {
   for (let step = 0; step < 40; step++) {
     await page.keyboard.press(key);
     if (await hasFocus(name)) return;
@@ -47,33 +47,33 @@ async function tabTo(name: string, key = "Tab") {
 test("without a mouse, in a small window: a task with a file is started, found again, and read in the dark", async () => {
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   await page.keyboard.type("Names for a bakery");
-  await tabTo("Open chat options");
+  await moveTo("Open chat options");
   await page.keyboard.press("Enter");
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("menuitem", { name: "Add files & photos" }).press("Enter");
   await (await chooser).setFiles(notes);
   await uploaded().waitFor();
-  await tabTo("Send message");
+  await moveTo("Send message");
   await page.keyboard.press("Enter");
   await page.waitForURL(/workspace/);
   const task = page.url().replace(/\?.*/, "");
 
-  await tabTo("New task", "Shift+Tab");
+  await moveTo("New task", "Shift+Tab");
   await page.keyboard.press("Enter");
-  await box().waitFor();
-  await tabTo("Search", "Shift+Tab");
+  await until(async () => expect(await hasFocus("Message")).toBe(true));
+  await moveTo("Search", "Shift+Tab");
   await page.keyboard.press("Enter");
   await page.keyboard.type("names for a bakery");
   await page.getByRole("option", { name: /^Names for a bakery/, selected: true }).waitFor();
   await page.keyboard.press("Enter");
   await until(() => expect(page.url()).toContain(task));
 
-  await tabTo("Open profile menu", "Shift+Tab");
+  await moveTo("Open profile menu", "Shift+Tab");
   await page.keyboard.press("Enter");
-  await page.keyboard.type("Theme");
+  await until(async () => expect(await hasFocus("Theme")).toBe(true));
   await page.keyboard.press("ArrowRight");
-  await page.getByRole("menuitemradio", { name: "Dark" }).waitFor();
-  await page.keyboard.type("Dark");
+  await until(async () => expect(await hasFocus("Same as this computer")).toBe(true));
+  await moveTo("Dark", "ArrowDown");
   await page.keyboard.press("Enter");
   await until(async () => expect(await page.locator("html").getAttribute("data-mode")).toBe("dark"));
 });

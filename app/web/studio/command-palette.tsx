@@ -12,6 +12,7 @@ import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 import { useStudioProjects } from "./projects.ts";
 import { applyAnnouncedTitles, isWorkspaceDeleted } from "./workspace-news.ts";
+import { useSidebarWorkspaces } from "./workspaces.tsx";
 
 const paletteLists = defineAnswer(
   async (api: AccountStub): Promise<PaletteLists> => {
@@ -30,10 +31,12 @@ const NOTHING: PaletteLists = { workspaces: [], templates: [], formats: [] };
 function useLists(): PaletteLists {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: lists = NOTHING } = useAnswer(paletteLists, api);
-  return useMemo(
-    () => ({ ...lists, workspaces: applyAnnouncedTitles(lists.workspaces.filter(({ id }) => !isWorkspaceDeleted(id))) }),
-    [lists],
-  );
+  const { favorites, recent } = useSidebarWorkspaces();
+  return useMemo(() => {
+    // The sidebar knows a task that was only just started.
+    const known = new Map([...lists.workspaces, ...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
+    return { ...lists, workspaces: applyAnnouncedTitles([...known.values()].filter(({ id }) => !isWorkspaceDeleted(id))) };
+  }, [lists, favorites, recent]);
 }
 
 /** One field that leads everywhere: to any workspace, message, template or page, and to a new thing of any kind. */

@@ -70,6 +70,7 @@ const programs: Record<string, Library> = {
   "page-world": { entry: "host/renderer/page-main.ts", file: "page-world.host.js", format: "iife" },
   "on-screen": { entry: "host/renderer/on-screen.ts", file: "on-screen.host.js", format: "iife" },
   "page-views": { entry: "host/renderer/views.ts", file: "views.host.js", format: "iife" },
+  "page-choosers": { entry: "host/renderer/choosers.ts", file: "choosers.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },
   contract: { entry: "tests/contract/main.ts", file: "main.js", dir: join(root, "dist/contract") },
   "contract-host": {

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { offerChoosers } from "./choosers.ts";
 import type { EventOf } from "./devtools.ts";
 import { menuTakes } from "./keys.ts";
 import type { ViewInput, ViewPlace } from "./renderer/views-wire.ts";
@@ -89,6 +90,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
       // The next frame is asked for when this one is on screen, so a slow window is never flooded.
       page.cdp("Page.screencastFrameAck", { sessionId }).catch(() => {});
     };
+    void offerChoosers(page);
     function stop() {
       page.off("host-frame", frame).off("dom-ready", cast).off("destroyed", refresh);
       page.cdp("Page.stopScreencast").catch(() => {});
@@ -111,10 +113,14 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
     if (input.kind === "focus") view.webContents.emit(input.on ? "focus" : "blur");
     if (input.kind === "mouse") press(view, input);
     if (input.kind === "key") type(view.webContents, input);
+    if (input.kind === "text") enter(view.webContents, input);
   }
 
   function press(view: WebContentsView, { type, x, y, button, ...more }: Extract<ViewInput, { kind: "mouse" }>) {
-    const { width, height } = view.getBounds();
+    const bounds = view.getBounds();
+    // A zoomed page counts in pixels of its own.
+    const zoom = view.webContents.getZoomFactor();
+    const [width, height] = [bounds.width / zoom, bounds.height / zoom];
     if (type === "mouseReleased" && button === 2) void view.webContents.askForMenu(x * width, y * height);
     const held = BUTTONS.find((_name, at) => more.buttons & [1, 4, 2, 8, 16][at]!) ?? "none";
     void view.webContents
@@ -158,6 +164,15 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
         commands: command && editing && input.type === "keyDown" ? [editing] : [],
       })
       .catch(() => {});
+  }
+
+  function enter(page: WebContents, { text, unfinished }: Extract<ViewInput, { kind: "text" }>) {
+    const [selectionStart, selectionEnd] = [text.length, text.length];
+    const entered =
+      unfinished || !text
+        ? page.cdp("Input.imeSetComposition", { text, selectionStart, selectionEnd })
+        : page.cdp("Input.insertText", { text });
+    void entered.catch(() => {});
   }
 
   return { refresh, focus: (view: WebContentsView) => void call("__velmoViewFocus", view.webContents.id) };

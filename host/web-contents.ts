@@ -412,6 +412,9 @@ export class WebContents extends EventEmitter implements PageOwner {
           this.#called(JSON.parse(params.payload));
         else if (params.name !== "__velmoHostCall") this.emit("host-binding", params.name, params.payload);
         return;
+      case "Page.fileChooserOpened":
+        this.emit("host-files", params);
+        return;
       case "Page.screencastFrame":
         this.emit("host-frame", params);
         return;

@@ -72,6 +72,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
                 "page-world",
                 "on-screen",
                 "page-views",
+                "page-choosers",
               ];
         for (const mode of modes) await run({ configFile: config, mode });
         for (const folder of ["chrome", "icons"]) {

@@ -30,7 +30,7 @@ vi.setConfig({ testTimeout: 240_000 });
 test("host/ keeps every point that the shell relies on", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");
   mkdirSync(join(root, "dist/contract"), { recursive: true });
-  for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js"]) {
+  for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js", "choosers.host.js"]) {
     copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
   }
   const { code, text } = await run;

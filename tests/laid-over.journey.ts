@@ -14,7 +14,7 @@ let over: Page;
 
 beforeAll(async () => {
   await build({ configFile: join(root, "vite.config.ts"), mode: "laid-over" });
-  for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js"]) {
+  for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js", "choosers.host.js"]) {
     copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
   }
   const port = await freePort();
@@ -72,14 +72,57 @@ test("clicks, keys and the wheel reach it and not the window's own page", async 
   await until(async () => expect(await over.title()).toBe("Over pressed"));
   await home.mouse.click(100 + 60, 50 + 115);
   await home.keyboard.type("Hi there");
-  await until(async () => expect(await over.locator("input").inputValue()).toBe("Hi there"));
+  await until(async () => expect(await over.locator("input").first().inputValue()).toBe("Hi there"));
   await home.keyboard.press("Control+k");
   await home.keyboard.press("Control+j");
   await home.keyboard.press("Control+a");
   await home.keyboard.press("Backspace");
-  await until(async () => expect(await over.locator("input").inputValue()).toBe(""));
+  await until(async () => expect(await over.locator("input").first().inputValue()).toBe(""));
   expect(await over.title()).toBe("Over pressed j a");
   await home.mouse.wheel(0, 300);
   await until(async () => expect(await over.evaluate(() => scrollY)).toBe(300));
   expect(await home.evaluate("clicks")).toBe(0);
+});
+
+test("lists, calendars, colours and files can be chosen in it", async () => {
+  await over.evaluate(() => scrollTo(0, 0));
+  const click = (x: number, y: number) => home.mouse.click(100 + x, 50 + y);
+  const holds = (field: string, value: string | RegExp) =>
+    until(async () => expect(await over.locator(field).inputValue()).toMatch(value));
+  await click(300, 35);
+  // The second line of the list beneath the field.
+  await click(280, 50 + 2 + 4 + 24 + 12);
+  await holds("select", "Two");
+  await home.keyboard.press("F4");
+  await home.keyboard.press("ArrowUp");
+  await home.keyboard.press("Enter");
+  await holds("select", "One");
+  // The sign in the field, and the first Monday of the month.
+  await click(250 + 118, 75);
+  await click(180, 170);
+  await holds("[type=date]", "2026-12-07");
+  await click(275, 115);
+  await click(200, 170);
+  await holds("[type=color]", /^#(?!000000)/);
+
+  await click(60, 160);
+  const dialog = await until(() => {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    return pages.find((page) => page.url().startsWith("http://velmo-host.localhost/")) ?? Promise.reject(new Error("No dialog."));
+  });
+  await dialog.getByLabel("Path").last().fill(join(root, "package.json"));
+  await dialog.getByRole("button", { name: "Open" }).click();
+  await holds("[type=file]", /package\.json$/);
+});
+
+test("accents and other writing reach it as they are put together", async () => {
+  await home.mouse.click(100 + 60, 50 + 115);
+  const keyboard = await home.context().newCDPSession(home);
+  await keyboard.send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });
+  await until(async () => expect(await over.locator("input").first().inputValue()).toBe("に"));
+  await keyboard.send("Input.insertText", { text: "日本" });
+  await until(async () => expect(await over.locator("input").first().inputValue()).toBe("日本"));
+  await home.keyboard.insertText("é");
+  await home.keyboard.type("t");
+  await until(async () => expect(await over.locator("input").first().inputValue()).toBe("日本ét"));
 });

@@ -100,6 +100,26 @@ test("the app is loaded once for each of its starts, and again when it was not t
   await until(() => expect(loads).toBe(3));
 });
 
+test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {
+  const show = (run: number, layout: number | null) =>
+    app.page.evaluate(([rect, url, run, layout]) => velmoDesktop.local.showPreview(rect, url, run, layout), [
+      RECT,
+      `http://127.0.0.1:${port}/`,
+      run,
+      layout,
+    ] as const);
+  await show(2, 1280);
+  await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(1280));
+  // Through the window: the button lies where it is seen.
+  const scale = RECT.width / 1280;
+  await app.page.mouse.click(RECT.x + 60 * scale, RECT.y + 40 * scale);
+  await until(async () => expect(await (await preview()).getByText("Saved").count()).toBe(1));
+  void (await preview()).evaluate("setTimeout(() => { for (;;); })");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await show(4, null);
+  await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(RECT.width));
+});
+
 test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
   const page = await preview();
   const address = () => new URL(page.url()).pathname;

@@ -64,7 +64,12 @@ export const velmoDesktop = {
     folders: request("local:folders", nothing, of<R.FolderList>()),
     confirmFolder: request("local:confirm-folder", (dir: string) => ({ dir: text(dir) }), of<R.ConfirmedFolder>()),
     onEvent: event("local:event", of<R.StudioEvent>()),
-    showPreview: send("local:preview", (rect: R.Rectangle, url: string, run?: unknown) => ({ rect, url, run })),
+    showPreview: send("local:preview", (rect: R.Rectangle, url: string, run?: unknown, layout?: unknown) => ({
+      rect,
+      url,
+      run,
+      layout,
+    })),
     hidePreview: send("local:preview", () => null),
     reloadPreview: send("local:preview-reload", nothing),
     terminal: {

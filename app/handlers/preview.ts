@@ -3,10 +3,10 @@ import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
 export function registerPreviewIpc({ handleFromStudio, onFromStudio }: Bridge, services: ShellServices) {
-  onFromStudio("local:preview", ({ window }, { rect, url, run }) => {
+  onFromStudio("local:preview", ({ window }, { rect, url, run, layout }) => {
     const place = readRect(rect);
-    if (place && isLoopbackAppUrl(url))
-      services.preview?.showPreview(window, place, url, Number.isInteger(run) ? (run as number) : null);
+    const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null);
+    if (place && isLoopbackAppUrl(url)) services.preview?.showPreview(window, place, url, whole(run), whole(layout));
     else services.preview?.hidePreview(window);
   });
   onFromStudio("local:preview-reload", ({ window }) => services.preview?.reloadPreview(window));

@@ -5,6 +5,8 @@ export type ViewPlace = { id: number; x: number; y: number; width: number; heigh
 export type ViewInput =
   | { kind: "ready" }
   | { kind: "focus"; id: number; on: boolean }
+  /** What an input method puts together, and what it or a symbol table enters in the end. */
+  | { kind: "text"; id: number; text: string; unfinished: boolean }
   | {
       kind: "mouse";
       id: number;

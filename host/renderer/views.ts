@@ -6,7 +6,9 @@ import type { ViewInput, ViewPlace } from "./views-wire.ts";
 
 declare const __velmoHostViews: (text: string) => void;
 
-const drawn = new Map<number, HTMLCanvasElement>();
+/** A page's picture, and the field beneath it that the keyboard is in: input methods work only in a field. */
+type Drawn = { canvas: HTMLCanvasElement; field: HTMLTextAreaElement };
+const drawn = new Map<number, Drawn>();
 
 function tell(input: ViewInput) {
   __velmoHostViews(JSON.stringify(input));
@@ -15,16 +17,22 @@ function tell(input: ViewInput) {
 const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
   (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0);
 
-function make(id: number): HTMLCanvasElement {
+function make(id: number): Drawn {
   const canvas = document.createElement("canvas");
-  canvas.tabIndex = -1;
-  canvas.dataset.velmoView = String(id);
+  const field = document.createElement("textarea");
+  field.tabIndex = -1;
+  field.ariaHidden = "true";
+  for (const element of [canvas, field]) element.dataset.velmoView = String(id);
   const mouse = (type: Extract<ViewInput, { kind: "mouse" }>["type"]) => (event: MouseEvent) => {
     if (!event.isTrusted) return;
     // The window's own page sees none of it, as if another window were on top.
     event.stopImmediatePropagation();
     event.preventDefault();
-    if (type === "mousePressed") canvas.focus({ preventScroll: true });
+    if (type === "mousePressed") {
+      // Where the input method shows what it offers.
+      Object.assign(field.style, { left: `${event.clientX}px`, top: `${event.clientY}px` });
+      field.focus({ preventScroll: true });
+    }
     const { offsetX, offsetY, button, buttons, detail } = event;
     const [deltaX, deltaY] = event instanceof WheelEvent ? [event.deltaX, event.deltaY] : [0, 0];
     tell({
@@ -55,33 +63,49 @@ function make(id: number): HTMLCanvasElement {
   const key = (type: "keyDown" | "keyUp") => (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
     event.stopImmediatePropagation();
+    // The input method's own: it tells what comes of them.
+    if (event.isComposing || event.key === "Dead" || event.key === "Process" || event.key === "Unidentified") return;
     event.preventDefault();
     const { key, code, keyCode, repeat, location } = event;
     tell({ id, kind: "key", type, key, code, keyCode, repeat, location, modifiers: modifiersOf(event) });
   };
-  canvas.addEventListener("keydown", key("keyDown"));
-  canvas.addEventListener("keyup", key("keyUp"));
-  canvas.addEventListener("focus", () => tell({ id, kind: "focus", on: true }));
-  canvas.addEventListener("blur", () => tell({ id, kind: "focus", on: false }));
-  return canvas;
+  field.addEventListener("keydown", key("keyDown"));
+  field.addEventListener("keyup", key("keyUp"));
+  field.addEventListener("compositionupdate", ({ data }) => tell({ id, kind: "text", text: data, unfinished: true }));
+  field.addEventListener("compositionend", ({ data }) => {
+    tell({ id, kind: "text", text: data, unfinished: false });
+    field.value = "";
+  });
+  field.addEventListener("input", (event) => {
+    const { data, isComposing, inputType } = event as InputEvent;
+    if (isComposing || inputType === "insertCompositionText") return;
+    if (data) tell({ id, kind: "text", text: data, unfinished: false });
+    field.value = "";
+  });
+  field.addEventListener("focus", () => tell({ id, kind: "focus", on: true }));
+  field.addEventListener("blur", () => tell({ id, kind: "focus", on: false }));
+  return { canvas, field };
 }
 
 Object.assign(globalThis, {
   __velmoViewPlace(places: ViewPlace[]) {
-    for (const [id, canvas] of drawn) {
+    for (const [id, { canvas, field }] of drawn) {
       if (places.some((place) => place.id === id)) continue;
       canvas.remove();
+      field.remove();
       drawn.delete(id);
     }
     places.forEach(({ id, x, y, width, height, radius }, at) => {
-      const canvas = drawn.get(id) ?? make(id);
-      drawn.set(id, canvas);
+      const { canvas, field } = drawn.get(id) ?? make(id);
+      drawn.set(id, { canvas, field });
       canvas.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;border-radius:${radius}px;z-index:${2147480000 + at};cursor:default;outline:0;overflow:clip`;
-      if (!canvas.isConnected) document.documentElement.append(canvas);
+      if (canvas.isConnected) return;
+      field.style.cssText = `all:initial;position:fixed;left:${x}px;top:${y}px;width:1px;height:1px;opacity:0;pointer-events:none;z-index:${2147480000 + at}`;
+      document.documentElement.append(canvas, field);
     });
   },
   async __velmoViewDraw(id: number, picture: string) {
-    const canvas = drawn.get(id);
+    const canvas = drawn.get(id)?.canvas;
     if (!canvas) return;
     const bytes = Uint8Array.from(atob(picture), (char) => char.charCodeAt(0));
     const image = await createImageBitmap(new Blob([bytes]));
@@ -91,7 +115,15 @@ Object.assign(globalThis, {
     image.close();
   },
   __velmoViewFocus(id: number) {
-    drawn.get(id)?.focus({ preventScroll: true });
+    drawn.get(id)?.field.focus({ preventScroll: true });
   },
 });
-tell({ kind: "ready" });
+
+// This runs before the document has anything to hang a picture on.
+if (document.documentElement) tell({ kind: "ready" });
+else {
+  new MutationObserver((_records, observer) => {
+    observer.disconnect();
+    tell({ kind: "ready" });
+  }).observe(document, { childList: true });
+}

@@ -24,7 +24,11 @@ void app.whenReady().then(async () => {
   await view.webContents.loadURL(
     page(`<title>Over</title><body style="margin:0;background:rgb(0,128,0);height:2000px">
 <button style="position:absolute;left:20px;top:20px;width:100px;height:40px" onclick="document.title += ' pressed'">Press</button>
-<input style="position:absolute;left:20px;top:100px;width:200px;height:30px" onkeydown="if (event.ctrlKey && event.key.length === 1) document.title += ' ' + event.key">`),
+<input style="position:absolute;left:20px;top:100px;width:200px;height:30px" onkeydown="if (event.ctrlKey && event.key.length === 1) document.title += ' ' + event.key">
+<select style="position:absolute;left:250px;top:20px;width:100px;height:30px"><option>One<option>Two<option disabled>Three</select>
+<input type="date" value="2026-12-30" style="position:absolute;left:250px;top:60px;width:130px;height:30px">
+<input type="color" style="position:absolute;left:250px;top:100px;width:50px;height:30px">
+<input type="file" style="position:absolute;left:20px;top:150px;width:200px;height:30px">`),
   );
   const commands: Record<string, () => void> = {
     hide: () => view.setVisible(false),

@@ -5,10 +5,22 @@ import type { Rectangle } from "../../bridge/records.ts";
 import { isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
 
+/** Chromium shows nothing smaller. */
+const SMALLEST = 0.25;
 /** Those of the studio's cards, in its pixels. */
 const CORNERS = 13;
 
-type Preview = { view: WebContentsView; key: string | null; arrived: Promise<unknown> };
+/** A page that answers nothing for so long hangs: whatever it should show next would hang with it. */
+const HANGS_MS = 3_000;
+
+type Preview = {
+  view: WebContentsView;
+  key: string | null;
+  arrived: Promise<unknown>;
+  /** How many pixels of its own the page is laid out in; null for as many as there is room. */
+  layout: number | null;
+  rect: Rectangle | null;
+};
 
 type Collaborators = {
   /** A view in a partition of its own that is kept only in memory. */
@@ -30,36 +42,94 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
   const previews = new WeakMap<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
 
-  function previewOf(window: BaseWindow): Preview {
-    const known = previews.get(window);
-    if (known) return known;
+  function newView(window: BaseWindow): WebContentsView {
     const view = createView();
     view.setBackgroundColor("#ffffff");
     guardPreview(view.webContents, { openFromPreview, failed });
-    const preview = { view, key: null, arrived: Promise.resolve() };
+    // Chromium remembers how far it zoomed each site, and forgets it for a new one.
+    view.webContents.on("did-navigate", () => {
+      const preview = previews.get(window);
+      if (preview?.view === view) scale(window, preview);
+    });
+    return view;
+  }
+
+  function previewOf(window: BaseWindow): Preview {
+    const known = previews.get(window);
+    if (known) return known;
+    const preview: Preview = { view: newView(window), key: null, arrived: Promise.resolve(), layout: null, rect: null };
     previews.set(window, preview);
     // A view outlives its window unless somebody ends it.
     window.once("closed", () => {
-      if (!view.webContents.isDestroyed()) view.webContents.close();
+      if (!preview.view.webContents.isDestroyed()) preview.view.webContents.close();
     });
     return preview;
   }
 
+  /** A page laid out wider than its place is shown smaller, as a whole. */
+  function scale(window: BaseWindow, { view, layout, rect }: Preview) {
+    if (!rect || view.webContents.isDestroyed()) return;
+    const room = rect.width * zoomOf(window);
+    view.webContents.setZoomFactor(layout && layout > room ? Math.max(SMALLEST, room / layout) : 1);
+  }
+
+  function lay(window: BaseWindow, preview: Preview) {
+    if (!preview.rect) return;
+    layView(window, preview.view, preview.rect, { zoom: zoomOf(window), corners: CORNERS });
+    scale(window, preview);
+  }
+
+  async function answers(page: WebContents): Promise<boolean> {
+    if (page.isDestroyed() || page.isCrashed()) return false;
+    const answered = page.executeJavaScript("1").then(
+      () => true,
+      () => true,
+    );
+    return Promise.race([answered, pause(HANGS_MS, false)]);
+  }
+
+  /** Puts a new view in the place of one whose page hangs. */
+  async function replaceIfHung(window: BaseWindow, preview: Preview) {
+    const { view } = preview;
+    if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return;
+    const wasShown = isLaidOver(window, view);
+    takeOff(window, view);
+    preview.view = newView(window);
+    preview.key = null;
+    if (!view.webContents.isDestroyed()) view.webContents.close();
+    if (wasShown) lay(window, preview);
+  }
+
+  function load(preview: Preview, url: string) {
+    const page = preview.view.webContents;
+    failed.delete(page);
+    // A load that fails is tried again at the next show.
+    const loaded = page.loadURL(url).catch(() => {});
+    const there = new Promise<void>((resolve) => page.once("did-navigate", () => resolve()));
+    // Some pages never finish loading.
+    preview.arrived = Promise.race([loaded, there.then(() => pause(1_000))]);
+  }
+
   return {
-    /** Lays the app over a rectangle of the studio's page; `run` counts the app's starts. */
-    showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null) {
+    /**
+     * Lays the app over a rectangle of the studio's page; `run` counts the app's starts. With a layout the page has that many
+     * pixels across, however little room there is.
+     */
+    showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null = null) {
       const preview = previewOf(window);
-      const { view } = preview;
-      const page = view.webContents;
-      layView(window, view, rect, { zoom: zoomOf(window), corners: CORNERS });
-      if (!previewNeedsLoad(preview.key, url, run, failed.has(page))) return;
-      preview.key = previewKey(url, run);
-      failed.delete(page);
-      // A load that fails is tried again at the next show.
-      const loaded = page.loadURL(url).catch(() => {});
-      const there = new Promise<void>((resolve) => page.once("did-navigate", () => resolve()));
-      // Some pages never finish loading.
-      preview.arrived = Promise.race([loaded, there.then(() => pause(1_000))]);
+      Object.assign(preview, { rect, layout });
+      lay(window, preview);
+      if (!previewNeedsLoad(preview.key, url, run, failed.has(preview.view.webContents))) return;
+      const key = previewKey(url, run);
+      const isFirst = preview.key === null;
+      preview.key = key;
+      if (isFirst) return load(preview, url);
+      void replaceIfHung(window, preview).then(() => {
+        // Another page may have been asked for meanwhile.
+        if (preview.key !== null && preview.key !== key) return;
+        preview.key = key;
+        load(preview, url);
+      });
     },
     /** Takes the view off the window; its page lives on as it is. */
     hidePreview(window: BaseWindow) {
@@ -68,11 +138,16 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     },
     async reloadPreview(window: BaseWindow) {
       const preview = previews.get(window);
+      if (!preview) return;
       // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
-      await preview?.arrived;
-      const page = preview?.view.webContents;
+      await preview.arrived;
+      const address = preview.view.webContents.getURL();
+      await replaceIfHung(window, preview);
+      const page = preview.view.webContents;
+      if (page.isDestroyed()) return;
+      if (preview.key === null) load(preview, address);
       // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
-      if (page && !page.isDestroyed()) page.reloadIgnoringCache();
+      else page.reloadIgnoringCache();
     },
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {

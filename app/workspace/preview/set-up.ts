@@ -9,7 +9,7 @@ import { createLocalPreview } from "./local-preview.ts";
 
 /** The page of a project that runs on this computer, laid over its window, and the picking of an element in it. */
 export type LocalPreview = {
-  showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null) => void;
+  showPreview: (window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null) => void;
   hidePreview: (window: BaseWindow) => void;
   /** Loads the page again, past every cache. */
   reloadPreview: (window: BaseWindow) => void;

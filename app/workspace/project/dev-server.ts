@@ -131,7 +131,8 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
   }
 
   async function findPage(signal: AbortSignal): Promise<Found | null> {
-    let firstAnswer = 0;
+    let bestSoFar = "";
+    let since = 0;
     let firstPage = "";
     let httpsSince = 0;
     while (!signal.aborted) {
@@ -140,7 +141,10 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
       const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await ask(url, ASK_LIMIT_MS)) })));
       if (signal.aborted) return null;
       // Where the page was announced, an error counts for more than a page's helper that answers on a port of its own.
-      const isAnnounced = (url: string) => printed.includes(url) || Number(new URL(url).port) === port;
+      const isAnnounced = (url: string) => {
+        const its = new URL(url).port;
+        return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(text);
+      };
       const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) && worth(answer) ? PAGE : 0);
       const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const page = asked.filter((answer) => worth(answer) === PAGE).sort((one, other) => rank(other) - rank(one))[0];
@@ -149,10 +153,13 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
         if (printed.includes(page.url) || firstPage === page.url) return { url: page.url, status: page.status };
         firstPage = page.url;
       } else if (best) {
-        firstAnswer ||= Date.now();
+        if (best.url !== bestSoFar) [bestSoFar, since] = [best.url, Date.now()];
         // A port that takes connections and says nothing yet may be a page in its first compile.
-        const isPatient = several || best.status === 503 || !isAnnounced(best.url) || asked.some(({ silent }) => silent);
-        if (Date.now() - firstAnswer > (isPatient ? LONG_GRACE_MS : GRACE_MS)) return { url: best.url, status: best.status };
+        const compiles = asked.some(({ url, silent }) => silent && isAnnounced(url));
+        const isHelper = !isAnnounced(best.url) && best.status >= 400;
+        const isPatient = several || isHelper || best.status === 503 || asked.some(({ silent }) => silent);
+        const grace = compiles ? 3 * LONG_GRACE_MS : isPatient ? LONG_GRACE_MS : GRACE_MS;
+        if (Date.now() - since > grace) return { url: best.url, status: best.status };
       } else if (hasCrashed(asked)) {
         return { crashed: true };
       }

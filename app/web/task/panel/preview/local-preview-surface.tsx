@@ -3,8 +3,8 @@ import type { PreviewDevice } from "../../../../bridge/records.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/laid-over.ts";
 
-/** How wide the page is shown; null for all the room there is. */
-export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };
+/** How many pixels the page has across on each device. Where there is less room, all of it is shown smaller. */
+export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number>> = { desktop: 1280, tablet: 768, mobile: 390 };
 
 type Props = {
   url: string;
@@ -13,14 +13,17 @@ type Props = {
   /** Grows with each wish of the workspace to see the page afresh, counted anew from another `since`. */
   reloads: number;
   since: number;
-  width: number | null;
+  device: PreviewDevice;
 };
 
 /** The page shown last, and the wish that it has followed: who comes back to it finds what they typed there. */
 let followed: { page: string; wish: string } | null = null;
 
 /** Keeps the place of the running app, which the shell lays over it. */
-export function LocalPreviewSurface({ url, run, reloads, since, width }: Props) {
+export function LocalPreviewSurface({ url, run, reloads, since, device }: Props) {
+  const layout = PREVIEW_DEVICE_WIDTHS[device];
+  // A desktop's window has whatever width there is.
+  const width = device === "desktop" ? null : layout;
   const placeholder = useRef<HTMLDivElement>(null);
   const covered = usePopupOverlap(placeholder);
 
@@ -28,14 +31,14 @@ export function LocalPreviewSurface({ url, run, reloads, since, width }: Props) 
     const local = getLocalBridge();
     if (!local || !placeholder.current || covered) return;
     const stop = observeElementBounds(placeholder.current, (rect) => {
-      if (rect.width >= 1 && rect.height >= 1) local.showPreview(rect, url, run);
+      if (rect.width >= 1 && rect.height >= 1) local.showPreview(rect, url, run, layout);
       else local.hidePreview();
     });
     return () => {
       stop();
       local.hidePreview();
     };
-  }, [url, run, covered]);
+  }, [url, run, covered, layout]);
   useEffect(() => {
     const before = followed;
     followed = { page: `${run} ${url}`, wish: `${since} ${reloads}` };

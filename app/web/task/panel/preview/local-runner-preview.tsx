@@ -23,7 +23,7 @@ import {
   Tablet,
 } from "../../../ui/index.ts";
 import type { LocalWorkspace } from "../../use-local-workspace.ts";
-import { LocalPreviewSurface, PREVIEW_DEVICE_WIDTHS } from "./local-preview-surface.tsx";
+import { LocalPreviewSurface } from "./local-preview-surface.tsx";
 import { Progress } from "./progress.tsx";
 import { PageProblem, RunFailureView } from "./run-failure.tsx";
 import { RunnerOutput } from "./runner-output.tsx";
@@ -61,6 +61,9 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
   const problem = shown && status === "failed" ? error : undefined;
   const unavailable = here?.project?.previewable === false;
   const label = problem ? "Running, with problems" : (busy && runner.phase) || RUNNER_STATUS_LABELS[status];
+
+  /** Nothing has run yet: the page's place has the button itself. */
+  const isEmpty = !shown && !busy && !(status === "failed" && error);
 
   const navigate = useNavigate();
   const openPage = useMaybeWorkbench()?.openPage;
@@ -122,7 +125,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
             <Square />
           </ToolButton>
         )}
-        {here && !busy && !unavailable && (
+        {here && !busy && !unavailable && !isEmpty && (
           <ToolButton label={shown ? "Restart" : "Run"} disabled={sending === "run:start"} onClick={run}>
             {shown ? <RotateCcw /> : <Play />}
           </ToolButton>
@@ -146,7 +149,7 @@ export function LocalRunnerPreview({ folder, workspace }: { folder: string; work
       )}
       {problem && <PageProblem error={problem} asking={sending === "run:fix"} onFix={() => void fix()} />}
       {shown ? (
-        <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} since={since} width={PREVIEW_DEVICE_WIDTHS[device]} />
+        <LocalPreviewSurface url={shown} run={runner.run} reloads={reloads} since={since} device={device} />
       ) : (
         <div className="flex min-h-0 flex-1">
           {!here ? (

@@ -92,6 +92,30 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await look("2-running");
 });
 
+test("what the agent made is accepted under the running app, and taken back again", async () => {
+  const { page } = app;
+  await frame().getByLabel("Who").fill("half a name");
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("Ada accepted changes").or(page.getByText("ada accepted changes")).first().waitFor();
+  await page.getByText("Pending changes").waitFor({ state: "detached" });
+  await page.getByRole("region", { name: "Class bookings" }).getByText("Draft").waitFor({ state: "detached" });
+  expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
+  await frame().getByText("Ines").waitFor();
+
+  model.say(
+    { calls: [{ name: "editFile", args: { filename: "client.jsx", edits: [], old: "Class bookings", new: "Pottery" } }] },
+    { calls: [{ name: "writeFile", args: { filename: "client.jsx", content: PAGE.replace("Class bookings", "Pottery") } }] },
+    { text: "Renamed." },
+  );
+  await box().fill("Call it Pottery");
+  await box().press("Enter");
+  await page.getByText("Renamed.").waitFor();
+  await frame().getByRole("heading", { name: "Pottery" }).waitFor();
+  await page.getByRole("button", { name: "Discard…" }).click();
+  await page.getByRole("button", { name: "Discard changes", exact: true }).click();
+  await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
+});
+
 test("a message written while the server is away is sent once when it is back", async () => {
   const { page } = app;
   await page.context().setOffline(false);

@@ -22,7 +22,7 @@ export function ConsoleLogChip({
 }) {
   const { word, color } = SEVERITIES[severity];
   return (
-    <div className="absolute bottom-full left-3 mb-2 flex items-center rounded-pill border border-line bg-raised shadow-float">
+    <div className="mb-2 flex w-fit max-w-full items-center rounded-pill border border-line bg-raised shadow-float">
       <Tooltip label={<pre className="max-h-60 overflow-hidden whitespace-pre-wrap">{preview}</pre>}>
         <Button variant="quiet" size="small" onClick={onSend}>
           <span className={`size-1.5 rounded-full ${color}`} />

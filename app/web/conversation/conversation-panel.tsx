@@ -9,6 +9,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { PendingChanges } from "./change-rows.tsx";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import type { ChatReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
@@ -19,6 +20,7 @@ import { wordsOf } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-wording.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
+import { useChanges } from "./use-changes.ts";
 import { canEdit, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
 
@@ -105,6 +107,9 @@ export function ConversationPanel(props: Props) {
   const box = useBoxes(chatId, getWorkspace);
   const sending = useSending({ workspaceId, store, overseer, chatId, messages, box: box.message, onNavigate });
 
+  const changes = useChanges({ overseer, chatId, chat, messages });
+  const [undoing, setUndoing] = useState<number | null>(null);
+
   const thinking = useStored("showThinkingTraces");
   const usage = useStored("showUsage");
   const [outOfTokens, setOutOfTokens] = useState(false);
@@ -119,8 +124,9 @@ export function ConversationPanel(props: Props) {
   }, []);
   const userId = currentUser?.id;
   const severalPeople = messages.some(({ type, author }) => type === "message" && author.type === "user" && author.id !== userId);
-  const now = useRef({ messages, sending });
-  now.current = { messages, sending };
+  const now = useRef({ messages, sending, changes });
+  now.current = { messages, sending, changes };
+  const { discardable, trailing, undoable, drafts } = changes;
   const deeds = useMemo<ChatDeeds>(
     () => ({
       userId,
@@ -129,6 +135,16 @@ export function ConversationPanel(props: Props) {
       thinkingOpen: thinking.shown,
       thought: chat?.thought ?? new Map(),
       outputOf: outputOfCall,
+      changes: {
+        discardable,
+        trailing,
+        undoable,
+        drafts,
+        discardFrom: (sequence) => now.current.changes.discardFrom(sequence),
+        saveDraft: () => now.current.changes.saveDraft(),
+        discardDraft: () => now.current.changes.discardDraft(),
+        askUndo: setUndoing,
+      },
       canEdit: (entry) => canEdit(entry, now.current.messages, userId),
       edit: (entry) => now.current.sending.edit(entry),
       regenerate: () => void now.current.sending.regenerate(),
@@ -137,7 +153,7 @@ export function ConversationPanel(props: Props) {
       openApp: (id) => host.current.onOpenApp(id),
       download: (attachment) => void downloadAttachment(latest.current, host.current.chatId ?? 0, attachment),
     }),
-    [userId, severalPeople, working, thinking.shown, chat, outputOfCall],
+    [userId, severalPeople, working, thinking.shown, chat, outputOfCall, discardable, trailing, undoable, drafts],
   );
 
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
@@ -164,6 +180,12 @@ export function ConversationPanel(props: Props) {
 
   const seconds = useSeconds(working);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
+  const banner =
+    chatId === null ? null : sending.queued ? (
+      <Banner onCancel={sending.cancelQueued}>Waiting to send when the connection is back: “{wordsOf(sending.queued)}”</Banner>
+    ) : sending.editing !== null ? (
+      <Banner onCancel={sending.cancelEditing}>Editing an earlier message. Sending replaces it and everything after it.</Banner>
+    ) : null;
   const composer: ComposerProps = {
     workspace: { get: getWorkspace, connect: (account, url) => getWorkspace().newGatekeeper(account, url) },
     message: box.message,
@@ -187,12 +209,12 @@ export function ConversationPanel(props: Props) {
           }
         : null,
     autoFocus: true,
-    banner:
-      chatId === null ? null : sending.queued ? (
-        <Banner onCancel={sending.cancelQueued}>Waiting to send when the connection is back: “{wordsOf(sending.queued)}”</Banner>
-      ) : sending.editing !== null ? (
-        <Banner onCancel={sending.cancelEditing}>Editing an earlier message. Sending replaces it and everything after it.</Banner>
-      ) : null,
+    banner: (
+      <>
+        {changes.waits && <PendingChanges changes={changes} working={working} />}
+        {banner}
+      </>
+    ),
   };
   const prompts = working ? [] : nextPrompts(messages);
   const going = deleting && props.draftApps(deleting.id);
@@ -274,6 +296,27 @@ export function ConversationPanel(props: Props) {
         confirmLabel="Delete"
         danger
         onConfirm={() => deleting && remove(deleting.id)}
+      />
+      <ConfirmDialog
+        open={undoing !== null}
+        onOpenChange={(open) => !open && setUndoing(null)}
+        title="Undo accepted changes?"
+        description="The app's code goes back to how it was before these changes were accepted. This can't be undone from here."
+        confirmLabel="Undo"
+        danger
+        onConfirm={async () => {
+          if (undoing !== null) await changes.undo(undoing);
+          setUndoing(null);
+        }}
+      />
+      <ConfirmDialog
+        open={changes.conflict !== null}
+        onOpenChange={(open) => !open && changes.closeConflict()}
+        title="Accept over other changes?"
+        description={`${changes.conflict?.detail ?? ""} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`}
+        confirmLabel="Accept anyway"
+        danger
+        onConfirm={changes.acceptAnyway}
       />
       <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} />
     </section>

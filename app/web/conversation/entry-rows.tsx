@@ -19,9 +19,11 @@ import {
   Pill,
   RefreshCw,
 } from "../ui/index.ts";
+import { DiscardFrom, SavedChanges, Settled } from "./change-rows.tsx";
 import { MessageAttachments } from "./message-attachments.tsx";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
 import type { OutputOf } from "./tool-wording.ts";
+import type { Changes } from "./use-changes.ts";
 import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
 
 /** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
@@ -34,6 +36,9 @@ export type ChatDeeds = {
   /** Seconds that the agent thought before an answer, where this page was there. */
   thought: ReadonlyMap<number, number>;
   outputOf: OutputOf;
+  changes: Pick<Changes, "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"> & {
+    askUndo: (sequence: number) => void;
+  };
   canEdit: (entry: ChatMessage) => boolean;
   edit: (entry: Extract<ChatMessage, { type: "message" }>) => void;
   regenerate: () => void;
@@ -62,12 +67,17 @@ export const ChatRow = memo(function ChatRow(props: Props) {
     case "work":
       return (
         <>
-          <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />
+          <div className="group/row flex items-start gap-1">
+            <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />
+            <DiscardFrom deeds={deeds} sequence={row.last} className={quiet} />
+          </div>
           <MadeApps {...props} />
         </>
       );
     case "model":
       return <Remark icon={Bot}>Switched to {agentDisplayName({ ...row.author, type: "agent" })}</Remark>;
+    case "saved":
+      return <SavedChanges message={row.message} deeds={deeds} />;
     case "cut":
       return null;
     case "compacted":
@@ -96,6 +106,9 @@ function Entry(props: EntryProps) {
       return <Answer {...props} message={message} />;
     case "error":
       return <Failure {...props} message={message} />;
+    case "merge":
+    case "revert":
+      return <Settled message={message} deeds={props.deeds} />;
     case "useBrimlo":
       return (
         <Remark icon={AppWindow} title={`Used the app at ${when}`}>
@@ -172,6 +185,7 @@ function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "mes
       {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
       {row.work && <ToolGroupRow group={row.work} outputOf={deeds.outputOf} />}
       <MadeApps {...props} />
+      {!text.trim() && <DiscardFrom deeds={deeds} sequence={row.last} className={quiet} />}
       {end && text.trim() && (
         <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
           <IconButton label="Copy message" size="small" onClick={() => void copy()}>
@@ -182,6 +196,7 @@ function Answer(props: EntryProps & { message: Extract<ChatMessage, { type: "mes
               <RefreshCw className="size-3.5" />
             </IconButton>
           )}
+          <DiscardFrom deeds={deeds} sequence={row.last} />
           <time className="ml-1" dateTime={message.timestamp.toISOString()} title={moment.format(message.timestamp)}>
             {clock(message.timestamp)}
           </time>

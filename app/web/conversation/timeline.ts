@@ -9,6 +9,8 @@ export type TimelineRow = { key: string } & (
   | { kind: "message"; message: ChatMessage; command?: Command; work?: ToolGroup | null; last: number }
   | { kind: "work"; work: ToolGroup; last: number }
   | { kind: "model"; author: ChatAuthor }
+  /** Code that a person wrote and saved here, while it waits to be accepted. */
+  | { kind: "saved"; message: Extract<ChatMessage, { type: "changes" }> }
   | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; kept?: number }
   /** Where the agent's memory begins, told while the summary is open. */
   | { kind: "cut"; boundary: CompactionBoundary }
@@ -34,7 +36,7 @@ const isCompaction = (entry: ChatMessage) => entry.type === "slashCommand" && en
 export function buildTimeline(
   messages: readonly ChatMessage[],
   boundaries: readonly CompactionBoundary[],
-  outputOf?: OutputOf,
+  { outputOf, isProposed = () => false }: { outputOf?: OutputOf; isProposed?: (sequence: number) => boolean } = {},
 ): TimelineRow[] {
   const rows: TimelineRow[] = [];
   const asked = new Map<number, Command>();
@@ -52,7 +54,7 @@ export function buildTimeline(
     let at = from;
     for (; at < messages.length; at++) {
       const entry = messages[at]!;
-      if (entry.type === "changes" && entry.author.type !== "user") continue;
+      if (entry.type === "changes" && !(entry.author.type === "user" && isProposed(entry.sequence))) continue;
       if (boundaries.some(({ to }) => to === entry.sequence)) break;
       const more = workOf(entry);
       if (!more) break;
@@ -100,7 +102,12 @@ export function buildTimeline(
       rows.push({ kind: "message", key: `slash-${id}`, message: isIts ? written : entry, command: entry, last: entry.sequence });
       continue;
     }
-    if (entry.type === "changes" || (entry.type === "message" && entry.author.type !== "user" && !isAnswer(entry))) continue;
+    if (entry.type === "changes") {
+      if (entry.author.type === "user" && isProposed(entry.sequence))
+        rows.push({ kind: "saved", key: `saved-${id}`, message: entry });
+      continue;
+    }
+    if (entry.type === "message" && entry.author.type !== "user" && !isAnswer(entry)) continue;
     const work = workOf(entry);
     if (work) {
       const all = { ...work, calls: [...work.calls] };

@@ -2,6 +2,7 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRe
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
+import { DraftBar } from "./change-rows.tsx";
 import { type Chat, type ChatStore, messagesOf } from "./chat-store.ts";
 import { type ChatDeeds, ChatRow } from "./entry-rows.tsx";
 import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
@@ -22,9 +23,12 @@ type Props = {
 export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props) {
   const { scroller, content, onScroll, follow } = useFollowBottom();
   const { revision } = chat;
-  const { working, outputOf } = deeds;
+  const { working, outputOf, changes } = deeds;
   const messages = useMemo(() => messagesOf(chat), [chat, revision]);
-  const rows = useMemo(() => buildTimeline(messages, chat.compactions, outputOf), [messages, chat, outputOf]);
+  const rows = useMemo(
+    () => buildTimeline(messages, chat.compactions, { outputOf, isProposed: (sequence) => changes.discardable.has(sequence) }),
+    [messages, chat, outputOf, changes.discardable],
+  );
   const ends = useMemo(() => turnEnds(messages, working), [messages, working]);
   const apps = useMemo(() => turnApps(messages, ends), [messages, ends]);
   const latestEnd = ends.at(-1);
@@ -70,6 +74,7 @@ export function Transcript({ store, chatId, chat, deeds, focusSequence }: Props)
             <ChatRow key={row.key} row={row} deeds={deeds} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
           );
         })}
+        <DraftBar changes={changes} working={working} />
         {working && (
           <>
             {stream?.compacting && <Shimmer>Compacting…</Shimmer>}

@@ -1,0 +1,169 @@
+/** What stands in a chat about the code that it proposes. */
+import { useState } from "react";
+import type { ChatMessage } from "../../../server-api/index.ts";
+import { Button, Check, IconButton, Pencil, Popover, Tooltip, Undo2 } from "../ui/index.ts";
+import { createdApps, deletesApps } from "./changes.ts";
+import type { ChatDeeds } from "./entry-rows.tsx";
+import type { Changes } from "./use-changes.ts";
+
+const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
+
+/** The one decision about everything that the chat proposes, on top of its message box. */
+export function PendingChanges({ changes, working }: { changes: Changes; working: boolean }) {
+  const [asking, setAsking] = useState(false);
+  const disabled = working || changes.busy;
+  const why = working
+    ? "Wait for the agent to finish before accepting changes."
+    : changes.busy
+      ? "Wait for pending changes to finish discarding."
+      : "Keep this draft and make it the app's current version.";
+  return (
+    <div className="flex items-center gap-2 border-b border-line px-4 py-2">
+      <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
+      <p className="min-w-0 flex-1 truncate">Pending changes</p>
+      <Popover
+        side="top"
+        align="center"
+        label="Discard all pending changes?"
+        className="w-80 p-4"
+        open={asking}
+        onOpenChange={setAsking}
+        trigger={
+          <Button size="small" variant="quiet" disabled={disabled}>
+            Discard…
+          </Button>
+        }
+      >
+        <h2 className="font-medium">Discard all pending changes?</h2>
+        <p className="mt-1 text-ink-soft">
+          Return to the last accepted version. Any apps created by these changes will be permanently deleted. Pending changes
+          can't be restored.
+        </p>
+        <p className="mt-2 text-small text-ink-faint">
+          Use the <Undo2 aria-hidden="false" role="img" aria-label="undo arrow" className="inline size-3.5" /> under any agent
+          response to discard from that turn onward.
+        </p>
+        <div className="mt-3 flex justify-end gap-2">
+          <Button size="small" disabled={changes.busy} onClick={() => setAsking(false)}>
+            Cancel
+          </Button>
+          <Button
+            size="small"
+            variant="danger"
+            busy={changes.busy}
+            onClick={() => void changes.discardAll().then(() => setAsking(false))}
+          >
+            {changes.busy ? "Discarding..." : "Discard changes"}
+          </Button>
+        </div>
+      </Popover>
+      <Tooltip label={why}>
+        <span>
+          <Button size="small" variant="primary" disabled={disabled} onClick={changes.accept}>
+            <Check className="size-3.5" />
+            Accept changes
+          </Button>
+        </span>
+      </Tooltip>
+    </div>
+  );
+}
+
+/** Takes back what was proposed from an answer on; nothing where nothing is. */
+export function DiscardFrom({ deeds, sequence, className = "" }: { deeds: ChatDeeds; sequence: number; className?: string }) {
+  const found = deeds.changes.discardable.get(sequence);
+  if (!found) return null;
+  const isLast = found.through === deeds.changes.trailing;
+  const label = `Discard changes from this response${isLast ? "" : " and later responses"}${deletesApps(found.titles)}`;
+  return (
+    <IconButton
+      label={label}
+      size="small"
+      className={className}
+      disabled={deeds.working}
+      onClick={() => deeds.changes.discardFrom(found.from)}
+    >
+      <Undo2 className="size-3.5" />
+    </IconButton>
+  );
+}
+
+export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage, { type: "changes" }>; deeds: ChatDeeds }) {
+  const who = message.author.id === deeds.userId ? "You" : message.author.name;
+  const titles = (message.createdBrimlos ?? []).map(({ title }) => title);
+  const isLast = message.sequence === deeds.changes.trailing;
+  return (
+    <div className="group/row flex items-center gap-2.5 text-ink-soft" title={moment.format(message.timestamp)}>
+      <Pencil className="size-3.75 flex-none" />
+      <span className="min-w-0 truncate">
+        {who} {titles.length ? createdApps(titles) : "saved edits"}
+      </span>
+      <IconButton
+        label={`Discard saved edits${isLast ? "" : " and later changes"}${deletesApps(titles)}`}
+        size="small"
+        className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
+        disabled={deeds.working}
+        onClick={() => deeds.changes.discardFrom(message.sequence)}
+      >
+        <Undo2 className="size-3.5" />
+      </IconButton>
+    </div>
+  );
+}
+
+/** What was decided, by whom; the latest acceptance has the way back. */
+export function Settled({ message, deeds }: { message: Extract<ChatMessage, { type: "merge" | "revert" }>; deeds: ChatDeeds }) {
+  const accepted = message.type === "merge";
+  const Sign = accepted ? Check : Undo2;
+  return (
+    <p className="flex items-center gap-2.5 text-small text-ink-faint" title={moment.format(message.timestamp)}>
+      <Sign className="size-3.75 flex-none" />
+      <span className="min-w-0 truncate">
+        {message.author.name} {accepted ? "accepted" : "discarded"} changes
+      </span>
+      {message.sequence === deeds.changes.undoable && (
+        <button
+          type="button"
+          disabled={deeds.working}
+          className="font-medium text-ink-soft hover:text-ink disabled:opacity-45"
+          onClick={() => deeds.changes.askUndo(message.sequence)}
+        >
+          Undo
+        </button>
+      )}
+    </p>
+  );
+}
+
+/** Code that somebody is writing beside the chat. */
+export function DraftBar({ changes, working }: { changes: ChatDeeds["changes"]; working: boolean }) {
+  const last = changes.drafts.at(-1);
+  if (!last) return null;
+  const byPerson = last.author.type === "user";
+  const about = byPerson
+    ? "Your edits are still a live draft."
+    : `${last.author.name || "Velmo"} is editing changes for this app.`;
+  return (
+    <div className="flex items-center gap-2.5 text-ink-soft" title={`${about} Last edited ${moment.format(last.timestamp)}`}>
+      <Pencil className="size-3.75 flex-none" />
+      <span className="min-w-0 flex-1 truncate">{byPerson ? "Draft changes pending" : "Draft changes in progress"}</span>
+      <Button
+        size="small"
+        variant="quiet"
+        title="Throw away these draft edits."
+        disabled={working}
+        onClick={changes.discardDraft}
+      >
+        Discard
+      </Button>
+      <Button
+        size="small"
+        title="Save these edits as a draft version. They won't affect the app until you accept changes."
+        disabled={working}
+        onClick={changes.saveDraft}
+      >
+        Save draft
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,67 @@
+/** What of a chat's changes still waits for a person, and which answer each belongs to. */
+import type { ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
+
+export type Proposed = { sequence: number; update: Uint8Array };
+
+/** The changes that are neither accepted nor discarded, oldest first. */
+export function proposedChanges(messages: readonly ChatMessage[], [first]: readonly CompactionBoundary[]): Proposed[] {
+  const proposed: Proposed[] = [];
+  const earliest = messages[0]?.sequence ?? Number.POSITIVE_INFINITY;
+  // What was proposed before the part that is summarised, unless that part is here.
+  if (first?.proposedChanges && earliest >= first.to) proposed.push({ sequence: first.to - 1, update: first.proposedChanges });
+  for (const entry of messages) {
+    if (entry.type === "changes") proposed.push({ sequence: entry.sequence, update: entry.update });
+    else if (entry.type === "merge") while (proposed.length && proposed[0]!.sequence <= entry.mergeThrough) proposed.shift();
+    else if (entry.type === "revert") while (proposed.length && proposed.at(-1)!.sequence >= entry.revertFrom) proposed.pop();
+  }
+  return proposed;
+}
+
+/** The last entry that accepting takes in; null when there is nothing to accept. */
+export function acceptPoint(proposed: readonly Proposed[], compactedTo: number | undefined): number | null {
+  const point = Math.max(proposed.at(-1)?.sequence ?? -1, (compactedTo ?? 0) - 1);
+  return point < 0 ? null : point;
+}
+
+export type Discardable = { from: number; through: number; titles: string[] };
+/** What can be discarded from an answer on, by the entry that it stands at. */
+export function discardables(messages: readonly ChatMessage[], proposed: readonly Proposed[]): Map<number, Discardable> {
+  const waiting = new Set(proposed.map(({ sequence }) => sequence));
+  const found = new Map<number, Discardable>();
+  let anchor: number | null = null;
+  let open: Discardable | null = null;
+  let stored: number | null = null;
+  const anchorAt = (sequence: number) => {
+    anchor = sequence;
+    if (!open) return;
+    if (stored !== null) found.delete(stored);
+    found.set(sequence, open);
+    stored = sequence;
+  };
+  for (const entry of messages) {
+    const titles = entry.type === "changes" ? (entry.createdBrimlos ?? []).map(({ title }) => title) : [];
+    if (entry.author.type === "user" && (entry.type === "message" || entry.type === "changes")) {
+      anchor = stored = open = null;
+      if (entry.type === "changes" && waiting.has(entry.sequence)) {
+        found.set(entry.sequence, { from: entry.sequence, through: entry.sequence, titles });
+      }
+    } else if (entry.type === "changes" && waiting.has(entry.sequence)) {
+      open ??= { from: entry.sequence, through: entry.sequence, titles: [] };
+      open.through = entry.sequence;
+      open.titles.push(...titles);
+      if (anchor !== null) anchorAt(anchor);
+    } else if (
+      entry.type === "message" ||
+      entry.type === "useBrimlo" ||
+      (entry.type === "action" && entry.actionLog.type === "observation")
+    ) {
+      anchorAt(entry.sequence);
+    }
+  }
+  return found;
+}
+
+const quoted = (titles: readonly string[]) => titles.map((title) => `“${title}”`).join(", ");
+export const deletesApps = (titles: readonly string[]) =>
+  titles.length ? ` (deletes app${titles.length > 1 ? "s" : ""} ${quoted(titles)})` : "";
+export const createdApps = (titles: readonly string[]) => `created app${titles.length > 1 ? "s" : ""} ${quoted(titles)}`;

@@ -1,0 +1,30 @@
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createMessageScope } from "./message-scope.ts";
+
+test("a message brings what the project says of itself, and nothing that its notes lead to elsewhere", () => {
+  const top = mkdtempSync(join(tmpdir(), "velmo-notes-"));
+  const folder = join(top, "shop");
+  const scope = createMessageScope({
+    file: join(top, "groups.json"),
+    instructionGroups: () => ({ core: "", groups: { reference: "How to read references", browser: "How to browse" } }),
+    savedServers: () => [],
+    lentTools: () => ["velmo_browser"],
+  });
+  const systemOf = (dir: string) => (scope("ses_1", { parts: [{ type: "text", text: "Hi" }] }, dir) as { system: string }).system;
+  try {
+    writeFileSync(join(top, "AGENTS.md"), "Use tabs.");
+    expect(systemOf(top)).toContain("Use tabs.");
+    // A chapter travels only with its tools.
+    expect(systemOf(top)).toContain("How to browse");
+    expect(systemOf(top)).not.toContain("How to read references");
+    rmSync(join(top, "AGENTS.md"));
+    symlinkSync("/etc/hostname", join(top, "AGENTS.md"));
+    expect(systemOf(top)).not.toContain("project-notes");
+    expect(systemOf(folder)).not.toContain("project-notes");
+  } finally {
+    rmSync(top, { recursive: true });
+  }
+});

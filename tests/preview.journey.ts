@@ -312,8 +312,10 @@ describe("beside a task's chat", () => {
     await button("Select element").click();
     await button("Cancel selecting").waitFor();
     await ready(await running());
-    const { x, y } = (await surface())!;
-    await app.page.mouse.click(x + 60, y + 40);
+    const { x, y, width } = (await surface())!;
+    // A desktop's page is shown whole, so everything on it is smaller.
+    const scale = width / 1280;
+    await app.page.mouse.click(x + 60 * scale, y + 40 * scale);
     const message = app.page.getByRole("textbox", { name: "Message", exact: true });
     await until(async () =>
       expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),

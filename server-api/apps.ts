@@ -54,6 +54,8 @@ export interface Brimlo extends RpcTarget {
   /** Null while the app has no page. */
   getUiBundle(chatId?: number | null): Answer<UiBundle | null>;
   connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
+  connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
 }
 
 export type CodeUpdate = { update: Uint8Array; version: number };

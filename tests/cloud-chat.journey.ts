@@ -59,6 +59,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
     await place.click();
     await page.getByRole("menuitemradio", { name: /Cloud/ }).click();
   }
+  let checked = "";
   let goOn = () => {};
   const watched = new Promise<void>((resolve) => {
     goOn = resolve;
@@ -75,13 +76,20 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
         { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
       ],
     },
-    { text: "Nearly there. ", until: watched },
+    { calls: [{ name: "verifyApp", args: {} }] },
+    (request) => {
+      checked = request.results.at(-1) ?? "";
+      return { text: "Nearly there. ", until: watched };
+    },
   );
   await box().fill("Show who comes to our pottery classes");
   await box().press("Enter");
   await page.waitForURL(/\/workspace\//);
   await page.getByText("I'll make a booking board.").waitFor();
   await page.getByText("Nearly there.").waitFor();
+  expect(checked).toMatch(/Add booking/);
+  // What was tried left nothing behind.
+  expect(await frame().getByRole("listitem").count()).toBe(0);
   await look("1-working");
   goOn();
   await page.getByRole("button", { name: "Regenerate response" }).waitFor();

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
@@ -85,6 +85,12 @@ export function createAppData(folder: string) {
         rmSync(old, { recursive: true, force: true });
       } else rmSync(own, { recursive: true, force: true });
       return unchanged || free;
+    },
+    /** A copy to try the app with. Whoever takes it removes it. */
+    copyForTrial(workspaceId: string, brimloId: number, chatId: number | null): string {
+      const copy = join(folder, workspaceId, String(brimloId), `trial-${randomUUID()}`);
+      copyData(this.begin(workspaceId, brimloId, chatId), copy);
+      return copy;
     },
     /** Forgets what the chat's app stored, or everything of the app, or of the workspace. */
     drop(workspaceId: string, brimloId?: number, chatId?: number) {

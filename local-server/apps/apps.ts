@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection, ChatAuthor, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
 import type { Chats } from "../chats.ts";
@@ -13,6 +14,8 @@ import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcesses } from "./process.ts";
 import { type Branch, createRunningApps, type RunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
+
+const TRIAL_LIMIT = 120_000;
 
 type Collaborators = {
   processes: AppProcesses;
@@ -69,6 +72,28 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats }:
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
       return lendApp(running, branch, signal);
+    },
+
+    /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
+    async connectForTrial({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null) {
+      const branch = branchOf(workspaceId, brimloId, chatId);
+      const modules = serverModules(filesOfBranch(branch));
+      if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
+      const folder = data.copyForTrial(workspaceId, brimloId, branch.chatId);
+      const remove = () => rmSync(folder, { recursive: true, force: true });
+      const process = await processes.start({ folder, modules, log: () => {} }).catch((error) => {
+        remove();
+        throw error;
+      });
+      const end = () => void process.end("The trial is over.");
+      const timer = setTimeout(end, TRIAL_LIMIT).unref();
+      signal.addEventListener("abort", end, { once: true });
+      void process.ended.then(() => {
+        clearTimeout(timer);
+        signal.removeEventListener("abort", end);
+        remove();
+      });
+      return callable((name, values) => process.call(name, values), end);
     },
 
     /** What keeps the app from starting, in sentences. */
@@ -148,6 +173,11 @@ function lendApp(running: RunningApps, branchOf: () => Branch, signedOut: AbortS
     branch = now;
     return running.use(branch, (process) => process.call(name, values));
   };
+  return callable(call, () => release());
+}
+
+/** An object that passes every method on. */
+function callable(call: (name: string, values: unknown[]) => unknown, release: () => void): BrimloConnection {
   class Connection extends RpcTarget {
     [Symbol.dispose]() {
       release();

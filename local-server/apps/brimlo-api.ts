@@ -49,6 +49,13 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   getUiBundle(chatId?: number | null) {
     return this.#apps.page(this.#access.workspaceId, this.#id, this.#chat(chatId));
   }
+  connectForTrial(chatId?: number | null) {
+    this.#mayBuild();
+    const { session, workspaceId } = this.#access;
+    return this.#apps.connectForTrial(session, workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
+      RpcStub<BrimloConnection>
+    >;
+  }
   connectToBrimlo(chatId?: number | null) {
     const { session, workspaceId } = this.#access;
     return this.#apps.connect(session, workspaceId, this.#id, this.#chat(chatId)) as Promise<unknown> as Promise<

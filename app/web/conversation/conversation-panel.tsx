@@ -43,6 +43,8 @@ type Props = {
   onStreamingCode: (code: string | null) => void;
   /** A call may have changed what an app shows. */
   onPreviewStale: () => void;
+  /** The agent wants to know whether an app works; whoever tries it answers with the id of the request. */
+  onCheckApp: (chatId: number, requestId: string, appId: number) => void;
   outputOf: (appId: number) => OutputKind | undefined;
 };
 
@@ -67,7 +69,7 @@ export function ConversationPanel(props: Props) {
         deleted: (id) => id === host.current.chatId && host.current.onNavigate(null, { replace: true }),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
-        verify: () => {},
+        verify: (id, requestId, appId) => host.current.onCheckApp(id, requestId, appId),
       })),
   );
   useEffect(() => store.follow(overseer), [store, overseer]);

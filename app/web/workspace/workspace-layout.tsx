@@ -1,11 +1,13 @@
+import type { RpcStub } from "capnweb";
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from "react";
-import type { BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import type { Brimlo, BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
 import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
 import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
+import { tryApp } from "./app-frame/try-app.ts";
 import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
 import { useAppChoice } from "./pane/use-app-choice.ts";
@@ -22,6 +24,25 @@ const hookedApps = defineAnswer(
   { what: "hooks" },
 );
 const NONE: ReadonlySet<number> = new Set();
+
+/** One window of this browser tries the app; the others know that it does. */
+async function checkApp(
+  overseer: WorkspaceStub,
+  { chatId, requestId, appId }: { chatId: number; requestId: string; appId: number },
+) {
+  await navigator.locks.request(`velmo:check:${requestId}`, { ifAvailable: true }, async (lock) => {
+    if (!lock) return;
+    const app = overseer.getBrimlo(appId) as unknown as RpcStub<Brimlo>;
+    try {
+      await overseer.reportAppVerification(chatId, requestId, await tryApp(app, chatId));
+    } catch (error) {
+      // The server goes on without an answer after a while.
+      console.warn("The app could not be tried out:", error);
+    } finally {
+      app[Symbol.dispose]();
+    }
+  });
+}
 
 type Props = {
   overseer: WorkspaceStub;
@@ -107,6 +128,10 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             onOpenApp={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
             onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
+            onCheckApp={(id, requestId, appId) => {
+              if (id === chatId) choice.showForCheck(appId);
+              void checkApp(overseer, { chatId: id, requestId, appId });
+            }}
             outputOf={(id) => apps.find((item) => item.id === id)?.output}
           />
         </div>

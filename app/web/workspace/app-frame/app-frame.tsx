@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "reac
 import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
 import { BRIMLO_FRAME_URL } from "../../foundation/frame-documents.ts";
 import { AppWindow, EmptyState, Spinner, TriangleAlert } from "../../ui/index.ts";
-import { AppHost } from "./app-host.ts";
+import { APP_SANDBOX, AppHost } from "./app-host.ts";
 
 type Props = {
   brimlo: RpcStub<Brimlo>;
@@ -78,8 +78,7 @@ export function AppFrame(props: Props) {
           ref={host.setFrame}
           src={BRIMLO_FRAME_URL}
           title="App UI"
-          // Its page stays without an origin, and a form in it runs only the page's own code.
-          sandbox="allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox"
+          sandbox={APP_SANDBOX}
           className="block size-full border-0"
         />
       );

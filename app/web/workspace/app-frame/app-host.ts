@@ -8,6 +8,8 @@ import { buildFramePage } from "./frame-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
+/** An app stays without an origin, and a form in it runs only the page's own code. */
+export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
 export type AppView =
@@ -169,7 +171,8 @@ export class AppHost {
     const link = this.#link;
     if (!link || !this.#app) return;
     try {
-      await link.lead(this.#app, this.#chatId);
+      const [app, chatId] = [this.#app, this.#chatId];
+      await link.lead(() => app.connectToBrimlo(chatId));
     } catch (error) {
       // The app's page is told by the calls that fail; it may well go on without them.
       console.error("Failed to establish RPC connection:", error);

@@ -1,5 +1,5 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { Brimlo, BrimloConnection } from "../../../../server-api/index.ts";
+import type { BrimloConnection } from "../../../../server-api/index.ts";
 import { isConnectionError } from "../../foundation/errors.ts";
 
 type AppObject = RpcStub<BrimloConnection>;
@@ -10,6 +10,9 @@ const RECONNECT_TIMEOUT = 5_000;
  * changed the app; the page keeps running and hears nothing of it, and a call that it makes meanwhile waits.
  */
 export class AppLink {
+  /** Told of each call that the app's object refused. */
+  onFailure: ((name: string, error: unknown) => void) | null = null;
+
   /** What the page holds: every method name leads to the app's object of that moment. */
   readonly door: RpcTarget;
   #connection = Promise.withResolvers<AppObject>();
@@ -28,12 +31,17 @@ export class AppLink {
   }
 
   async #call(name: string, values: unknown[]) {
-    const connection = this.#current ?? (await this.#connection.promise);
-    return connection[name]!(...values);
+    try {
+      const connection = this.#current ?? (await this.#connection.promise);
+      return await connection[name]!(...values);
+    } catch (error) {
+      this.onFailure?.(name, error);
+      throw error;
+    }
   }
 
   /** Leads to this app from now on. Fails when the server refuses; a lost session waits for the next call of this. */
-  async lead(app: RpcStub<Brimlo>, chatId: number | null): Promise<void> {
+  async lead(connect: () => unknown): Promise<void> {
     const attempt = ++this.#attempt;
     clearTimeout(this.#timer);
     // What was asked before goes on over the old object; what is asked from here on, over the new one.
@@ -42,7 +50,7 @@ export class AppLink {
     if (before) this.#wait();
     this.#timer = setTimeout(() => this.#giveUp(new Error("Timed out reconnecting app UI.")), RECONNECT_TIMEOUT);
     try {
-      const connection = (await app.connectToBrimlo(chatId)) as unknown as AppObject;
+      const connection = (await connect()) as AppObject;
       if (attempt !== this.#attempt) return connection[Symbol.dispose]();
       this.#current = connection;
       this.#connection.resolve(connection);

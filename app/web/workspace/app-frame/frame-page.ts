@@ -2,6 +2,7 @@
 import capnweb from "capnweb?raw";
 import bootGuard from "./boot-guard.js?raw";
 import bootstrap from "./bootstrap.js?raw";
+import trial from "./trial.js?raw";
 
 const POLICY =
   "default-src 'none'; frame-src 'none'; script-src data: 'unsafe-inline'; style-src data: 'unsafe-inline'; font-src data:; img-src data: blob:; media-src data: blob:; object-src 'none'; base-uri 'none'; form-action 'none'; connect-src 'none';";
@@ -19,9 +20,10 @@ function clientAddress(): string {
   return client;
 }
 
-export function buildFramePage(jsCode: string): string {
+/** A page for a trial also answers how the app takes it. */
+export function buildFramePage(jsCode: string, { forTrial = false } = {}): string {
   const start = bootstrap.replace('"capnweb"', () => JSON.stringify(clientAddress()));
   return `<!doctype html>
 <html><head><meta http-equiv="Content-Security-Policy" content="${POLICY}"></head>
-<body>${asModule(bootGuard)}${asModule(`${start}\n${jsCode}`)}</body></html>`;
+<body>${asModule(bootGuard)}${forTrial ? asModule(trial) : ""}${asModule(`${start}\n${jsCode}`)}</body></html>`;
 }

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { reportOf } from "./try-app.ts";
+
+const pressed = { found: true, errors: [], label: "Add expense", filled: ["amount"], changed: true, settled: true };
+test.each([
+  [pressed, [], { ok: true, findings: [] }],
+  [
+    { ...pressed, changed: false },
+    [],
+    { ok: true, findings: [expect.stringMatching(/^Pressing "Add expense" after filling in amount changed nothing/)] },
+  ],
+  [
+    { ...pressed, changed: false, missing: "I agree" },
+    [],
+    { ok: true, findings: [expect.stringContaining("“I agree” still lacks a value")] },
+  ],
+  [
+    { ...pressed, errors: ["no sum"] },
+    ["add: no sum"],
+    { ok: false, findings: [expect.stringContaining("call to the app's backend fail: add: no sum")] },
+  ],
+  [{ ...pressed, settled: false }, [], { ok: true, skipped: true }],
+  [{ found: false, errors: [], skippedBecause: "no button" }, [], { ok: true, skipped: true, findings: [] }],
+  [null, [], { ran: false, ok: false }],
+])("what was tried reads %#", (tried, calls, report) => expect(reportOf(tried, calls)).toMatchObject(report));

@@ -1,0 +1,102 @@
+/** Tries an app out where nobody sees it, with a copy of its data. */
+import { newMessagePortRpcSession, type RpcStub } from "capnweb";
+import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
+import { isRecord } from "../../../common/is-record.ts";
+import { answerFrameReady, BRIMLO_FRAME_URL } from "../../foundation/frame-documents.ts";
+import { APP_SANDBOX } from "./app-host.ts";
+import { AppLink } from "./app-link.ts";
+import { buildFramePage } from "./frame-page.ts";
+
+const LIMIT = 18_000;
+const ASK_EVERY = 700;
+
+type Tried = {
+  found: boolean;
+  errors: string[];
+  skippedBecause?: string;
+  label?: string;
+  filled?: string[];
+  changed?: boolean;
+  settled?: boolean;
+  /** A field without which the form doesn't go. */
+  missing?: string | null;
+};
+
+/** What the agent is told, in whole sentences. Only what can't be right counts as a failure. */
+export function reportOf(tried: Tried | null, failedCalls: readonly string[]): VerificationReport {
+  if (!tried) return { ran: false, ok: false, reason: "The preview did not answer in time.", findings: [] };
+  const { found, errors, label, filled = [], changed, settled, missing } = tried;
+  if (!found && !errors.length && !failedCalls.length) return { ran: true, ok: true, skipped: true, findings: [] };
+  const what = found
+    ? `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`
+    : "Opening the page";
+  const findings: string[] = [];
+  if (failedCalls.length) findings.push(`${what} made a call to the app's backend fail: ${failedCalls.join(" | ")}`);
+  const others = errors.filter((error) => !failedCalls.some((call) => call.includes(error)));
+  if (others.length) findings.push(`${what} raised errors in the page: ${others.join(" | ")}`);
+  const ok = findings.length === 0;
+  if (found && !changed) {
+    findings.push(
+      missing
+        ? `${what} was stopped by the form: “${missing}” still lacks a value.`
+        : `${what} changed nothing that could be seen. If something should have happened, check what the button does.`,
+    );
+  }
+  const unclear = found && changed && !settled && ok;
+  return {
+    ran: true,
+    ok,
+    ...(unclear && {
+      skipped: true,
+      reason: "the page keeps changing on its own, so pressing the button could not be told apart from it",
+    }),
+    ...(label && { label }),
+    findings,
+  };
+}
+
+/** Opens the app in an unseen frame, fills in and presses its main button, and says what came of it. */
+export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promise<VerificationReport> {
+  const bundle = await app.getUiBundle(chatId);
+  if (!bundle) return { ran: true, ok: true, skipped: true, findings: [] };
+  const page = buildFramePage(bundle.jsCode, { forTrial: true });
+  const link = new AppLink();
+  const failedCalls: string[] = [];
+  link.onFailure = (name, error) =>
+    void failedCalls.push(`${name}: ${error instanceof Error ? error.message : String(error)}`.slice(0, 500));
+  await link.lead(() => app.connectForTrial(chatId));
+  const frame = Object.assign(document.createElement("iframe"), {
+    src: BRIMLO_FRAME_URL,
+    title: "App check",
+    tabIndex: -1,
+    inert: true,
+  });
+  frame.setAttribute("sandbox", APP_SANDBOX);
+  // It is laid out and drawn like any other, beside the window.
+  frame.style.cssText = "position:fixed;left:-20000px;top:0;width:1280px;height:800px;border:0;visibility:visible";
+  const id = crypto.randomUUID();
+  const sessions: Disposable[] = [];
+  const { promise, resolve } = Promise.withResolvers<Tried | null>();
+  const receive = ({ source, origin, data, ports }: MessageEvent) => {
+    const inner = frame.contentWindow;
+    if (!inner || source !== inner || origin !== "null" || answerFrameReady(data, inner, page)) return;
+    if (data === "handshake" && ports[0]) sessions.push(newMessagePortRpcSession(ports[0], link.door) as Disposable);
+    else if (!isRecord(data)) return;
+    else if (data.type === "boot-error") resolve({ found: false, errors: [String(data.message)] });
+    else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
+  };
+  window.addEventListener("message", receive);
+  document.body.append(frame);
+  const asking = setInterval(() => frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*"), ASK_EVERY);
+  const timer = setTimeout(() => resolve(null), LIMIT);
+  try {
+    return reportOf(await promise, failedCalls);
+  } finally {
+    clearInterval(asking);
+    clearTimeout(timer);
+    window.removeEventListener("message", receive);
+    frame.remove();
+    link.close("The trial is over.");
+    for (const session of sessions) session[Symbol.dispose]();
+  }
+}

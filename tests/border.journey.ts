@@ -196,7 +196,7 @@ test("an answer that breaks off is told once, and not asked for again", async ()
 test("what the agent was saying when the engine died is there in the next one", async () => {
   const folder = join(home, "crashed");
   mkdirSync(folder);
-  const live = createLiveTexts(velmo.client);
+  const live = createLiveTexts(velmo.client, { load: () => null, save: () => true });
   velmo.feed.on("event", live.follow);
   const task = await openTask(folder);
   model.say({ text: ["The ship ", "sails"], until: new Promise(() => {}) });

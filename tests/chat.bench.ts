@@ -1,16 +1,11 @@
-import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
 import type { CDPSession } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { VelmoDesktop } from "../app/bridge/channels.ts";
-import type { EngineMessage, EngineSession } from "../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { compare } from "./compare.ts";
 import { launch, type Running, until } from "./launch.ts";
+import { makeLongTask } from "./long-task.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
-declare const velmoDesktop: VelmoDesktop;
 declare const frames: number[];
 
 const PARTS = 5_000;
@@ -19,40 +14,7 @@ const words = Array.from({ length: 200 }, (_, n) => `word${n} `);
 let model: ModelServer;
 let app: Running;
 let devtools: CDPSession;
-let folder: string;
-const tasks = { long: "", short: "" };
-
-const call = async <Answer>(method: string, path: string, body?: unknown) =>
-  (
-    await app.page.evaluate(
-      ([method, path, directory, body]) => velmoDesktop.local.call(method as string, path as string, { directory }, body),
-      [method, path, folder, body],
-    )
-  ).data as Answer;
-const say = (id: string, text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] });
-const idle = (id: string) =>
-  until(async () => expect(await call<object>("GET", "/session/status")).not.toHaveProperty(id), 60_000);
-
-/** The same turn again and again, as the engine would have kept it. */
-function lengthen(session: EngineSession, turn: EngineMessage[]) {
-  const id = "ses_00000000benchbenchbenchbe";
-  const count = Math.ceil(PARTS / turn.flatMap(({ parts }) => parts).length);
-  let made = 0;
-  const next = (kind: string) => `${kind}_0000${String(++made).padStart(8, "0")}benchbenchbenc`;
-  const messages = Array.from({ length: count }, (_, number) => {
-    const time = { created: number, completed: number };
-    const ids = new Map(turn.map(({ info }) => [info.id, next("msg")]));
-    return turn.map(({ info, parts }) => {
-      const messageID = ids.get(info.id)!;
-      const parentID = ids.get((info as { parentID?: string }).parentID ?? "");
-      return {
-        info: { ...info, time, id: messageID, sessionID: id, ...(parentID && { parentID }) },
-        parts: parts.map((part) => ({ ...part, id: next("prt"), messageID, sessionID: id })),
-      };
-    });
-  }).flat();
-  return { info: { ...session, id, title: "Long" }, messages };
-}
+let tasks: Awaited<ReturnType<typeof makeLongTask>>;
 
 beforeAll(async () => {
   model = await startModelServer();
@@ -62,7 +24,6 @@ beforeAll(async () => {
   await signIn(app, ada.token);
   devtools = await app.page.context().newCDPSession(app.page);
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
-  await app.page.evaluate(() => velmoDesktop.local.start());
   await app.page.evaluate(() => {
     const frames: number[] = [];
     const note = (at: number) => {
@@ -72,24 +33,7 @@ beforeAll(async () => {
     requestAnimationFrame(note);
     Object.assign(globalThis, { frames });
   });
-  folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Bench")))!;
-  const file = join(folder, "a.ts");
-  model.say(
-    { calls: [{ name: "write", args: { filePath: file, content: "export {};\n" } }] },
-    { text: "It is **written**.", calls: [{ name: "read", args: { filePath: file } }] },
-    { text: "And read: `export {}`." },
-  );
-  const session = await call<EngineSession>("POST", "/session", {});
-  await say(session.id, "Write a file.");
-  await until(async () => expect(await call<EngineMessage[]>("GET", `/session/${session.id}/message`)).toHaveLength(4), 60_000);
-  await idle(session.id);
-  const long = lengthen(session, await call<EngineMessage[]>("GET", `/session/${session.id}/message`));
-  const saved = join(app.home, "long.json");
-  writeFileSync(saved, JSON.stringify(long));
-  const env = { ...process.env, HOME: app.home, XDG_DATA_HOME: join(app.home, "data"), OPENCODE_DISABLE_MODELS_FETCH: "1" };
-  execFileSync(join(import.meta.dirname, "../bin/opencode"), ["import", saved], { cwd: folder, env });
-  tasks.long = long.info.id;
-  tasks.short = session.id;
+  tasks = await makeLongTask(app, model, PARTS);
 }, 200_000);
 afterAll(async () => {
   await app?.stop();
@@ -114,7 +58,7 @@ async function stream<Measure>(id: string, measure: () => Promise<Measure>): Pro
   // The task's own row leads there without loading the page anew.
   await app.page.locator(`nav a[href="/local/${id}"]`).click();
   await app.page.locator("article").first().waitFor();
-  await idle(id);
+  await tasks.idle(id);
   await settled();
   let before: Promise<Measure> | undefined;
   let finished: Promise<boolean> | undefined;
@@ -123,7 +67,7 @@ async function stream<Measure>(id: string, measure: () => Promise<Measure>): Pro
     finished = request.finished;
     return { text: words };
   });
-  await say(id, "Talk.");
+  await tasks.say(id, "Talk.");
   await until(() => expect(finished).toBeDefined(), 30_000);
   await finished;
   return [await before!, await measure()];

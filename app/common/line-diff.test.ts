@@ -7,6 +7,7 @@ const numbered = (count: number, changed: number[] = []) =>
 test.each([
   ["the same text", "a\nb", "a\nb", "(no changes)"],
   ["a new file", null, "x\ny", "@@ line 1 @@\n+x\n+y"],
+  ["a new file of one line", null, "x\n", "@@ line 1 @@\n+x"],
   ["a changed line", "a\nb\nc", "a\nB\nc", "@@ line 1 @@\n a\n-b\n+B\n c"],
   ["a line added before the final line break", "a\n", "a\nb\n", "@@ line 1 @@\n a\n+b\n "],
   ["a line repeated at the end", "x", "x\nx", "@@ line 1 @@\n x\n+x"],

@@ -5,7 +5,8 @@
  */
 export function lineDiff(before: string | null, after: string, { context = 3, maxCells = 4_000_000 } = {}): string {
   const old = before === null ? [] : before.split("\n");
-  const now = after.split("\n");
+  // A new file's last line break ends its last line and begins no other.
+  const now = (before === null ? after.replace(/\n$/, "") : after).split("\n");
   if (old.length * now.length > maxCells) {
     return `(${old.length} lines → ${now.length} lines; too large to show line by line)`;
   }

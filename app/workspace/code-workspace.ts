@@ -10,6 +10,7 @@ import type { EngineClient } from "../engine/client.ts";
 import type { Engine } from "../engine/engine.ts";
 import type { EngineFeed } from "../engine/events/feed.ts";
 import { createActions, dispatch } from "./actions.ts";
+import { answerAllowedRuns } from "./allowed-runs.ts";
 import { seedApprovedFolders } from "./approval-seed.ts";
 import { followTools, type ToolWatch } from "./changes/follow-tools.ts";
 import { createChats } from "./chats.ts";
@@ -142,6 +143,16 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     resume,
     showFolder: options.showFolder,
     openExternal: options.openExternal,
+  });
+
+  answerAllowedRuns({
+    engine,
+    feed,
+    isAllowed(dir) {
+      if (!commandsToRun(detectProject(dir)).length) return true;
+      const fingerprint = runFingerprint(dir);
+      return fingerprint !== null && fingerprint === store.project(dir).runAllowed;
+    },
   });
 
   const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });

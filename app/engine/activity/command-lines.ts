@@ -1,19 +1,5 @@
-/** What a command line tells about itself: whether it runs tests, and how long it may run. */
+/** How long a command may run. */
 import { type Fields, numberOf } from "./fields.ts";
-
-const TEST_FORMS = [
-  /(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?(?:test|e2e|vitest|jest)/,
-  /npx\s+(?:vitest|jest|mocha|playwright)/,
-  /vitest|jest|mocha|pytest|py\.test|phpunit|rspec/,
-  /python3?\s+-m\s+(?:pytest|unittest)/,
-  /node(?:\s+--[\w=.-]+)*\s+--test/,
-  /(?:cargo|go|dotnet|composer|make|playwright)\s+test/,
-  /(?:mvn|gradle|gradlew)(?:\s+\S+)*\s+test/,
-];
-const TEST_COMMAND = new RegExp(`(?:^|[\\s;&|(])(?:${TEST_FORMS.map(({ source }) => source).join("|")})\\b`, "i");
-
-/** Whether a command line runs a test suite. */
-export const isTestCommand = (command: unknown): boolean => typeof command === "string" && TEST_COMMAND.test(command);
 
 /** A positive number, also one that came as text. */
 const positive = (value: unknown): number | undefined => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newOutput } from "./new-output.ts";
+import { LEFT_OUT, newOutput } from "./new-output.ts";
 
 /** The engine's report of a running command: its latest 30,000 characters. */
 const reported = (printed: string) => (printed.length > 30_000 ? `...\n\n${printed.slice(-30_000)}` : printed);
@@ -16,17 +16,15 @@ test.each([
     printed += pieces.slice(at, at + step).join("");
     const now = reported(printed);
     const added = newOutput(seen, now);
-    expect(added?.reset).toBeUndefined();
     shown += added?.text ?? "";
     seen = now;
   }
   expect(shown).toBe(printed);
 });
 
-test.each([
-  ["a shorter output", "one\ntwo\nthree\n", "three\n"],
-  ["an emptied one", "one\n", ""],
-  ["one that lost what came between", reported(numbered(9_000).join("")), reported(numbered(90_000).join(""))],
-])("%s takes the place of what was shown", (_name, before, now) => {
-  expect(newOutput(before, now)).toEqual({ text: now, reset: true });
+test("what was shown stays, also when the engine keeps less of it", () => {
+  const [long, longer] = [9_000, 90_000].map((count) => reported(numbered(count).join(""))) as [string, string];
+  expect(newOutput("one\ntwo\nthree\n", "three\n")).toBeNull();
+  expect(newOutput("one\n", "")).toBeNull();
+  expect(newOutput(long, longer)).toEqual({ text: LEFT_OUT + longer.slice("...\n\n".length) });
 });

@@ -3,18 +3,16 @@ const CUT = "...\n\n";
 /** Two outputs that share less may do so by chance. */
 const LEAST_SHARED = 32;
 
-/**
- * What a command printed since its output read `before`; with `reset` the text replaces everything shown so far. Null when
- * there is nothing new.
- */
-export function newOutput(before: string, now: string): { text: string; reset?: true } | null {
+/** Stands where more was printed between two reports than a report holds. */
+export const LEFT_OUT = "\n[… part of the output is left out here …]\n";
+
+/** What a command printed since its output read `before`; null when there is nothing new. What was shown stays true. */
+export function newOutput(before: string, now: string): { text: string } | null {
   if (now.startsWith(before)) return now === before ? null : { text: now.slice(before.length) };
-  if (now.length >= before.length) {
-    const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
-    const shared = sharedLength(before, latest);
-    if (shared >= LEAST_SHARED) return shared === latest.length ? null : { text: latest.slice(shared) };
-  }
-  return { text: now, reset: true };
+  const latest = now.startsWith(CUT) ? now.slice(CUT.length) : now;
+  if (before.includes(latest)) return null;
+  const shared = sharedLength(before, latest);
+  return { text: shared >= LEAST_SHARED ? latest.slice(shared) : LEFT_OUT + latest };
 }
 
 /** The length of the longest end of one text that the other begins with, found in linear time whatever they repeat. */

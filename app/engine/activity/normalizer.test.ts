@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry, ActivityMessage, EngineEvent } from "../../bridge/records.ts";
+import { isTestCommand } from "../../common/test-command.ts";
 import { createTurns } from "../events/turns.ts";
-import { isTestCommand, toolTimeoutBudget } from "./command-lines.ts";
+import { toolTimeoutBudget } from "./command-lines.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 
 const directory = "/home/ada/shop";

@@ -1,6 +1,6 @@
 /** What the agent does on the person's servers, as the server tools report it. */
 
-import { isTestCommand } from "./command-lines.ts";
+import { isTestCommand } from "../../common/test-command.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, firstText } from "./fields.ts";
 import { createLineMasker } from "./line-masker.ts";

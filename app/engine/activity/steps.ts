@@ -1,6 +1,7 @@
 /** What each kind of tool call is in the activity feed. */
 import type { ActivityEntry, TurnSummary } from "../../bridge/records.ts";
-import { isTestCommand, toolTimeoutBudget } from "./command-lines.ts";
+import { isTestCommand } from "../../common/test-command.ts";
+import { toolTimeoutBudget } from "./command-lines.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 
 type Without<Entry, Names extends PropertyKey> = Entry extends unknown ? Omit<Entry, Names> : never;

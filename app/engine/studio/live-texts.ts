@@ -1,17 +1,32 @@
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import { isRecord } from "../../common/is-record.ts";
+import type { JsonFile } from "../../common/json-file.ts";
 import { type EngineClient, sessionRoute } from "../client.ts";
 
 type Part = EventProperties<"message.part.updated">["part"];
 type Open = { part: Part; text: string; folder: string | null };
+export type LiveTexts = Record<string, Open>;
+
+/** Losing the last words of an answer to a crash is bearable; writing a file for each word isn't. */
+const SAVE_DELAY = 1_000;
 
 /**
  * What the agent is writing at the moment. The engine keeps a text only when it is complete, so somebody who opens a task
- * in the middle of an answer would miss how it began, and an engine that ends by itself would take the half answer with it.
+ * in the middle of an answer would miss how it began, and an engine that ends by itself would take the half answer with it. `file` keeps it past the application's end.
  */
-export function createLiveTexts(client: Pick<EngineClient, "call">) {
-  const open = new Map<string, Open>();
+export function createLiveTexts(client: Pick<EngineClient, "call">, file: Pick<JsonFile<LiveTexts>, "load" | "save">) {
+  const open = new Map<string, Open>(Object.entries(file.load() ?? {}));
+  let timer: NodeJS.Timeout | undefined;
+  function save() {
+    clearTimeout(timer);
+    timer = undefined;
+    file.save(Object.fromEntries(open));
+  }
   return {
+    /** Writes down what there is, if it has changed. */
+    save: () => void (timer && save()),
     follow({ type, directory, properties }: EngineEvent) {
+      if (/^message\.part\.|^session\.idle$/.test(type)) timer ??= setTimeout(save, SAVE_DELAY).unref();
       if (type === "message.part.delta" && properties.field === "text") {
         const { sessionID, messageID, partID, delta } = properties;
         const known = open.get(partID);
@@ -47,9 +62,18 @@ export function createLiveTexts(client: Pick<EngineClient, "call">) {
           if (open.get(id)?.part === part) open.delete(id);
         }),
       );
+      if (left.length) save();
     },
   };
 }
+
+/** The half answers of an earlier run, as far as they can be read. */
+export const understandLiveTexts = (stored: unknown): LiveTexts | null =>
+  isRecord(stored)
+    ? (Object.fromEntries(
+        Object.entries(stored).filter(([, live]) => isRecord(live) && isRecord(live.part) && typeof live.text === "string"),
+      ) as LiveTexts)
+    : null;
 
 function ended(part: Part, text: string, end: number): Part | null {
   if (part.type === "text") return text ? { ...part, text, time: { start: part.time?.start ?? end, end } } : null;

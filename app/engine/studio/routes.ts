@@ -15,6 +15,8 @@ const ROUTES: readonly [method: string, path: RegExp][] = [
   "POST /session/{session}/prompt_async",
   "POST /session/{session}/abort",
   "POST /session/{session}/fork",
+  "PATCH /session/{session}/message/{msg_id}/part/{prt_id}",
+  "DELETE /session/{session}/message/{msg_id}/part/{prt_id}",
   "GET /permission",
   "POST /permission/{permission}/reply",
   "GET /question",

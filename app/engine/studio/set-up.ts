@@ -1,9 +1,12 @@
 /** Puts the studio's way to the coding engine together: its calls, and the events that it follows. */
+import { join } from "node:path";
+import { app } from "electron";
 import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/engine-events.ts";
+import { JsonFile } from "../../common/json-file.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
 import { createEngineBridge, type FolderRules } from "./engine-bridge.ts";
-import { createLiveTexts } from "./live-texts.ts";
+import { createLiveTexts, understandLiveTexts } from "./live-texts.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
@@ -14,7 +17,14 @@ type Collaborators = {
 
 /** Makes the one engine bridge of the application. Called before anything can start the engine. */
 export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
-  const liveTexts = createLiveTexts(engine.client);
+  const liveTexts = createLiveTexts(
+    engine.client,
+    new JsonFile(join(app.getPath("userData"), "half-answers.json"), {
+      what: "half answers",
+      understand: understandLiveTexts,
+      disposable: true,
+    }),
+  );
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
   engine.feed.on("event", (event) => {
@@ -23,6 +33,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
   });
   engine.events.on("started", () => void liveTexts.restore());
   engine.events.on("stopped", () => {
+    liveTexts.save();
     tellStudios({ type: "engine.stopped", directory: null, properties: {} });
   });
 

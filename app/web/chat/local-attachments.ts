@@ -115,6 +115,7 @@ const OPENING_LINE = /^<attached_file path="([^"\r\n]*)" bytes="(\d+)">$/;
 // A reader may take a tag for real that is spelled with spaces, or with characters that nobody sees.
 const TAG_LIKE =
   /<(?=[\s\u200B-\u200D\u2060\uFEFF]*(?:\/[\s\u200B-\u200D\u2060\uFEFF]*)?attached[\s\u200B-\u200D\u2060\uFEFF_-]*file)/gi;
+const ESCAPED_TAG = new RegExp(`&lt;${TAG_LIKE.source.slice(1)}`, "gi");
 const escapeAttachedFileTags = (text: string) => text.replace(TAG_LIKE, "&lt;");
 
 /** A text file as a part of a prompt, marked as data and not the person's words. Fails with a sentence for the person. */
@@ -156,4 +157,20 @@ export function attachedFilesFromParts(parts: readonly SentPart[]): { path: stri
     const [, path, size] = OPENING_LINE.exec(text.split("\n", 2)[1] ?? "") ?? [];
     return path === undefined ? [] : [{ path, size: Number(size) }];
   });
+}
+
+/** The same pictures and files as they were before they were sent. */
+export function filesFromParts(parts: readonly SentPart[]): File[] {
+  const pictures = picturesFromParts(parts).map(({ url, filename = "Picture" }) => {
+    const [head = "", data = ""] = url.split(",", 2);
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    return new File([bytes], filename, { type: head.slice("data:".length).split(";")[0] });
+  });
+  const texts = parts.flatMap((part) => {
+    const [file] = attachedFilesFromParts([part]);
+    if (!file) return [];
+    const lines = (part.text as string).slice(0, -CLOSING_LINE.length).split("\n").slice(2);
+    return new File([lines.join("\n").replace(ESCAPED_TAG, "<")], file.path);
+  });
+  return [...pictures, ...texts];
 }

@@ -55,7 +55,16 @@ export type MessageInfo = {
   /** Milliseconds since 1970. */
   time?: { created?: number; completed?: number };
   error?: EngineError;
+  /** Why an answer's step ended; missing for one that was stopped while the model could not be reached. */
+  finish?: string;
+  /** Noted by the studio when the next request is sent: nobody works at this unfinished answer any more. */
+  brokenOff?: true;
 };
+/** An answer that has no end, and perhaps never will: the engine may be gone that wrote it. */
+export const isUnfinished = ({ time, error }: MessageInfo) =>
+  time?.created !== undefined && time.completed === undefined && !error;
+/** The same while the engine works, as far as the studio knows. */
+export const isUnderWay = (answer: MessageInfo) => isUnfinished(answer) && !answer.brokenOff;
 export type EngineMessage = { info: MessageInfo; parts: EnginePart[] };
 
 /** What the engine may not do without the person's word. */

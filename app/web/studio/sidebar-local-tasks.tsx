@@ -10,10 +10,12 @@ import {
   taskTime,
   useLocalTaskList,
 } from "../engine/task-list.ts";
+import { type TaskMark, useTaskMarks } from "../engine/task-marks.ts";
 import { requestTaskPanel } from "../engine/task-panel-request.ts";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import {
+  CircleAlert,
   ExternalLink,
   FolderOpen,
   Laptop,
@@ -22,6 +24,7 @@ import {
   Pencil,
   Pin,
   PinOff,
+  Spinner,
   SquarePen,
   Trash2,
 } from "../ui/index.ts";
@@ -30,16 +33,39 @@ import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
 /** The tasks on this computer, ready for the sidebar's list. */
 export function useLocalTaskRows(): TaskRow[] {
   const tasks = useLocalTaskList();
+  const markOf = useTaskMarks();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   return tasks.map((task) => ({
     id: task.id,
     pinned: task.pinned,
     time: taskTime(task),
-    row: <SidebarLocalTaskRow task={task} active={path === `/local/${task.id}`} />,
+    row: <SidebarLocalTaskRow task={task} mark={markOf(task.id)} active={path === `/local/${task.id}`} />,
   }));
 }
 
-function SidebarLocalTaskRow({ task, active }: { task: ListedTask; active: boolean }) {
+const MARK_WORDS: Record<TaskMark, string> = { working: "Working", asks: "Needs you", failed: "Needs you", new: "New answer" };
+
+/** Stands in for a row's icon while there is something to say of its task. */
+function TaskMarkSign({ mark }: { mark: TaskMark }) {
+  return (
+    <span
+      role="img"
+      aria-label={MARK_WORDS[mark]}
+      title={MARK_WORDS[mark]}
+      className="grid size-4 flex-none place-content-center"
+    >
+      {mark === "working" ? (
+        <Spinner className="size-3! text-live" />
+      ) : mark === "new" ? (
+        <span className="size-2 rounded-full bg-accent" />
+      ) : (
+        <CircleAlert className="text-warn" />
+      )}
+    </span>
+  );
+}
+
+function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: TaskMark | null; active: boolean }) {
   const { id, directory, pinned } = task;
   const navigate = useNavigate();
   const [error, setError] = useState<string | null>(null);
@@ -120,8 +146,14 @@ function SidebarLocalTaskRow({ task, active }: { task: ListedTask; active: boole
           </>
         }
       >
-        <SidebarLink to="/local/$id" params={{ id }} title={directory} icon={pinned ? <Pin /> : <Laptop />} active={active}>
-          {title}
+        <SidebarLink
+          to="/local/$id"
+          params={{ id }}
+          title={directory}
+          icon={mark ? <TaskMarkSign mark={mark} /> : pinned ? <Pin /> : <Laptop />}
+          active={active}
+        >
+          {mark && mark !== "working" ? <span className="font-medium">{title}</span> : title}
         </SidebarLink>
       </SidebarRowMenu>
       {error && (

@@ -6,6 +6,7 @@ import {
   type EngineMessage,
   type EnginePart,
   isToolPart,
+  isUnfinished,
   type MessageInfo,
   type PermissionRequest,
   type QuestionRequest,
@@ -118,6 +119,21 @@ export function reduceEngineEvent(state: LocalChatState, taskId: string, event: 
     default:
       return state;
   }
+}
+
+/** Before a new request: an answer that has no end by now will never have one. */
+export function withoutUnfinished(messages: Messages): Messages {
+  const at = messages.findLastIndex(({ info }) => info.role === "assistant");
+  const held = messages[at];
+  if (!held || !isUnfinished(held.info)) return messages;
+  return messages.with(at, { ...held, info: { ...held.info, brokenOff: true } });
+}
+
+/** A chat whose end was read first, made whole: the end stays as it was followed meanwhile. */
+export function withEarlier(whole: Messages, end: Messages): Messages {
+  const known = new Set(end.map(({ info }) => info.id));
+  const from = whole.findIndex(({ info }) => known.has(info.id));
+  return [...(from < 0 ? whole : whole.slice(0, from)), ...end];
 }
 
 const withRequest = <Request extends { id: string }>(requests: readonly Request[], request: Request): Request[] => [

@@ -2,6 +2,7 @@
 
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { filesFromParts } from "../chat/local-attachments.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,
@@ -20,9 +21,18 @@ import type {
   QuestionRequest,
 } from "../engine/engine-records.ts";
 import { messageLengthError } from "../engine/message-length.ts";
-import { rememberLocalTask } from "../engine/task-list.ts";
+import { readLocalTasks, rememberLocalTask } from "../engine/task-list.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
-import { applyHeldEvents, EMPTY_CHAT, type LocalChatState, openRequests, reduceEngineEvent } from "./chat-state.ts";
+import {
+  applyHeldEvents,
+  EMPTY_CHAT,
+  type LocalChatState,
+  openRequests,
+  reduceEngineEvent,
+  withEarlier,
+  withoutUnfinished,
+} from "./chat-state.ts";
+import { fromFirstRequest, isAnswered, sentText } from "./timeline.ts";
 
 export type TaskPhase =
   | { kind: "loading" }
@@ -34,15 +44,24 @@ export type LocalTaskView = {
   /** Once loaded. */
   session: EngineSession | null;
   chat: LocalChatState;
+  /** The beginning of a long chat comes a moment after its end. */
+  whole: boolean;
 };
 export type TaskChat = ReturnType<typeof createLocalTask>;
 
-const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT };
+const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT, whole: false };
 const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answer : []);
 
-/** `bridge` is null in a browser. Nothing happens until `follow` is called. */
+/** So many messages of a chat's end are read first: they are on screen before the engine has given a long chat whole. */
+const MESSAGES_AT_FIRST = 60;
+
+/**
+ * `bridge` is null in a browser. Nothing happens until `follow` is called; from then on the chat is kept current, also while
+ * nobody looks at it, until `end`.
+ */
 export function createLocalTask(id: string, bridge: LocalBridge | null) {
-  let view = LOADING;
+  const known = () => readLocalTasks().find((task) => task.id === id);
+  let view: LocalTaskView = { ...LOADING, chat: { ...EMPTY_CHAT, title: known()?.title ?? "" } };
   const listeners = new Set<() => void>();
   const announce = oncePerFrame(() => {
     for (const listener of listeners) listener();
@@ -53,8 +72,14 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   }
   const changeChat = (change: Partial<LocalChatState>) => show({ chat: { ...view.chat, ...change } });
 
-  /** Ends what the current load began; a newer load or a closed view takes its place. */
+  /** Ends what the current load began; a newer load takes its place. */
   let leave = () => {};
+  let viewers = 0;
+  /** The window's panels follow the task that it shows. */
+  const focus = () => {
+    if (!viewers || !view.session) return;
+    bridge?.workspace.action({ type: "session:focus", id, dir: view.session.directory }).catch(() => {});
+  };
 
   function load() {
     leave();
@@ -62,14 +87,15 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       const message = "Tasks on this computer open in the Velmo desktop app.";
       return show({ ...LOADING, phase: { kind: "unavailable", message } });
     }
-    show(LOADING);
+    // What is known stays in sight until the engine has told it anew.
+    show({ phase: LOADING.phase });
     let current = true;
     let held: StudioEvent[] | null = [];
     const stopListening = bridge.onEvent((event) => {
       if (!current) return;
       if (event.type === "engine.stopped") {
         // Nobody will tell of the end of what it was doing.
-        const chat: LocalChatState = { ...view.chat, status: "idle", retry: null };
+        const chat: LocalChatState = { ...view.chat, status: "idle", retry: null, permissions: [], questions: [] };
         show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });
       } else if (held) held.push(event);
       else {
@@ -83,18 +109,27 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       stopListening();
       leave = () => {};
     };
-    readTask(bridge, id).then(
-      ({ session, chat, folderGone }) => {
+    readTask(bridge, id, known()?.directory).then(
+      ({ session, chat, whole, folderGone }) => {
         if (!current) return;
         const events = held ?? [];
         held = null;
+        const end = chat.messages[0]?.info.id;
+        const messages = withEarlier(view.chat.messages, chat.messages);
         const phase: TaskPhase = folderGone
           ? { kind: "unavailable", message: `${FOLDER_GONE} You can still read the conversation.`, folderGone }
           : { kind: "ready" };
-        show({ phase, session, chat: applyHeldEvents(chat, id, events) });
+        show({ phase, session, chat: applyHeldEvents({ ...chat, messages }, id, events), whole: !whole });
         rememberLocalTask(session);
-        // The window's panels follow the task that it shows.
-        bridge.workspace.action({ type: "session:focus", id, dir: session.directory }).catch(() => {});
+        focus();
+        whole?.().then(
+          (messages) => {
+            if (!current) return;
+            changeChat({ messages: withEarlier(messages, startingAt(end, view.chat.messages)) });
+            show({ whole: true });
+          },
+          (error) => current && changeChat({ error: localEngineErrorText(error) }),
+        );
       },
       (error) => {
         if (current) show({ phase: { kind: "unavailable", message: localEngineErrorText(error) } });
@@ -108,7 +143,13 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   };
 
   async function prompt(message: { parts: unknown[] }) {
-    changeChat({ status: "busy", error: null, updatedAt: Date.now() });
+    const { status, messages } = view.chat;
+    changeChat({
+      status: "busy",
+      error: null,
+      updatedAt: Date.now(),
+      ...(status === "idle" && { messages: withoutUnfinished(messages) }),
+    });
     try {
       await call("POST", `/session/${id}/prompt_async`, message);
     } catch (error) {
@@ -124,14 +165,20 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    /** Loads the task and follows it until the returned function is called. */
+    /** The task is on screen until the returned function is called. */
     follow() {
-      load();
+      viewers++;
+      if (!view.session || view.phase.kind === "unavailable") load();
+      else focus();
       return () => {
-        leave();
-        announce.cancel();
+        viewers--;
         bridge?.workspace.action({ type: "session:blur", id }).catch(() => {});
       };
+    },
+    isOnScreen: () => viewers > 0,
+    end() {
+      leave();
+      announce.cancel();
     },
     /** What a person does with the task. Failures reject; whatever succeeds shows in the chat when the engine tells of it. */
     deeds: {
@@ -150,6 +197,20 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
       },
       async stop() {
         await call("POST", `/session/${id}/abort`);
+      },
+      /** Takes back a message that the agent has not read yet, and gives what was in it. */
+      async takeBack(messageId: string): Promise<{ text: string; files: File[] }> {
+        const message = view.chat.messages.find(({ info }) => info.id === messageId);
+        if (!message || isAnswered(view.chat.messages, message)) throw new LocalEngineError("Velmo has read it already.");
+        // The engine keeps the message while it works, so that what it says is taken out of it.
+        const [first, ...others] = message.parts;
+        if (!first) return { text: "", files: [] };
+        const { id: partId, messageID, sessionID } = first;
+        const part = { id: partId, messageID, sessionID, type: "text", text: TAKEN_BACK, synthetic: true };
+        const path = `/session/${id}/message/${messageId}/part`;
+        await call("PATCH", `${path}/${partId}`, part);
+        for (const other of others) await call("DELETE", `${path}/${other.id}`);
+        return { text: sentText(message.parts), files: filesFromParts(message.parts) };
       },
       /** A new task with this one's messages before the given one, or with all of them; gives its id. */
       async fork(messageId?: string | null): Promise<string> {
@@ -180,11 +241,31 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   };
 }
 
-type ReadTask = { session: EngineSession; chat: LocalChatState; folderGone?: true };
-async function readTask(bridge: LocalBridge, id: string): Promise<ReadTask> {
+const startingAt = (id: string | undefined, messages: readonly EngineMessage[]) =>
+  messages.slice(
+    Math.max(
+      0,
+      messages.findIndex(({ info }) => info.id === id),
+    ),
+  );
+
+const TAKEN_BACK = "The person took back what they had written here before you read it. Go on as before.";
+
+type ReadTask = {
+  session: EngineSession;
+  /** Of a long chat it holds the end. */
+  chat: LocalChatState;
+  /** Reads the rest of one that is not whole. */
+  whole: (() => Promise<EngineMessage[]>) | null;
+  folderGone?: true;
+};
+
+/** `folder`: where the task was when it was last seen, which saves asking for that first. */
+async function readTask(bridge: LocalBridge, id: string, folder?: string): Promise<ReadTask> {
   await ensureLocalEngine(bridge);
-  const session = (await callLocalEngine(bridge, "GET", `/session/${id}`)) as EngineSession;
-  const read = (path: string) => callLocalEngine(bridge, "GET", path, { directory: session.directory });
+  const asked = callLocalEngine(bridge, "GET", `/session/${id}`) as Promise<EngineSession>;
+  const directory = folder ?? (await asked).directory;
+  const read = (path: string, query = {}) => callLocalEngine(bridge, "GET", path, { directory, ...query });
   // The chat is worth showing without these.
   let folderGone = false as boolean;
   const tryRead = (path: string) =>
@@ -192,23 +273,28 @@ async function readTask(bridge: LocalBridge, id: string): Promise<ReadTask> {
       folderGone ||= error.message === FOLDER_GONE;
       return null;
     });
-  const [messages, todos, statuses, permissions, questions] = await Promise.all([
-    read(`/session/${id}/message`),
+  const [session, answer, todos, statuses, permissions, questions] = await Promise.all([
+    asked,
+    read(`/session/${id}/message`, { limit: MESSAGES_AT_FIRST }),
     tryRead(`/session/${id}/todo`),
     tryRead("/session/status"),
     tryRead("/permission"),
     tryRead("/question"),
   ]);
+  if (session.directory !== directory) return readTask(bridge, id, session.directory);
+  const messages = listOf<EngineMessage>(answer);
+  const isWhole = messages.length < MESSAGES_AT_FIRST;
   const own = <Request extends PermissionRequest | QuestionRequest>(answer: unknown) =>
-    openRequests(id, listOf(messages), listOf<Request>(answer));
+    openRequests(id, messages, listOf<Request>(answer));
   const status = isRecord(statuses) && isRecord(statuses[id]) ? statuses[id].type : null;
   return {
     session,
     ...(folderGone && { folderGone: true as const }),
+    whole: isWhole ? null : async () => listOf<EngineMessage>(await read(`/session/${id}/message`)),
     chat: {
       ...EMPTY_CHAT,
       title: session.title ?? "",
-      messages: listOf<EngineMessage>(messages),
+      messages: isWhole ? messages : fromFirstRequest(messages),
       todos: listOf<PlanItem>(todos),
       status: status === "busy" || status === "retry" ? status : "idle",
       permissions: own<PermissionRequest>(permissions),

@@ -8,7 +8,7 @@ const message = (role: "user" | "assistant", created: number, fields: Info = {})
   parts: [],
 });
 const asked = message("user", 10);
-const answered = message("assistant", 11, { time: { created: 11, completed: 12 } });
+const answered = message("assistant", 11, { time: { created: 11, completed: 12 }, finish: "stop" });
 const aborted = message("assistant", 11, { time: { created: 11, completed: 13 }, error: { name: "MessageAbortedError" } });
 
 const reminder: EngineMessage = {
@@ -30,6 +30,12 @@ test.each<[string, EngineMessage[], string | null, TaskStatus]>([
   ],
   ["stopped with a message that waited", [asked, aborted, message("user", 12)], null, "stopped"],
   ["not answered yet since Stop", [asked, aborted, message("user", 20)], null, "pending"],
+  [
+    "stopped while the model was out of reach",
+    [asked, { ...answered, info: { ...answered.info, finish: undefined } }],
+    null,
+    "stopped",
+  ],
   ["broken off", [asked, message("assistant", 11)], null, "stopped"],
   ["failed", [asked, message("assistant", 11, { error: { name: "APIError" } })], null, "failed"],
   ["new", [], null, "pending"],

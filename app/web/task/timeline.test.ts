@@ -4,7 +4,15 @@ import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
 import { changedFileKey, collectEditedFiles, dropNoOpChanges, parseHunks } from "./edited-files.ts";
 import { buildTaskTimeline, buildTaskTurns, type TimelineBlock } from "./timeline.ts";
-import { findActiveTool, relativeToFolder, summarizeToolGroup, toolProgressLabel, toolTargetLabel } from "./tool-calls.ts";
+import {
+  findActiveTool,
+  relativeToFolder,
+  summarizeToolGroup,
+  toolDeed,
+  toolOutcome,
+  toolProgressLabel,
+  toolTargetLabel,
+} from "./tool-calls.ts";
 
 const record = turn.record as unknown as EngineMessage[];
 let count = 0;
@@ -28,7 +36,7 @@ const message = (role: "user" | "assistant", parts: EnginePart[], info: object =
 });
 const brief = (block: TimelineBlock) => {
   if (block.kind === "tools") return `${block.summary}; ${block.outcomes} +${block.additions} -${block.deletions}`;
-  return block.kind === "plan" ? "plan" : `${block.kind}: ${"text" in block ? block.text : block.message}`;
+  return `${block.kind}: ${"text" in block ? block.text : "message" in block ? block.message : ""}`;
 };
 
 test("a real turn reads as a story", () => {
@@ -38,7 +46,7 @@ test("a real turn reads as a story", () => {
     "text: Now I change it.",
     "Edited a.ts, ran a command; completed,failed +1 -1",
     "text: Half of it is here.",
-    "plan",
+    "plan: ",
     "reply: Now I change it.\n\nHalf of it is here.",
   ]);
 });
@@ -108,9 +116,39 @@ test("one call in words, its file as seen from the task's folder", () => {
   expect(toolProgressLabel(tool("bash", { command: "\n" })).text).toBe("Running a command");
   expect(toolProgressLabel(tool("bash", { description: "Installs packages" })).text).toBe("Running installs packages");
   expect(toolTargetLabel(tool("edit", { filePath: "/shop/src/a.ts" }), "/shop/")).toBe("src/a.ts");
-  expect(toolTargetLabel(tool("grep", { pattern: "TODO" }), "/shop")).toBe("grep TODO");
+  expect(toolTargetLabel(tool("grep", { pattern: "TODO" }), "/shop")).toBe("TODO");
   expect(relativeToFolder("/shopping/a.ts", "/shop")).toBe("/shopping/a.ts");
   expect(changedFileKey("c:\\Shop\\Src\\A.ts", "C:/shop")).toBe("src/a.ts");
+});
+
+const refused = { status: "error", error: "The user rejected permission to use this specific tool call." };
+test.each<[ToolPart, string]>([
+  [tool("edit", { filePath: "/shop/a.ts" }), "Edited a.ts"],
+  [tool("write", { filePath: "/shop/a.ts" }, { metadata: { exists: false } }), "Created a.ts"],
+  [tool("read", { filePath: "/shop/a.ts" }, { status: "error", error: "No such file" }), "Couldn't read a.ts"],
+  [tool("bash", { command: "npm test" }, { metadata: { exit: 1 } }), "Ran the tests: npm test"],
+  [tool("bash", { command: "npm install" }, { metadata: { exit: 1 } }), "Ran npm install"],
+  [tool("bash", { command: "npm install" }, refused), "Didn't run npm install"],
+  [tool("bash", { command: "npm install", description: "Installs" }, { status: "running" }), "Running installs "],
+  [tool("velmo_browser_open", {}), "Used the browser "],
+])("a step has a verb, %#", (part, words) => {
+  const { deed, target } = toolDeed(part, toolOutcome(part, false), "/shop");
+  expect(`${deed} ${target}`).toBe(words);
+});
+
+test("what waits, what broke off, and what the person refused", () => {
+  const asked = message("user", [text("One")]);
+  const answer = message("assistant", [tool("read", { filePath: "/a" }), tool("bash", { command: "rm x" }, refused)], {
+    time: { created: 5 },
+  });
+  const later = message("user", [text("Two")]);
+  const kinds = (messages: EngineMessage[], idle: boolean) =>
+    buildTaskTimeline(messages, idle).map((block) => ("waits" in block ? "waits" : block.kind));
+  expect(kinds([asked, answer, later], false)).toEqual(["user", "tools", "waits"]);
+  expect(kinds([asked, answer], true)).toEqual(["user", "tools", "broken-off"]);
+  const next = message("assistant", [text("Yes")], { time: { created: 9 } });
+  expect(kinds([asked, answer, later, next], false)).toEqual(["user", "tools", "broken-off", "user", "text", "reply"]);
+  expect(buildTaskTimeline([asked, answer], true)[1]).toMatchObject({ summary: "Read a", failed: 0, refused: 1 });
 });
 
 test("a change that the agent took back is none", () => {

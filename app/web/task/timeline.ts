@@ -3,7 +3,15 @@ import type { PlanItem } from "../../bridge/records.ts";
 import { failureInWords } from "../../bridge/refusals.ts";
 import { attachedFilesFromParts, picturesFromParts } from "../chat/local-attachments.ts";
 import { engineErrorText } from "../engine/engine-errors.ts";
-import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
+import {
+  type EngineMessage,
+  type EnginePart,
+  isToolPart,
+  isUnderWay,
+  isUnfinished,
+  isVisibleText,
+  type ToolPart,
+} from "../engine/engine-records.ts";
 import { editStats, planTodos, summarizeToolGroup, type ToolOutcome, toolCategory, toolOutcome } from "./tool-calls.ts";
 
 /** `at` is in milliseconds since 1970, and missing when unknown. */
@@ -13,6 +21,8 @@ export type UserBlock = {
   text: string;
   pictures?: { url: string; filename?: string }[];
   files?: { path: string; size: number }[];
+  /** The agent is still at its current step and has not read it. */
+  waits?: true;
   at?: number;
 };
 export type TextBlock = { kind: "text"; id: string; text: string; at?: number };
@@ -24,6 +34,8 @@ export type ToolsBlock = {
   running: boolean;
   failed: number;
   interrupted: number;
+  /** So many the person did not allow. */
+  refused: number;
   /** One for each part. */
   outcomes: ToolOutcome[];
   additions: number;
@@ -41,7 +53,9 @@ export type ReplyBlock = {
   at?: number;
 };
 export type ErrorBlock = { kind: "error"; id: string; message: string; at?: number };
-export type TimelineBlock = UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock;
+/** The engine or the application ended in the middle of the answer above. */
+export type BrokenOffBlock = { kind: "broken-off"; id: string; at?: number };
+export type TimelineBlock = UserBlock | TextBlock | ToolsBlock | PlanBlock | ReplyBlock | ErrorBlock | BrokenOffBlock;
 
 /** From one message of the person to the next. */
 export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
@@ -50,8 +64,14 @@ export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
 export const buildTaskTimeline = (messages: readonly EngineMessage[], idle: boolean): TimelineBlock[] =>
   buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
 
-/** `idle` is null for one without open calls, which looks the same in any case. */
-type KnownTurn = { messages: readonly EngineMessage[]; idle: boolean | null; next: string | null; turn: TimelineTurn };
+/** `over` is null for one in which nothing is open, which looks the same in any case. */
+type KnownTurn = {
+  messages: readonly EngineMessage[];
+  over: boolean | null;
+  waits: boolean;
+  next: string | null;
+  turn: TimelineTurn;
+};
 const knownTurns = new WeakMap<EngineMessage, KnownTurn>();
 const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
@@ -65,22 +85,45 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
   messages.forEach((message, index) => {
     if (message.info.role === "user" ? userBlock(message) : !starts.length) starts.push(index);
   });
+  const answered = messages.findLastIndex(isAnswer);
+  const latest = messages[answered]?.info;
+  const isWorking = !idle && latest !== undefined && isUnderWay(latest);
   return starts.map((start, index) => {
     const end = starts[index + 1] ?? messages.length;
     const own = messages.slice(start, end);
     const next = messages[end]?.info.id ?? null;
+    // What the agent left for a later request stays as it is, whatever it does now.
+    const over = idle || end <= answered || (start <= answered && latest?.brokenOff === true);
+    const waits = isWorking && start > answered;
     const known = knownTurns.get(own[0]!);
-    const holds = known && (known.idle ?? idle) === idle && known.next === next;
+    const holds = known && (known.over ?? over) === over && known.waits === waits && known.next === next;
     if (holds && sameItems(known.messages, own)) return known.turn;
-    const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, idle, next) };
-    const open = turn.blocks.some((block) => block.kind === "tools" && isOpen(block));
-    knownTurns.set(own[0]!, { messages: own, idle: open ? idle : null, next, turn });
+    const turn = { key: own[0]!.info.id, blocks: turnBlocks(own, { over, waits, next }) };
+    const open = own.some((message) => isAnswer(message) && isUnfinished(message.info)) || turn.blocks.some(isOpen);
+    knownTurns.set(own[0]!, { messages: own, over: open ? over : null, waits, next, turn });
     return turn;
   });
 }
 
-const isOpen = ({ running, interrupted }: ToolsBlock) => running || interrupted > 0;
+const isOpen = (block: TimelineBlock) => block.kind === "tools" && (block.running || block.interrupted > 0);
+const isAnswer = ({ info }: EngineMessage) => info.role === "assistant";
+/** Whether the agent has read a message of the person. */
+export const isAnswered = (messages: readonly EngineMessage[], message: EngineMessage) =>
+  messages.findLastIndex(isAnswer) > messages.indexOf(message);
+/** Without what belongs to a request before the first one that is there. */
+export function fromFirstRequest(messages: readonly EngineMessage[]): readonly EngineMessage[] {
+  const first = messages.findIndex((message) => message.info.role === "user" && userBlock(message));
+  return first > 0 ? messages.slice(first) : messages;
+}
 const timed = (at: number | undefined) => (at === undefined ? {} : { at });
+
+/** A message's words as the person wrote them. */
+export const sentText = (parts: readonly EnginePart[]) =>
+  parts
+    .filter(isVisibleText)
+    .map((part) => part.text)
+    .join("\n")
+    .trim();
 
 const userBlocks = new WeakMap<EngineMessage, UserBlock | null>();
 /** What the person sent; null for a message that only the application wrote. */
@@ -88,8 +131,7 @@ function userBlock(message: EngineMessage): UserBlock | null {
   const known = userBlocks.get(message);
   if (known !== undefined) return known;
   const { info, parts } = message;
-  const words = parts.filter(isVisibleText).map((part) => part.text);
-  const text = words.join("\n").trim();
+  const text = sentText(parts);
   const pictures = picturesFromParts(parts);
   const files = attachedFilesFromParts(parts);
   const block: UserBlock | null =
@@ -140,6 +182,7 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
     running: outcomes.includes("running"),
     failed: count("failed"),
     interrupted: count("interrupted"),
+    refused: count("refused"),
     outcomes,
     additions: edits.reduce((sum, { additions }) => sum + additions, 0),
     deletions: edits.reduce((sum, { deletions }) => sum + deletions, 0),
@@ -150,7 +193,10 @@ function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): T
 }
 
 /** `next`: the person's message after this turn; null in the last one. */
-function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: string | null): TimelineBlock[] {
+function turnBlocks(
+  messages: readonly EngineMessage[],
+  { over, waits, next }: { over: boolean; waits: boolean; next: string | null },
+): TimelineBlock[] {
   const [{ info: opening }] = messages as [EngineMessage];
   const blocks: TimelineBlock[] = [];
   const said: string[] = [];
@@ -158,7 +204,7 @@ function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: str
   let written: number | undefined;
   let tools: { parts: ToolPart[]; at: number | undefined } | null = null;
   const endTools = () => {
-    if (tools?.parts.length) blocks.push(toolsBlock(tools.parts, idle, tools.at));
+    if (tools?.parts.length) blocks.push(toolsBlock(tools.parts, over, tools.at));
     tools = null;
   };
 
@@ -168,7 +214,7 @@ function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: str
     if (info.role === "user") {
       // What only the application wrote leaves no trace between the agent's steps.
       const block = userBlock(message);
-      if (block) blocks.push(block);
+      if (block) blocks.push(waits ? { ...block, waits } : block);
       continue;
     }
     written = info.time?.completed ?? at ?? written;
@@ -190,6 +236,10 @@ function turnBlocks(messages: readonly EngineMessage[], idle: boolean, next: str
     }
   }
   endTools();
+  const last = messages.findLast(isAnswer);
+  if (over && last && isUnfinished(last.info)) {
+    blocks.push({ kind: "broken-off", id: `${last.info.id}:broken-off`, ...timed(last.info.time?.created) });
+  }
   const key = opening.id;
   if (next === null && plan.length) {
     blocks.push({ kind: "plan", id: `plan:${key}`, todos: plan, ...timed(written ?? opening.time?.created) });

@@ -3,7 +3,15 @@
 import type { PlanItem } from "../../bridge/records.ts";
 import { wasRefused } from "../../bridge/refusals.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { type EngineMessage, type EnginePart, isToolPart, isVisibleText, type ToolPart } from "../engine/engine-records.ts";
+import { isTestCommand } from "../../common/test-command.ts";
+import {
+  type EngineMessage,
+  type EnginePart,
+  isToolPart,
+  isUnderWay,
+  isVisibleText,
+  type ToolPart,
+} from "../engine/engine-records.ts";
 import { baseName } from "../engine/paths.ts";
 
 export type ToolCategory = "edit" | "read" | "command" | "search" | "web" | "task" | "plan" | "other";
@@ -83,7 +91,8 @@ export function editStats({ state }: ToolPart): EditStats {
     };
   }
   const content = state?.input?.content;
-  return { additions: typeof content === "string" ? lines(content, Boolean) : 0, deletions: 0, patch };
+  const written = typeof content === "string" && content ? content.replace(/\n$/, "").split("\n").length : 0;
+  return { additions: written, deletions: 0, patch };
 }
 
 const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
@@ -124,6 +133,7 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
   const others = new Set<string>();
   const nameless = { edit: 0, read: 0 };
   const count = { command: 0, search: 0, web: 0, task: 0 };
+  let tests = false;
   for (const part of parts) {
     const category = toolCategory(part.tool);
     const name = fileName(part);
@@ -135,6 +145,7 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
       if (name === null) nameless.read++;
       else read.add(name);
     } else if (category === "other") others.add(toolPhrase(part.tool ?? "").done);
+    else if (category === "command" && isTestCommand(part.state?.input?.command)) tests = true;
     else if (category !== "plan") count[category]++;
   }
   const files = (number: number) => (number === 1 ? "1 file" : `${number} files`);
@@ -145,6 +156,7 @@ export function summarizeToolGroup(parts: readonly ToolPart[]): string {
     created.size && `created ${listNames([...created])}`,
     edits && `edited ${edits}`,
     reads && `read ${reads}`,
+    tests && "ran the tests",
     several(count.command, "ran a command", `ran ${count.command} commands`),
     several(count.search, "searched the code", `searched ${count.search} times`),
     several(count.web, "looked up a page", `looked up ${count.web} pages`),
@@ -202,9 +214,12 @@ export function countEdits(messages: readonly EngineMessage[]): number {
   }, 0);
 }
 
-/** The call that the agent is busy with: an open one since the person's latest words. */
+/** The call that the agent is busy with: an open one since the latest words of the person that it has read. */
 export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | null {
-  for (const { info, parts } of messages.toReversed()) {
+  const answer = messages.findLastIndex(({ info }) => info.role === "assistant");
+  // What was written since then waits for the end of an answer that goes on.
+  const read = answer >= 0 && isUnderWay(messages[answer]!.info) ? messages.slice(0, answer + 1) : messages;
+  for (const { info, parts } of read.toReversed()) {
     const open = parts.findLast(
       (part) => isToolPart(part) && (part.state?.status === "running" || part.state?.status === "pending"),
     );
@@ -218,11 +233,34 @@ export function findActiveTool(messages: readonly EngineMessage[]): ToolPart | n
 export function toolTargetLabel(part: ToolPart, folder: string | null): string {
   const path = toolFilePath(part);
   if (path !== null) return relativeToFolder(path, folder);
-  if (part.state?.title) return part.state.title;
-  const { command, pattern, url, description } = part.state?.input ?? {};
-  const about = command ?? pattern ?? url ?? description;
-  const tool = part.tool ?? "";
-  return typeof about === "string" && about ? `${tool} ${about}` : tool;
+  const { command, pattern, url, query, description } = part.state?.input ?? {};
+  const about = command ?? pattern ?? url ?? query ?? description;
+  return (typeof about === "string" && about.trim()) || part.state?.title || "";
+}
+
+/** What is done to the target of a call, once it is done and before. */
+const VERBS: Partial<Record<ToolCategory, readonly [done: string, todo: string]>> = {
+  edit: ["Edited", "edit"],
+  read: ["Read", "read"],
+  command: ["Ran", "run"],
+  search: ["Searched for", "search for"],
+  web: ["Looked up", "look up"],
+  task: ["Had a helper do:", "have a helper do:"],
+};
+
+/** One call as a sentence about its target, such as "Edited a.ts" or "Couldn't read b.ts". */
+export function toolDeed(part: ToolPart, outcome: ToolOutcome, folder: string | null): { deed: string; target: string } {
+  const category = toolCategory(part.tool);
+  const target = toolTargetLabel(part, folder);
+  if (outcome === "running" || outcome === "interrupted") return { deed: toolProgressLabel(part).text, target: "" };
+  const [done, todo] = createsFile(part) ? ["Created", "create"] : (VERBS[category] ?? []);
+  if (!done || !target) {
+    const phrase = summarizeToolGroup([part]) || toolPhrase(part.tool ?? "").done;
+    return outcome === "completed" ? { deed: phrase, target: "" } : { deed: `Not done: ${phrase}`, target: "" };
+  }
+  const ran = outcome === "completed" || part.state?.status === "completed";
+  if (ran && category === "command" && isTestCommand(target)) return { deed: "Ran the tests:", target };
+  return { deed: ran ? done : outcome === "refused" ? `Didn't ${todo}` : `Couldn't ${todo}`, target };
 }
 
 const DRIVE = /^[a-z]:[\\/]/i;

@@ -4,9 +4,27 @@ import { createLocalTask, type LocalTaskView, type TaskChat } from "./local-task
 
 export type LocalTaskHandle = LocalTaskView & TaskChat["deeds"];
 
+/** So many tasks stay current after somebody looked at them: going back to one of them takes no time. */
+const MOST_KEPT = 8;
+/** The one that was opened last stands at the end. */
+const kept = new Map<string, TaskChat>();
+
+function keptTask(id: string): TaskChat {
+  const task = kept.get(id) ?? createLocalTask(id, getLocalBridge());
+  kept.delete(id);
+  kept.set(id, task);
+  for (const [other, old] of kept) {
+    if (kept.size <= MOST_KEPT) break;
+    if (old === task || old.isOnScreen()) continue;
+    old.end();
+    kept.delete(other);
+  }
+  return task;
+}
+
 /** Follows one task while the view is there. The deeds stay the same functions as long as the task does. */
 export function useLocalTask(id: string): LocalTaskHandle {
-  const task = useMemo(() => createLocalTask(id, getLocalBridge()), [id]);
+  const task = useMemo(() => keptTask(id), [id]);
   useEffect(() => task.follow(), [task]);
   const view = useSyncExternalStore(task.subscribe, task.get);
   return useMemo(() => ({ ...view, ...task.deeds }), [view, task]);

@@ -17,7 +17,7 @@ const LINE_ENDS = "(Line ends changed)";
 /** What a person sees when they open a change. */
 async function patchOf(before: string | null, after: string | null): Promise<string> {
   if (after === null) {
-    const lines = (before ?? "").split("\n");
+    const lines = (before ?? "").replace(/\n$/, "").split("\n");
     return lines.map((line) => `-${line}`).join("\n");
   }
   if (before === null) return lineDiff(null, after);

@@ -101,7 +101,7 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect(changes.map(({ patch, additions, deletions, ...change }) => [change, additions, deletions, patch])).toEqual([
     [{ path: "a.txt", status: "modified", edited: false }, 1, 1, "@@ line 1 @@\n one\n-two\n+2\n "],
     [{ path: "b.txt", status: "modified", edited: false }, 0, 1, "@@ line 1 @@\n-\uFEFFb\r\n "],
-    [{ path: "lib/run.sh", status: "deleted", edited: false }, 0, 2, "-echo\n-"],
+    [{ path: "lib/run.sh", status: "deleted", edited: false }, 0, 1, "-echo"],
     [{ path: "new/c.txt", status: "added", edited: false }, 1, 0, "@@ line 1 @@\n+c"],
   ]);
   expect(truncated).toBe(false);

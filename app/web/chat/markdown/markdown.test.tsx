@@ -51,6 +51,12 @@ test("tables, tasks, lists and lines", () => {
   expect(draw("See [it][1].\n\n[1]: https://a.dev/")).toContain('href="https://a.dev/"');
 });
 
+test.each([50, 400])("nothing is lost of a list nested %i deep, nor of what follows it", (depth) => {
+  const items = Array.from({ length: depth }, (_, level) => `${"  ".repeat(level)}- item ${level}.`);
+  const html = draw(`${items.join("\n")}\n\nAfter it.\n\n${"> ".repeat(depth)}quoted`);
+  for (const words of [...items.map((item) => item.trim().slice(2)), "<p>After it.</p>", "quoted"]) expect(html).toContain(words);
+});
+
 test("code keeps its text and names its language", () => {
   const html = draw("```TS title=x\nconst a = '<b>';\n\n```\n\n```\nx\n```");
   expect(html).toContain("<span>ts</span>");

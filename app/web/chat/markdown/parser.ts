@@ -45,9 +45,28 @@ const mathInline: InlineRule = (state, silent) => {
   return true;
 };
 
+/** A list in a list is two levels deeper. What lies deeper than this is shown as it is written. */
+const DEEPEST = 160;
+const tooDeep: BlockRule = (state, startLine, endLine, silent) => {
+  if (silent || state.level < DEEPEST) return false;
+  let line = startLine + 1;
+  while (line < endLine && (state.isEmpty(line) || state.sCount[line]! >= state.blkIndent)) line++;
+  state.push("paragraph_open", "p", 1).map = [startLine, line];
+  const inline = state.push("inline", "", 0);
+  inline.content = state.getLines(startLine, line, state.blkIndent, false).trim();
+  inline.map = [startLine, line];
+  inline.children = [];
+  state.push("paragraph_close", "p", -1);
+  state.line = line;
+  return true;
+};
+
 function createParser(): Parser {
   // Markup of its own is recognised, so that it can be left out.
   const parser = new MarkdownIt({ html: true, linkify: true });
+  // Where it stops reading, the rest of the text would be gone.
+  parser.set({ maxNesting: 2 * DEEPEST });
+  parser.block.ruler.before("table", "too-deep", tooDeep);
   // Names of files end like addresses do: only what begins like an address becomes a link.
   parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false, fuzzyIP: false });
   // Where links may lead is decided when they are drawn.

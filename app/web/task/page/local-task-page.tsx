@@ -3,11 +3,13 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { localTaskTitle } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName } from "../../engine/paths.ts";
+import { noteTaskSeen } from "../../engine/task-marks.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
-import { IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
+import { IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
+import { insertPrompt } from "../insert-prompt.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
@@ -18,6 +20,7 @@ import { tellFailure } from "../tell-failure.ts";
 import { countEdits } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
+import { messageBoxOf } from "./left-behind.ts";
 import { TaskComposer } from "./task-composer.tsx";
 import { Transcript } from "./transcript.tsx";
 import { useTaskPanel } from "./use-task-panel.ts";
@@ -32,6 +35,7 @@ export function LocalTaskRoute() {
 export function LocalTaskPage({ id }: { id: string }) {
   const task = useLocalTask(id);
   const workspace = useLocalWorkspace();
+  const box = messageBoxOf(id);
   const { phase, session, chat } = task;
   const { messages } = chat;
   const folder = session?.directory ?? null;
@@ -39,6 +43,7 @@ export function LocalTaskPage({ id }: { id: string }) {
   const title = localTaskTitle(chat.title);
   const status = useMemo(() => deriveTaskStatus(chat), [chat.messages, chat.status, chat.error]);
   useDocumentTitle(title);
+  useEffect(() => void noteTaskSeen(id), [id]);
   useFinishedNotice(title, status);
   usePreviewRestore(id, useRemotePreviewState());
 
@@ -58,6 +63,20 @@ export function LocalTaskPage({ id }: { id: string }) {
       await sendToEngine(text, parts);
     },
     [sendToEngine],
+  );
+
+  const { takeBack: takeFromEngine } = task;
+  const takeBack = useCallback(
+    (messageId: string) => {
+      takeFromEngine(messageId).then(
+        ({ text, files }) => {
+          insertPrompt(text);
+          if (files.length) void box.tray.addFiles(files);
+        },
+        (error) => tellFailure("Could not take it back", error),
+      );
+    },
+    [takeFromEngine, box],
   );
 
   return (
@@ -95,7 +114,7 @@ export function LocalTaskPage({ id }: { id: string }) {
                 disabled={!session}
                 onClick={panel.toggle}
               >
-                <PanelRight />
+                <Layers />
               </IconButton>
             }
           />
@@ -109,11 +128,13 @@ export function LocalTaskPage({ id }: { id: string }) {
           sentAt={sentAt}
           follow={follow}
           onOpenChange={session ? panel.showChange : null}
+          takeBack={takeBack}
         />
         {/* As wide as the transcript, which keeps room for a scroll bar. */}
         <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
           <div className="mx-auto w-full max-w-[804px] px-[22px] pb-[22px]">
             <TaskComposer
+              box={box}
               disabled={phase.kind !== "ready"}
               busy={busy}
               onSend={(text, parts) =>

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { Button } from "../../ui/index.ts";
+import type { Again } from "./retry-steps.ts";
 
 /** A line of the transcript that is neither asked nor answered: a failure, a pause, something to know. */
 export function NoticeRow({
@@ -24,15 +25,23 @@ export function NoticeRow({
   );
 }
 
-export function RetryLink({ onRetry, disabled }: { onRetry: () => void; disabled: boolean }) {
+export function RetryLink({
+  words = "Try again",
+  onRetry,
+  disabled,
+}: {
+  words?: Again;
+  onRetry: (again: Again) => void;
+  disabled: boolean;
+}) {
   return (
     <button
       type="button"
       className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current disabled:opacity-50"
       disabled={disabled}
-      onClick={onRetry}
+      onClick={() => onRetry(words)}
     >
-      Try again
+      {words}
     </button>
   );
 }

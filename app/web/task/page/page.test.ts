@@ -1,12 +1,13 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
+import { withInserted } from "../../chat/message-box.ts";
 import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
 import { pickFirstRequest, previewRunAutoAllowed, requestedFolder } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-steps.ts";
 import { speakableText } from "./speakable-text.ts";
-import { draftAfterSending, withInserted } from "./task-composer.tsx";
+import { draftAfterSending } from "./task-composer.tsx";
 
 test("permissions are asked first, then the shell's questions, then the agent's", () => {
   const permission = { id: "p" } as PermissionRequest;
@@ -93,7 +94,7 @@ test("trying again tells what the last turn had finished", () => {
     command("curl https://ada:geheim@example.com/x -o x"),
     command(`node ${"x".repeat(200)}`),
   ] as unknown as ActivityEntry[];
-  const [request, explanation, ...steps] = retryRequestText(entries).split("\n");
+  const [request, explanation, ...steps] = retryRequestText("Try again", entries).split("\n");
   expect([request, explanation?.slice(0, 28)]).toEqual(["Please try that again.", "These steps already finished"]);
   expect(steps).toEqual([
     "- created a.ts",
@@ -102,7 +103,7 @@ test("trying again tells what the last turn had finished", () => {
     "- ran a command with credentials (details hidden)",
     `- ran node ${"x".repeat(110)}…`,
   ]);
-  expect(retryRequestText(entries.slice(3))).toBe("Please try that again.");
+  expect(retryRequestText("Try again", entries.slice(3))).toBe("Please try that again.");
 });
 
 test("a reply is spoken without its marks", () => {

@@ -65,11 +65,20 @@ export function finishedSteps(entries: readonly ActivityEntry[]): string[] {
   return steps.filter((step, index) => step !== steps[index - 1]).slice(-MAX_STEPS);
 }
 
-export function retryRequestText(entries: readonly ActivityEntry[]): string {
+/** What the person asks for after a failure, and after an answer that broke off. */
+export type Again = "Try again" | "Go on";
+const REQUESTS: Record<Again, string> = {
+  "Try again": "Please try that again.",
+  "Go on":
+    "Your last answer was cut off when the application or its engine ended. Please go on from where it broke off, without repeating what you had written.",
+};
+
+/** What the agent is told beside those words. */
+export function retryRequestText(again: Again, entries: readonly ActivityEntry[]): string {
   const steps = finishedSteps(entries);
-  if (!steps.length) return "Please try that again.";
+  if (!steps.length) return REQUESTS[again];
   return [
-    "Please try that again.",
+    REQUESTS[again],
     "These steps already finished in the failed attempt. Do not repeat them: check the current state first and carry on from where it stopped.",
     ...steps.map((step) => `- ${step}`),
   ].join("\n");

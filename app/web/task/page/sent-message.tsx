@@ -1,9 +1,18 @@
-import { useState } from "react";
-import { FileText } from "../../ui/index.ts";
+import { useMemo, useState } from "react";
+import { Clock, FileText } from "../../ui/index.ts";
 import type { UserBlock } from "../timeline.ts";
 
-/** What the person asked, with the pictures and files that went along. */
-export function SentMessage({ block: { text, pictures = [], files = [] } }: { block: UserBlock }) {
+/**
+ * What the person asked, with the pictures and files that went along. One that the agent has not read yet says so, and can be
+ * taken back.
+ */
+export function SentMessage({
+  block: { id, text, pictures = [], files = [], waits },
+  onTakeBack,
+}: {
+  block: UserBlock;
+  onTakeBack: (messageId: string) => void;
+}) {
   return (
     <div className="ml-auto grid max-w-[85%] justify-items-end gap-2">
       {pictures.length > 0 && (
@@ -20,10 +29,59 @@ export function SentMessage({ block: { text, pictures = [], files = [] } }: { bl
         </div>
       )}
       {files.length > 0 && <SentFileList files={files} />}
-      {text && (
-        <p className="rounded-2xl rounded-br-[4px] bg-tint px-[15px] py-[11px] text-read leading-[22px] whitespace-pre-wrap [overflow-wrap:anywhere]">
-          {text}
+      {text && <Bubble text={text} waits={waits} />}
+      {waits && (
+        <p className="flex items-center gap-1.5 text-small text-ink-faint">
+          <Clock className="size-3.5" />
+          Read after the current step
+          <button
+            type="button"
+            className="font-medium text-link underline decoration-current/35 underline-offset-3 hover:decoration-current"
+            onClick={() => onTakeBack(id)}
+          >
+            Take back
+          </button>
         </p>
+      )}
+    </div>
+  );
+}
+
+/** More lines than these are folded to the first of them: a pasted log is no reading matter. */
+const MOST_LINES = 24;
+const LINES_SHOWN = 8;
+/** A line of so many characters takes several on screen. */
+const LINE_LENGTH = 80;
+
+function Bubble({ text, waits }: { text: string; waits?: boolean }) {
+  const [open, setOpen] = useState(false);
+  const lines = useMemo(() => text.split("\n"), [text]);
+  const isLong = lines.length > MOST_LINES || text.length > MOST_LINES * LINE_LENGTH;
+  const shown =
+    open || !isLong
+      ? text
+      : lines
+          .slice(0, LINES_SHOWN)
+          .join("\n")
+          .slice(0, LINES_SHOWN * LINE_LENGTH)
+          .trimEnd();
+  return (
+    <div
+      className={`grid min-w-0 gap-1.5 rounded-2xl rounded-br-[4px] px-[15px] py-[11px] text-read leading-[22px] ${waits ? "border border-dashed border-line-strong text-ink-soft" : "bg-tint"}`}
+    >
+      <p className="whitespace-pre-wrap [overflow-wrap:anywhere]">
+        {shown}
+        {shown !== text && "…"}
+      </p>
+      {isLong && (
+        <button
+          type="button"
+          aria-expanded={open}
+          className="justify-self-start text-small text-ink-soft underline underline-offset-3 hover:text-ink"
+          onClick={() => setOpen(!open)}
+        >
+          {open ? "Show less" : lines.length > MOST_LINES ? `Show all ${lines.length.toLocaleString()} lines` : "Show all"}
+        </button>
       )}
     </div>
   );

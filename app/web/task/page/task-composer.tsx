@@ -1,11 +1,20 @@
-import { type ClipboardEvent, type CSSProperties, type FormEvent, useEffect, useRef, useState } from "react";
+import {
+  type ClipboardEvent,
+  type CSSProperties,
+  type FormEvent,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { AttachmentList } from "../../chat/attachment-list.tsx";
 import { summarizeAttachments } from "../../chat/attachment-tray.ts";
 import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
-import { filesFromClipboard, type prepareAttachment } from "../../chat/prepare-attachment.ts";
-import { partsOf, taskDestination } from "../../chat/task-attachments.ts";
-import { useAttachmentTray } from "../../chat/use-attachment-tray.ts";
+import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
+import type { MessageBox } from "../../chat/message-box.ts";
+import { filesFromClipboard } from "../../chat/prepare-attachment.ts";
+import { partsOf } from "../../chat/task-attachments.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
 import { isSendKeyEvent } from "../../foundation/preferences.ts";
@@ -14,31 +23,29 @@ import { ArrowUp, Button, FileUp, FolderPlus, IconButton, Info, Menu, MenuItem, 
 import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
 
 type Props = {
+  /** What is written and attached so far. */
+  box: MessageBox;
   disabled: boolean;
   /** The agent works: what is sent now is read after its current step. */
   busy: boolean;
   /** Rejects when the message did not go: it then stays in the box. */
   onSend: (text: string, parts: LocalMessagePart[]) => Promise<unknown>;
   onStop: () => void;
-  prepare?: typeof prepareAttachment;
 };
+
+const MUCH_TEXT = 8_000;
 
 /** What is left of a draft after part of it was sent: whatever was written meanwhile. */
 export const draftAfterSending = (draft: string, sent: string) =>
   draft.startsWith(sent) ? draft.slice(sent.length).trimStart() : draft;
 
-/** A text put into a draft stands in a paragraph of its own. */
-export const withInserted = (draft: string, text: string) =>
-  draft && !draft.endsWith("\n") ? `${draft}\n\n${text}` : draft + text;
-
 /** Where the person writes to the agent of a task on this computer. */
-export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props) {
-  const [draft, setDraft] = useState("");
+export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
+  const { draft, notice } = useSyncExternalStore(box.subscribe, box.get);
+  const { tray } = box;
+  const attachments = useSyncExternalStore(tray.subscribe, tray.get);
   const [sending, setSending] = useState(false);
   const isSending = useRef(false);
-  const [notice, setNotice] = useState<string | null>(null);
-  const [destination] = useState(() => taskDestination({ say: setNotice, prepare }));
-  const { tray, attachments } = useAttachmentTray(destination);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
@@ -50,12 +57,12 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
     const insert = (event: Event) => {
       const text: unknown = (event as CustomEvent).detail?.text;
       if (typeof text !== "string" || !text) return;
-      setDraft((before) => withInserted(before, text));
+      box.insert(text);
       requestAnimationFrame(() => textBox.current?.focus());
     };
     window.addEventListener(INSERT_PROMPT_EVENT, insert);
     return () => window.removeEventListener(INSERT_PROMPT_EVENT, insert);
-  }, []);
+  }, [box]);
 
   async function send() {
     if (!canSend || isSending.current) return;
@@ -69,8 +76,8 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
       if (!confirmPasswordInMessage(guarded.text)) return;
       await onSend(guarded.text, partsOf(going.carried));
       sent = true;
-      setDraft((now) => draftAfterSending(now, draft));
-      setNotice(null);
+      box.write((now) => draftAfterSending(now, draft));
+      box.say(null);
     } catch {
       // The page has told why; everything stays for another try.
     } finally {
@@ -85,9 +92,15 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
 
   function paste(event: ClipboardEvent) {
     const pasted = filesFromClipboard(event.clipboardData);
-    if (!pasted.length) return;
+    const text = event.clipboardData.getData("text/plain");
+    if (pasted.length) void tray.addFiles(pasted);
+    else if (text.length > MUCH_TEXT) {
+      // The browser puts it in line by line, for which the page would stand still.
+      const { selectionStart, selectionEnd } = textBox.current!;
+      textBox.current!.setRangeText(text.replace(/\r\n?/g, "\n"), selectionStart, selectionEnd, "end");
+      textBox.current!.dispatchEvent(new Event("input", { bubbles: true }));
+    } else return;
     event.preventDefault();
-    void tray.addFiles(pasted);
   }
   const drop = useDropZone(!disabled, async (transfer) => {
     const dropped = await readDropped(transfer);
@@ -108,12 +121,7 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
       {...drop.handlers}
     >
       <div className="pt-3 empty:hidden">
-        <AttachmentList
-          attachments={attachments}
-          tray={tray}
-          words={destination.words}
-          onRemoved={() => textBox.current?.focus()}
-        />
+        <AttachmentList attachments={attachments} tray={tray} words={box.words} onRemoved={() => textBox.current?.focus()} />
       </div>
       {notice && (
         <p role="status" className="flex gap-2 px-4 pt-3 text-small text-ink-soft [overflow-wrap:anywhere]">
@@ -130,7 +138,7 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
           placeholder={busy ? "Add to the task — Velmo reads it after the current step" : "Message Velmo"}
           disabled={disabled}
           value={draft}
-          onChange={(event) => setDraft(event.target.value)}
+          onChange={({ target }) => box.write(() => target.value)}
           onPaste={paste}
           onKeyDown={(event) => {
             if (!isSendKeyEvent(event)) return;
@@ -161,10 +169,12 @@ export function TaskComposer({ disabled, busy, onSend, onStop, prepare }: Props)
         </Menu>
         <span className="flex-1" />
         {busy && (
-          // While there is nothing to send, stopping is the one thing to do.
-          <IconButton label="Stop" tone={canSend ? "ghost" : "primary"} className="mr-1.5 rounded-full" onClick={onStop}>
-            <Square className="size-3 fill-current" />
-          </IconButton>
+          <KeepsKeyboard className="mr-1.5" otherwise={() => textBox.current}>
+            {/* While there is nothing to send, stopping is the one thing to do. */}
+            <IconButton label="Stop" tone={canSend ? "ghost" : "primary"} className="rounded-full" onClick={onStop}>
+              <Square className="size-3 fill-current" />
+            </IconButton>
+          </KeepsKeyboard>
         )}
         <span title={preparing ? "Getting the files ready…" : undefined}>
           <Button

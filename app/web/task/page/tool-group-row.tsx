@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { failureInWords, wasRefused } from "../../../bridge/refusals.ts";
+import { failureInWords } from "../../../bridge/refusals.ts";
 import type { ToolPart } from "../../engine/engine-records.ts";
 import { ChevronRight, Spinner } from "../../ui/index.ts";
 import { type TaskStatus, toolCallState } from "../task-status.ts";
@@ -10,8 +10,8 @@ import {
   summarizeToolGroup,
   type ToolOutcome,
   toolCategory,
+  toolDeed,
   toolProgressLabel,
-  toolTargetLabel,
 } from "../tool-calls.ts";
 
 type Props = {
@@ -31,12 +31,14 @@ function workingSummary({ parts, outcomes, summary }: ToolsBlock): string {
   return toolCategory(first.tool) === "command" ? "Running a command" : toolProgressLabel(first).text;
 }
 
+const works = ({ running }: ToolsBlock, status: TaskStatus) => running && status === "running";
+
 /** Steps of the agent in one sentence; each of them behind it. */
 export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
   const [open, setOpen] = useState(false);
-  const { additions, deletions, failed } = block;
-  const allRefused = block.outcomes.every((outcome) => outcome === "refused");
-  const works = block.running && status === "running";
+  const { additions, deletions, failed, refused } = block;
+  const allRefused = refused === block.parts.length;
+  const summary = works(block, status) ? workingSummary(block) : block.summary;
   const isOver = status !== "pending" && status !== "running";
   const brokeOff = isOver && (block.interrupted > 0 || block.running);
   return (
@@ -48,36 +50,34 @@ export function ToolGroupRow({ block, status, folder, onOpenChange }: Props) {
         onClick={() => setOpen(!open)}
       >
         <span className="grid h-5 w-4 flex-none place-content-center">
-          {works ? (
+          {works(block, status) ? (
             <Spinner className="size-3!" />
           ) : (
             <ChevronRight className={`size-3.5 transition-transform duration-100 ${open ? "rotate-90" : ""}`} />
           )}
         </span>
         <span className="min-w-0 [overflow-wrap:anywhere]">
-          {works ? workingSummary(block) : block.summary}
+          {summary}
           {additions > 0 && <span className="text-good tabular-nums"> +{additions}</span>}
           {deletions > 0 && <span className="text-bad tabular-nums"> −{deletions}</span>}
           {brokeOff && ` · ${status === "failed" ? "failed" : "stopped"} before it finished`}
           {failed > 0 && ` · ${failed} failed`}
+          {refused > 0 && !allRefused && ` · ${refused} not run`}
         </span>
       </button>
       {open && (
         <ul className="mt-1.5 ml-[7px] grid gap-1 border-l border-line pl-[17px]">
-          {block.parts.map((part, index) => (
-            <li key={part.id} className="flex items-start gap-2">
-              <span className="grid h-5 flex-none place-content-center">
-                <TaskStatusIcon muted status={rowState(block.outcomes[index], part, status)} />
-              </span>
-              <ToolCallText
-                part={part}
-                folder={folder}
-                // A group in which nothing ran has already said why.
-                failed={block.outcomes[index] === "failed" || (block.outcomes[index] === "refused" && !allRefused)}
-                onOpenChange={onOpenChange}
-              />
-            </li>
-          ))}
+          {block.parts.map((part, index) => {
+            const outcome = block.outcomes[index]!;
+            return (
+              <li key={part.id} className="flex items-start gap-2">
+                <span className="grid h-5 flex-none place-content-center">
+                  <TaskStatusIcon muted status={rowState(outcome, part, status)} />
+                </span>
+                <ToolCallText part={part} folder={folder} outcome={outcome} onOpenChange={onOpenChange} />
+              </li>
+            );
+          })}
         </ul>
       )}
     </div>
@@ -94,12 +94,11 @@ const FILE_TOOLS = new Set(["write", "edit", "multiedit", "patch", "apply_patch"
 function ToolCallText({
   part,
   folder,
-  failed,
+  outcome,
   onOpenChange,
-}: { part: ToolPart; failed: boolean } & Pick<Props, "folder" | "onOpenChange">) {
-  const target = toolTargetLabel(part, folder);
+}: { part: ToolPart; outcome: ToolOutcome } & Pick<Props, "folder" | "onOpenChange">) {
+  const { deed, target } = toolDeed(part, outcome, folder);
   const path = part.state?.input?.filePath;
-  const error = part.state?.error;
   if (onOpenChange && part.state?.status === "completed" && FILE_TOOLS.has(part.tool ?? "") && typeof path === "string") {
     return (
       <button
@@ -108,14 +107,18 @@ function ToolCallText({
         title={path}
         onClick={() => onOpenChange(relativeToFolder(path, folder))}
       >
-        Edited {target}
+        {deed} {target}
       </button>
     );
   }
+  const error = part.state?.error;
+  const isCode = toolCategory(part.tool) === "command";
   return (
     <span className="line-clamp-4 min-w-0 whitespace-pre-line [overflow-wrap:anywhere]">
-      {target}
-      {failed && error && <span className={wasRefused(error) ? "text-ink-faint" : "text-bad"}> — {failureInWords(error)}</span>}
+      {deed} {isCode ? <code className="text-small">{target}</code> : target}
+      {(outcome === "failed" || outcome === "refused") && error && (
+        <span className={outcome === "refused" ? "text-ink-faint" : "text-bad"}> — {failureInWords(error)}</span>
+      )}
     </span>
   );
 }

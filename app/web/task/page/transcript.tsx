@@ -1,8 +1,9 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type RefObject, useCallback, useEffect, useMemo } from "react";
-import type { PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
+import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
+import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
-import { useFollowBottom } from "../../ui/use-follow-bottom.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
 import type { TaskStatus } from "../task-status.ts";
@@ -11,6 +12,7 @@ import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.
 import { findActiveTool, toolProgressLabel } from "../tool-calls.ts";
 import type { LocalTaskHandle } from "../use-local-task.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
+import { readingPlaceOf } from "./left-behind.ts";
 import { NoticeRow, RetryLink, UnavailableBox } from "./notice-row.tsx";
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
@@ -21,6 +23,7 @@ import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
 import { usePreviewRuns } from "./use-preview-runs.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
+import { useReadingPlace } from "./use-reading-place.ts";
 import { useRetryWithSteps } from "./use-retry.ts";
 import { useServerQuestions } from "./use-server-questions.ts";
 
@@ -29,16 +32,17 @@ type Props = {
   task: LocalTaskHandle;
   workspace: LocalWorkspace;
   status: TaskStatus;
-  send: (text: string) => Promise<unknown>;
+  send: (text: string, parts?: LocalMessagePart[]) => Promise<unknown>;
   /** When the person last sent something from this page. */
   sentAt: number | null;
   /** Gets the function that leads back to the end. */
   follow: RefObject<() => void>;
   onOpenChange: ((path: string) => void) | null;
+  takeBack: (messageId: string) => void;
 };
 
 /** What was asked, done and said; then what waits for the person, and what the agent does now. */
-export function Transcript({ id, task, workspace, status, send, sentAt, follow, onOpenChange }: Props) {
+export function Transcript({ id, task, workspace, status, send, sentAt, follow, onOpenChange, takeBack }: Props) {
   const { phase, chat, session } = task;
   const { messages } = chat;
   const busy = chat.status !== "idle";
@@ -49,77 +53,95 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
 
   const { retry, retrying } = useRetryWithSteps(id, busy, send, (error) => tellFailure("Could not send", error));
   const lastStep = lastTurn?.blocks.findLast(({ kind }) => kind !== "reply" && kind !== "plan");
-  const retryAt = live && !busy && lastStep?.kind === "error" ? lastStep.id : null;
+  const retryAt = live && !busy && (lastStep?.kind === "error" || lastStep?.kind === "broken-off") ? lastStep.id : null;
   const view = useMemo<TranscriptView>(
-    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange }),
-    [status, busy, folder, retryAt, retry, retrying, onOpenChange],
+    () => ({ status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack }),
+    [status, busy, folder, retryAt, retry, retrying, onOpenChange, takeBack],
   );
   // Earlier turns are over, whatever the task does now: a long chat is not drawn anew when work begins or ends.
   const pastView = useMemo<TranscriptView>(
-    () => ({ status: "stopped", busy: false, folder, retryAt: null, retry: () => {}, retrying: false, onOpenChange }),
-    [folder, onOpenChange],
+    () => ({ status: "stopped", busy: false, folder, retryAt: null, retry: () => {}, retrying: false, onOpenChange, takeBack }),
+    [folder, onOpenChange, takeBack],
   );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
 
   const requests = useRequests(task, workspace);
   const { first } = requests;
-  const { scroller, content, onScroll, follow: toEnd } = useFollowBottom();
+  const [left] = useState(() => readingPlaceOf(id));
+  const onMove = useRef((_follows: boolean) => {});
+  const { scroller, content, away, toEnd } = useFollowEnd({
+    holds: left === null,
+    onMove: (follows) => onMove.current(follows),
+  });
   const earlier = useEarlierTurns(turns, scroller);
+  const { reveal } = earlier;
+  onMove.current = useReadingPlace({ id, left, scroller, turns, isWhole: task.whole, reveal, toEnd });
   useEffect(() => {
     follow.current = toEnd;
   }, [follow, toEnd]);
 
   return (
-    <div ref={scroller} onScroll={onScroll} className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable_both-edges]">
-      <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
-        {phase.kind === "loading" && <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>}
-        {phase.kind === "unavailable" && (
-          <UnavailableBox
-            message={phase.message}
-            {...(phase.folderGone
-              ? {
-                  action: "Choose where it is now…",
-                  onAction: () => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error)),
-                }
-              : { action: "Try again", onAction: task.reconnect })}
-          />
-        )}
-        <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
-          {earlier.hasEarlier && <div ref={earlier.edge} />}
-          {earlier.shown.map((turn) => (
-            <Turn key={turn.key} turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
-          ))}
-        </Replies>
-        {live && (tellsError || first || busy) && (
-          <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
-            {tellsError && (
-              <NoticeRow
-                bad
-                icon={<TriangleAlert className="size-3.5" />}
-                action={!busy && <RetryLink onRetry={retry} disabled={retrying} />}
-              >
-                {chat.error}
-              </NoticeRow>
-            )}
-            {requests.card}
-            {requests.more > 0 && (
-              <p className="text-small text-ink-soft">
-                {requests.more === 1 ? "1 more request is waiting" : `${requests.more} more requests are waiting`} for your answer
-                after this one.
-              </p>
-            )}
-            {chat.status === "retry" ? (
-              <NoticeRow icon={<Spinner className="size-3!" />}>Retrying{chat.retry ? `: ${chat.retry}` : "…"}</NoticeRow>
-            ) : (
-              busy && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
-            )}
-            <QuietNotice chat={chat} waits={first !== null} />
-          </div>
-        )}
+    <>
+      <div ref={scroller} className="min-h-0 flex-1 overflow-auto [scrollbar-gutter:stable_both-edges]">
+        <div ref={content} className="mx-auto grid max-w-[804px] grid-cols-[minmax(0,1fr)] gap-6 px-[22px] pt-6 pb-8">
+          {phase.kind === "loading" && !turns.length && (
+            <NoticeRow icon={<Spinner className="size-3!" />}>Opening the task…</NoticeRow>
+          )}
+          {phase.kind === "unavailable" && (
+            <UnavailableBox
+              message={phase.message}
+              {...(phase.folderGone
+                ? {
+                    action: "Choose where it is now…",
+                    onAction: () => void task.chooseFolder().catch((error) => tellFailure("Could not use that folder", error)),
+                  }
+                : { action: "Try again", onAction: task.reconnect })}
+            />
+          )}
+          <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
+            {earlier.hasEarlier && <div ref={earlier.edge} />}
+            {earlier.shown.map((turn) => (
+              <Turn key={turn.key} turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
+            ))}
+          </Replies>
+          {live && (tellsError || first || busy) && (
+            <div className="-mt-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5">
+              {tellsError && (
+                <NoticeRow
+                  bad
+                  icon={<TriangleAlert className="size-3.5" />}
+                  action={!busy && <RetryLink onRetry={retry} disabled={retrying} />}
+                >
+                  {chat.error}
+                </NoticeRow>
+              )}
+              {requests.card && (
+                <KeepsKeyboard key={requests.id} otherwise={messageBoxElement}>
+                  {requests.card}
+                </KeepsKeyboard>
+              )}
+              {requests.more > 0 && (
+                <p className="text-small text-ink-soft">
+                  {requests.more === 1 ? "1 more request is waiting" : `${requests.more} more requests are waiting`} for your
+                  answer after this one.
+                </p>
+              )}
+              {chat.status === "retry" ? (
+                <NoticeRow icon={<Spinner className="size-3!" />}>Retrying{chat.retry ? `: ${chat.retry}` : "…"}</NoticeRow>
+              ) : (
+                busy && <StepLine {...currentStep(first, chat, lastTurn, sentAt)} />
+              )}
+              <QuietNotice chat={chat} waits={first !== null} />
+            </div>
+          )}
+        </div>
       </div>
-    </div>
+      <ToLatest shown={away} onPress={toEnd} />
+    </>
   );
 }
+
+const messageBoxElement = () => document.querySelector<HTMLElement>("form textarea[aria-label=Message]:enabled");
 
 /** The person may write on while the agent still works at what they asked before. */
 const works = ({ blocks }: TimelineTurn) => blocks.some((block) => block.kind === "tools" && block.running);
@@ -153,7 +175,7 @@ function Replies({
   id: string;
   turns: readonly TimelineTurn[];
   fork: LocalTaskHandle["fork"];
-  reveal: (replyId: string) => void;
+  reveal: (replyId: string) => unknown;
   children: React.ReactNode;
 }) {
   const navigate = useNavigate();
@@ -240,5 +262,6 @@ function useRequests(task: LocalTaskHandle, workspace: LocalWorkspace) {
     return <PermissionCard key={asked.id} request={asked} {...run} onReply={(answer) => reply(asked, answer)} />;
   }
   const { first, more } = pickFirstRequest(runs.toAsk, server.cards, chat.questions);
-  return { first, more, card: first && cardFor(first) };
+  const id = first && (first.kind === "server" ? first.card.id : first.request.id);
+  return { first, more, id, card: first && cardFor(first) };
 }

@@ -1,12 +1,13 @@
 import { createContext, memo, useContext } from "react";
 import { MarkdownMessage } from "../../chat/markdown/markdown-text.tsx";
-import { TriangleAlert } from "../../ui/index.ts";
+import { TriangleAlert, Unplug } from "../../ui/index.ts";
 import type { TaskStatus } from "../task-status.ts";
 import type { ReplyBlock, TimelineBlock, TimelineTurn } from "../timeline.ts";
 import { NoticeRow, RetryLink } from "./notice-row.tsx";
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
 import { replyAnchorId } from "./reply-pins.ts";
+import type { Again } from "./retry-steps.ts";
 import { SentMessage } from "./sent-message.tsx";
 import { ToolGroupRow } from "./tool-group-row.tsx";
 
@@ -15,11 +16,13 @@ export type TranscriptView = {
   status: TaskStatus;
   busy: boolean;
   folder: string | null;
-  /** The error under which "Try again" stands. */
+  /** The failure under which "Try again" stands, or the broken-off answer under which "Go on" does. */
   retryAt: string | null;
-  retry: () => void;
+  retry: (again: Again) => void;
   retrying: boolean;
   onOpenChange: ((path: string) => void) | null;
+  /** Puts a message that waits back into the box. */
+  takeBack: (messageId: string) => void;
 };
 
 export type ReplyDeeds = {
@@ -37,7 +40,10 @@ export const ReplyContext = createContext<ReplyDeeds | null>(null);
 export const Turn = memo(function Turn({ turn, view }: { turn: TimelineTurn; view: TranscriptView }) {
   return (
     // Out of sight it is not drawn, which a long chat needs; its padding is room for what reaches over the text's edge.
-    <article className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]">
+    <article
+      data-turn={turn.key}
+      className="group/turn -mx-2 grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3.5 px-2 [contain-intrinsic-block-size:auto_240px] [content-visibility:auto]"
+    >
       {turn.blocks.map((block) => (
         <TranscriptBlock key={block.id} block={block} view={view} />
       ))}
@@ -49,7 +55,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
   const { status, busy, folder } = view;
   switch (block.kind) {
     case "user":
-      return <SentMessage block={block} />;
+      return <SentMessage block={block} onTakeBack={view.takeBack} />;
     case "text":
       return <MarkdownMessage text={block.text} look="task" />;
     case "tools":
@@ -67,6 +73,15 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
           action={view.retryAt === block.id && <RetryLink onRetry={view.retry} disabled={view.retrying} />}
         >
           {block.message}
+        </NoticeRow>
+      );
+    case "broken-off":
+      return (
+        <NoticeRow
+          icon={<Unplug className="size-3.5 text-warn" />}
+          action={view.retryAt === block.id && <RetryLink words="Go on" onRetry={view.retry} disabled={view.retrying} />}
+        >
+          Velmo was interrupted here.
         </NoticeRow>
       );
   }

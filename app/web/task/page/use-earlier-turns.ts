@@ -9,15 +9,21 @@ const TURNS_AT_ONCE = 30;
  * `edge` goes on an element above the turns while `hasEarlier`.
  */
 export function useEarlierTurns(turns: readonly TimelineTurn[], scroller: RefObject<HTMLElement | null>) {
-  const [start, setStart] = useState<number | null>(null);
-  if (start === null && turns.length) setStart(Math.max(0, turns.length - TURNS_AT_ONCE));
-  const from = Math.min(start ?? 0, turns.length);
+  /** The first turn that is drawn. By its key: what comes before it may still be on its way. */
+  const [first, setFirst] = useState<string | null>(null);
+  const known = turns.findIndex(({ key }) => key === first);
+  const from = known < 0 ? Math.max(0, turns.length - TURNS_AT_ONCE) : known;
+  if (known < 0 && turns[from]) setFirst(turns[from].key);
   const edge = useRef<HTMLDivElement>(null);
+  const latest = useRef({ turns, from });
+  latest.current = { turns, from };
+
   useEffect(() => {
     if (!from || !edge.current) return;
     const observer = new IntersectionObserver(
       (entries) => {
-        if (entries.some(({ isIntersecting }) => isIntersecting)) setStart(Math.max(0, from - TURNS_AT_ONCE));
+        const { turns, from } = latest.current;
+        if (entries.some(({ isIntersecting }) => isIntersecting)) setFirst(turns[Math.max(0, from - TURNS_AT_ONCE)]!.key);
       },
       { root: scroller.current, rootMargin: "1500px 0px 0px" },
     );
@@ -25,14 +31,13 @@ export function useEarlierTurns(turns: readonly TimelineTurn[], scroller: RefObj
     return () => observer.disconnect();
   }, [from, scroller]);
 
-  const latest = useRef({ turns, from });
-  latest.current = { turns, from };
-  /** The turn with this block is drawn when it returns. */
-  const reveal = useCallback((blockId: string) => {
-    const index = latest.current.turns.findIndex(({ blocks }) => blocks.some(({ id }) => id === blockId));
-    if (index < 0 || index >= latest.current.from) return;
+  /** The turn with this key, or with this block, is drawn when it returns; false when the chat has none. */
+  const reveal = useCallback((id: string): boolean => {
+    const { turns, from } = latest.current;
+    const index = turns.findIndex(({ key, blocks }) => key === id || blocks.some((block) => block.id === id));
     // With room above it, so that nothing joins there while the page scrolls to it.
-    flushSync(() => setStart(Math.max(0, index - TURNS_AT_ONCE)));
+    if (index >= 0 && index < from) flushSync(() => setFirst(turns[Math.max(0, index - TURNS_AT_ONCE)]!.key));
+    return index >= 0;
   }, []);
   return { shown: from ? turns.slice(from) : turns, edge, hasEarlier: from > 0, reveal };
 }

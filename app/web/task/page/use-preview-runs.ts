@@ -42,6 +42,7 @@ export function usePreviewRuns({
     };
     async function judge(request: PermissionRequest, taskFolder: string) {
       const { id } = request;
+      const wasAsked = standing.current.get(id) === "asked";
       standing.current.set(id, "judged");
       const named = requestedFolder(request, messages);
       const own = named === null || (named !== undefined && samePath(named, taskFolder));
@@ -51,7 +52,8 @@ export function usePreviewRuns({
       if (!previewRunAutoAllowed(project)) return ask(id);
       standing.current.set(id, "answered");
       setAsked((before) => new Set([...before].filter((other) => other !== id)));
-      latest.current(id);
+      // The shell has let it pass already, unless the person has decided only since it was asked.
+      if (wasAsked) latest.current(id);
     }
     if (!folder) return;
     const nowAllowed = previewRunAutoAllowed(projectOf(state, folder));

@@ -1,15 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { getActivityBridge } from "../activity-entries.ts";
-import { retryRequestText } from "./retry-steps.ts";
+import { type Again, retryRequestText } from "./retry-steps.ts";
 
 /** One press sends one request: a second one has to wait until the task works, the first has failed, or this long. */
 export const RETRY_LOCK_MS = 10_000;
 
-/** Asks the agent to try again, and to leave what had already worked. */
+/** Asks the agent to try again or to go on, and to leave what had already worked. The chat shows just these words. */
 export function useRetryWithSteps(
   taskId: string,
   busy: boolean,
-  send: (text: string) => Promise<unknown>,
+  send: (text: string, parts: LocalMessagePart[]) => Promise<unknown>,
   onError: (error: unknown) => void,
 ) {
   const [retrying, setRetrying] = useState(false);
@@ -28,20 +29,24 @@ export function useRetryWithSteps(
   }, [busy, unlock]);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const retry = useCallback(async () => {
-    if (locked.current) return;
-    locked.current = true;
-    setRetrying(true);
-    timer.current = setTimeout(unlock, RETRY_LOCK_MS);
-    const snapshot = await getActivityBridge()
-      ?.snapshot(taskId)
-      .catch(() => null);
-    try {
-      await latest.current.send(retryRequestText(snapshot?.entries ?? []));
-    } catch (error) {
-      unlock();
-      latest.current.onError(error);
-    }
-  }, [taskId, unlock]);
+  const retry = useCallback(
+    async (again: Again) => {
+      if (locked.current) return;
+      locked.current = true;
+      setRetrying(true);
+      timer.current = setTimeout(unlock, RETRY_LOCK_MS);
+      const snapshot = await getActivityBridge()
+        ?.snapshot(taskId)
+        .catch(() => null);
+      try {
+        const text = retryRequestText(again, snapshot?.entries ?? []);
+        await latest.current.send(again, [{ type: "text", synthetic: true, text }]);
+      } catch (error) {
+        unlock();
+        latest.current.onError(error);
+      }
+    },
+    [taskId, unlock],
+  );
   return { retry, retrying };
 }

@@ -8,8 +8,8 @@ import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-ta
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { useSignsOfWork } from "../panel/signs.ts";
 
-/** So much the chat and its panel need side by side. */
-const ROOM_FOR_BOTH = 600;
+/** A window that is narrower keeps to what the person opened. */
+const ROOM_TO_OPEN = 1_100;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
 
@@ -21,6 +21,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
   const [opener] = useState(createPanelOpener);
+  const workbench = useMaybeWorkbench();
 
   const openOn = useCallback((tab: TaskPanelTab, sign: Sign | null = null) => {
     setInitialTab(tab);
@@ -28,6 +29,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     setOpen(true);
   }, []);
   useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
+    if (innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
     if (tab) openOn(tab, sign);
   });
@@ -40,6 +42,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
       const tab = takeTaskPanelRequest(id);
       if (!isTaskPanelTab(tab)) return;
       setTabRequest({ tab, nonce: performance.now() });
+      latest.current.makeRoom();
       openOn(tab);
     };
     take();
@@ -48,11 +51,16 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   }, [id, openOn]);
 
   const row = useRef<HTMLDivElement>(null);
-  const workbench = useMaybeWorkbench();
-  /** A window that is too small for both panels shows the one that the person asked for last. */
+  /** Beside a chat stands one panel: the task's, or the window's. The one that was opened last stays. */
   const makeRoom = () => {
-    if (workbench?.open && row.current && row.current.clientWidth < ROOM_FOR_BOTH) workbench.setOpen(false);
+    if (workbench?.open) workbench.setOpen(false);
   };
+  const otherOpen = workbench?.open === true;
+  const otherWasOpen = useRef(otherOpen);
+  useEffect(() => {
+    if (otherOpen && !otherWasOpen.current) setOpen(false);
+    otherWasOpen.current = otherOpen;
+  }, [otherOpen]);
   const latest = useRef({ open, makeRoom });
   latest.current = { open, makeRoom };
 

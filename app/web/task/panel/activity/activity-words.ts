@@ -1,6 +1,7 @@
 /** The agent's steps in words. */
 import type { CommandEntry, FileEntry, OutputPiece, TurnSummary } from "../../../../bridge/records.ts";
 import { formatElapsed } from "../../clock.ts";
+import { plainTerminalText } from "./terminal-text.ts";
 
 type Milliseconds = number | null | undefined;
 
@@ -62,9 +63,12 @@ function commandEnd(entry: CommandEntry): string[] {
   return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];
 }
 
+/** So much of an output's end holds its last lines. */
+const TAIL_READ = 20_000;
+
 /** The last 3 lines of what a command printed. */
 export function outputTail(pieces: readonly OutputPiece[]): string[] {
   const text = pieces.map((piece) => piece.text).join("");
-  const printed = text.replaceAll("\r", "").trimEnd();
+  const printed = plainTerminalText(text.slice(-TAIL_READ)).trimEnd();
   return printed ? printed.split("\n").slice(-3) : [];
 }

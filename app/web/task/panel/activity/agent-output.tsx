@@ -3,6 +3,7 @@ import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
 import { ScrollArea } from "../../../ui/index.ts";
 import { commandFooter } from "./activity-words.ts";
 import { outputBlocks } from "./output-blocks.ts";
+import { readTerminalText, type TextStyle } from "./terminal-text.ts";
 import { useStayAtEnd } from "./use-stay-at-end.ts";
 import { isCommand, useTaskActivity } from "./use-task-activity.ts";
 
@@ -47,6 +48,28 @@ export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) 
   );
 }
 
+/** Each stream's colours go on from block to block. */
+function styledBlocks(output: readonly OutputPiece[]) {
+  const styles: Partial<Record<OutputPiece["stream"], TextStyle>> = {};
+  return outputBlocks(output).map(({ texts, lines }) => ({
+    lines,
+    texts: texts.map(({ stream, text }) => {
+      const { runs, style } = readTerminalText(text, styles[stream]);
+      styles[stream] = style;
+      return { stream, runs };
+    }),
+  }));
+}
+
+/** Black, red, green, yellow, blue, magenta, cyan and white, as both themes can show them. */
+const PALETTE = ["", "text-bad", "text-good", "text-warn", "text-link", "text-accent-text", "text-live", "text-ink"];
+function lookOf({ color, bold, faint, underlined }: TextStyle) {
+  const named = typeof color === "number" ? PALETTE[color] : "";
+  const className = [named, bold && "font-semibold text-ink", faint && "opacity-70", underlined && "underline"].filter(Boolean);
+  if (named && bold) className[1] = "font-semibold";
+  return { className: className.join(" ") || undefined, style: typeof color === "string" ? { color } : undefined };
+}
+
 const CommandOutput = memo(function CommandOutput({
   entry,
   output = [],
@@ -62,15 +85,19 @@ const CommandOutput = memo(function CommandOutput({
       </p>
       {output.length > 0 && (
         <pre className="mt-1 leading-[18px] wrap-anywhere whitespace-pre-wrap text-ink-soft">
-          {outputBlocks(output).map(({ texts, lines }, at, { length }) => (
+          {styledBlocks(output).map(({ texts, lines }, at, { length }) => (
             <div
               key={at}
               // Only what is in sight is laid out, and the end, which the view follows.
               style={at < length - 2 ? { contentVisibility: "auto", containIntrinsicBlockSize: `auto ${lines * 18}px` } : {}}
             >
-              {texts.map(({ stream, text }, index) => (
+              {texts.map(({ stream, runs }, index) => (
                 <span key={index} className={stream === "stderr" ? "text-warn" : undefined}>
-                  {text}
+                  {runs.map(({ text, style }, place) => (
+                    <span key={place} {...lookOf(style)}>
+                      {text}
+                    </span>
+                  ))}
                 </span>
               ))}
             </div>

@@ -15,7 +15,10 @@ export function outputBlocks(output: readonly OutputPiece[]): OutputBlock[] {
       const end = text.indexOf("\n", from + Math.max(0, BLOCK_SIZE - size));
       const part = end < 0 ? text.slice(from) : text.slice(from, end + 1);
       if (!block.texts.length) blocks.push(block);
-      block.texts.push({ stream, text: part });
+      // A line that is written over comes in many pieces.
+      const last = block.texts.at(-1);
+      if (last?.stream === stream) last.text += part;
+      else block.texts.push({ stream, text: part });
       block.lines += part.split("\n").length - 1;
       size += part.length;
       from += part.length;

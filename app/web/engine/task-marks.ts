@@ -1,0 +1,187 @@
+/**
+ * What the sidebar says of each task at a glance: it works, it waits for the person, or there is something new in it. Followed
+ * for all tasks at once, whichever is on screen.
+ */
+import { useSyncExternalStore } from "react";
+import type { StudioEvent } from "../../bridge/records.ts";
+import { isRecord } from "../../common/is-record.ts";
+import { localStore } from "../foundation/storage.ts";
+import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
+import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
+import { readLocalTasks } from "./task-list.ts";
+
+/** "failed" also for a task that broke off with the engine: like a question, it needs the person. */
+export type TaskMark = "working" | "asks" | "failed" | "new";
+type KeptMark = Exclude<TaskMark, "asks">;
+
+const KEY = "velmo:local-task-marks";
+const KEPT: readonly unknown[] = ["working", "failed", "new"] satisfies KeptMark[];
+
+function readKept(): Map<string, KeptMark> {
+  try {
+    const stored: unknown = JSON.parse(localStore.get(KEY) ?? "{}");
+    return new Map(
+      Object.entries(isRecord(stored) ? stored : {}).filter(([, mark]) => KEPT.includes(mark)) as [string, KeptMark][],
+    );
+  } catch {
+    return new Map();
+  }
+}
+
+type Collaborators = {
+  bridge: Pick<LocalBridge, "call" | "onEvent">;
+  /** Whether the person looks at this task now. */
+  isSeen: (id: string) => boolean;
+  onChange: () => void;
+};
+
+export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
+  const kept = readKept();
+  /** From an open request to the session that asks it. */
+  const asking = new Map<string, string>();
+  /** From a helper's session to the one that opened it. */
+  const openers = new Map<string, string>();
+  /** Tasks whose turn the person stopped, or that failed in it. */
+  const ends = new Map<string, "stopped" | "failed">();
+
+  const taskOf = (session: string): string => {
+    const opener = openers.get(session);
+    return opener === undefined ? session : taskOf(opener);
+  };
+  function keep(id: string, mark: KeptMark | null) {
+    if ((kept.get(id) ?? null) === mark) return;
+    if (mark) kept.set(id, mark);
+    else kept.delete(id);
+    localStore.set(KEY, JSON.stringify(Object.fromEntries(kept)));
+    onChange();
+  }
+  function setAsking(request: string, session: string | null) {
+    if (session) asking.set(request, session);
+    else if (!asking.delete(request)) return;
+    onChange();
+  }
+  function ended(id: string) {
+    if (kept.get(id) !== "working") return;
+    const end = ends.get(id);
+    ends.delete(id);
+    keep(id, end === "stopped" || isSeen(id) ? null : end === "failed" ? "failed" : "new");
+  }
+
+  function take({ type, properties }: StudioEvent) {
+    switch (type) {
+      case "session.created":
+      case "session.updated":
+        if (properties.info.parentID) openers.set(properties.info.id, properties.info.parentID);
+        break;
+      case "session.deleted":
+        keep(properties.info.id, null);
+        break;
+      case "session.status": {
+        const { sessionID, status } = properties;
+        if (openers.has(sessionID)) break;
+        if (status.type === "idle") ended(sessionID);
+        else {
+          if (kept.get(sessionID) !== "working") ends.delete(sessionID);
+          keep(sessionID, "working");
+        }
+        break;
+      }
+      case "session.idle":
+        ended(properties.sessionID);
+        break;
+      case "session.error":
+        if (properties.sessionID)
+          ends.set(properties.sessionID, properties.error?.name === "MessageAbortedError" ? "stopped" : "failed");
+        break;
+      case "permission.asked":
+      case "question.asked":
+        setAsking(properties.id, properties.sessionID);
+        break;
+      case "permission.replied":
+      case "question.replied":
+      case "question.rejected":
+        setAsking(properties.requestID, null);
+        break;
+      case "engine.stopped":
+        asking.clear();
+        for (const [id, mark] of [...kept]) if (mark === "working") keep(id, "failed");
+        onChange();
+        break;
+    }
+  }
+
+  /** A page that was loaded anew asks how the tasks stand that it left at work. */
+  async function compare() {
+    const working = new Set([...kept].flatMap(([id, mark]) => (mark === "working" ? id : [])));
+    const folders = new Set(readLocalTasks().flatMap(({ id, directory }) => (working.has(id) ? directory : [])));
+    const read = async (path: string, directory: string) =>
+      (await bridge.call("GET", path, { directory }).catch(() => null))?.data;
+    const busy = new Set<string>();
+    for (const directory of folders) {
+      const [statuses, ...requests] = await Promise.all(
+        ["/session/status", "/permission", "/question"].map((path) => read(path, directory)),
+      );
+      for (const id of Object.keys(isRecord(statuses) ? statuses : {})) busy.add(id);
+      for (const list of requests as (PermissionRequest | QuestionRequest)[][]) {
+        if (Array.isArray(list)) for (const { id, sessionID } of list) setAsking(id, sessionID);
+      }
+    }
+    // Whatever is not at work any more was cut off, or ended while nobody followed it.
+    for (const id of working) if (!busy.has(id) && kept.get(id) === "working") keep(id, "failed");
+  }
+  if ([...kept.values()].includes("working")) void compare();
+
+  return {
+    stop: bridge.onEvent(take),
+    markOf(id: string): TaskMark | null {
+      for (const session of asking.values()) if (taskOf(session) === id) return "asks";
+      return kept.get(id) ?? null;
+    },
+    /** The person looks at the task: whatever was new in it is no longer. */
+    seen(id: string) {
+      if (kept.get(id) !== "working") keep(id, null);
+    },
+  };
+}
+
+let marks: ReturnType<typeof createTaskMarks> | null = null;
+const listeners = new Set<() => void>();
+let version = 0;
+
+const isSeen = (id: string) =>
+  location.pathname === `/local/${id}` && document.visibilityState === "visible" && document.hasFocus();
+
+/** Begins with the first who asks and goes on as long as the page: news come also while no list is on screen. */
+function followMarks() {
+  const bridge = getLocalBridge();
+  if (marks || !bridge) return marks;
+  marks = createTaskMarks({
+    bridge,
+    isSeen,
+    onChange() {
+      version++;
+      for (const listener of listeners) listener();
+    },
+  });
+  const look = () => {
+    const id = /^\/local\/([^/]+)$/.exec(location.pathname)?.[1];
+    if (id && isSeen(id)) marks?.seen(id);
+  };
+  window.addEventListener("focus", look);
+  document.addEventListener("visibilitychange", look);
+  return marks;
+}
+
+const subscribe = (listener: () => void) => {
+  followMarks();
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+};
+
+/** The mark of each task. */
+export function useTaskMarks(): (id: string) => TaskMark | null {
+  useSyncExternalStore(subscribe, () => version);
+  return (id) => marks?.markOf(id) ?? null;
+}
+/** To be called when a task comes on screen. */
+export const noteTaskSeen = (id: string) => followMarks()?.seen(id);

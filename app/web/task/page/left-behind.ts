@@ -1,0 +1,81 @@
+/**
+ * What the person leaves in a task when they look at another one, or close the application: words that were not sent yet, and
+ * how far they had read.
+ */
+
+import { isRecord } from "../../../common/is-record.ts";
+import { looksSecret } from "../../../common/looks-secret.ts";
+import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
+import { taskDestination } from "../../chat/task-attachments.ts";
+import { looksLikePasswordMessage } from "../../foundation/password-in-message.ts";
+import { containsPrivateKey } from "../../foundation/private-keys.ts";
+import { localStore } from "../../foundation/storage.ts";
+
+/** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
+export type ReadingPlace = { turn: string; offset: number };
+/** `at`: when it was left, in milliseconds since 1970. No place means the end. */
+type Left = { draft?: string; place?: ReadingPlace; at: number };
+
+const KEY = "velmo:local-task-left";
+const MOST = 50;
+const SAVE_DELAY = 400;
+
+const boxes = new Map<string, MessageBox>();
+const changed = new Map<string, Partial<Left>>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function read(): Record<string, Left> {
+  try {
+    const stored: unknown = JSON.parse(localStore.get(KEY) ?? "{}");
+    return isRecord(stored) ? (stored as Record<string, Left>) : {};
+  } catch {
+    return {};
+  }
+}
+
+function save() {
+  clearTimeout(timer);
+  timer = undefined;
+  if (!changed.size) return;
+  // Read again each time: other windows leave things, too.
+  const left = read();
+  for (const [id, change] of changed) {
+    const draft = change.draft && !mayBeKept(change.draft) ? "" : change.draft;
+    left[id] = { ...left[id], ...change, ...(draft !== undefined && { draft }), at: Date.now() };
+  }
+  changed.clear();
+  const worthKeeping = Object.entries(left)
+    .filter(([, { draft, place }]) => draft || place)
+    .toSorted(([, a], [, b]) => b.at - a.at);
+  localStore.set(KEY, JSON.stringify(Object.fromEntries(worthKeeping.slice(0, MOST))));
+}
+if (typeof window !== "undefined") window.addEventListener("pagehide", save);
+
+function leave(id: string, change: Partial<Left>) {
+  changed.set(id, { ...changed.get(id), ...change });
+  timer ??= setTimeout(save, SAVE_DELAY);
+}
+
+/** A secret stays in the box while the page is open, and is written nowhere. */
+const mayBeKept = (draft: string) => !containsPrivateKey(draft) && !looksSecret("", draft) && !looksLikePasswordMessage(draft);
+
+/** The task's own message box, with what was left in it. */
+export function messageBoxOf(id: string): MessageBox {
+  const known = boxes.get(id);
+  if (known) return known;
+  const draft = read()[id]?.draft;
+  const box = createMessageBox({
+    destination: (say) => taskDestination({ say }),
+    draft: typeof draft === "string" ? draft : "",
+    onDraft: (draft) => leave(id, { draft }),
+  });
+  boxes.set(id, box);
+  return box;
+}
+
+export function readingPlaceOf(id: string): ReadingPlace | null {
+  const { turn, offset } = changed.has(id) ? (changed.get(id)?.place ?? {}) : (read()[id]?.place ?? {});
+  return typeof turn === "string" && typeof offset === "number" ? { turn, offset } : null;
+}
+/** Null for the end. */
+export const leaveReadingPlace = (id: string, place: ReadingPlace | null) => leave(id, { place: place ?? undefined });

@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import { app, Menu } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
+import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpActivity } from "./engine/activity/set-up.ts";
 import { setUpEngine } from "./engine/set-up.ts";
@@ -89,6 +90,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
   const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
+  const browser = setUpBrowser(windows);
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {
     session: sessionStore,
@@ -107,11 +109,19 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
         password: join(folder, `password-${PRELOAD_FILE}`),
       },
     }),
-    browser: setUpBrowser(windows),
+    browser,
     preview: setUpPreview({ windows, browser: () => services.browser }),
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
   };
+  setUpBrowserAgent({
+    windows,
+    browser,
+    engine,
+    questions,
+    appUrl,
+    servers: () => services.servers?.list().map(({ name }) => name) ?? [],
+  });
   const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture });
   function setMenu() {
     const { checkForUpdate } = updates;

@@ -326,8 +326,14 @@ export class Browser {
   #take(event: DevToolsEvent) {
     if (event.sessionId) {
       const owner = this.#owners.get(event.sessionId) ?? this.#frameSessions.get(event.sessionId);
-      if (event.method === "Target.attachedToTarget") return this.#hearFrame(event.params, owner);
-      if (event.method === "Target.detachedFromTarget") return void this.#frameSessions.delete(event.params.sessionId);
+      if (event.method === "Target.attachedToTarget") {
+        owner?.event(event);
+        return this.#hearFrame(event.params, owner);
+      }
+      if (event.method === "Target.detachedFromTarget") {
+        owner?.event(event);
+        return void this.#frameSessions.delete(event.params.sessionId);
+      }
       if (event.method === "Page.windowOpen" && owner) {
         const { url, windowName, windowFeatures } = event.params;
         this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures, at: Date.now() });

@@ -111,7 +111,9 @@ export class WebContents extends EventEmitter implements PageOwner {
   readonly session: Session;
   readonly frames = new Set<string>();
   readonly frameTree = new Map<string, WebFrameMain>();
-  readonly debugger = new Debugger((method, params) => this.cdp(method, params));
+  readonly debugger = new Debugger((method, params, sessionId) =>
+    sessionId ? this.browser!.send(method, params, sessionId) : this.cdp(method, params),
+  );
   readonly preferences: WebPreferences;
   browser: Browser | null = null;
   mainFrame = new WebFrameMain(this, "", null);
@@ -390,7 +392,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   event(event: DevToolsEvent) {
-    this.debugger.tell(event);
+    this.debugger.tell(event, event.sessionId === this.#sessionId ? "" : (event.sessionId ?? ""));
     const { method, params } = event;
     switch (method) {
       case "Runtime.executionContextCreated": {

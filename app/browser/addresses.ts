@@ -4,9 +4,11 @@ import { PRODUCTION_SERVER } from "../flavor.ts";
 const SEARCH_URL = "https://www.google.com/search?q=";
 const productHost = new URL(PRODUCTION_SERVER).hostname;
 /** Where the person is signed in to the product: no tab may show them. */
-const VELMO_APP_HOSTS = new Set([productHost, `www.${productHost}`, `app.${productHost}`]);
+export const VELMO_APP_HOSTS = new Set([productHost, `www.${productHost}`, `app.${productHost}`]);
 /** localhost, an address of numbers or a name with dots; a port, a path. */
 const HOST_LIKE = /^(localhost|\[[\da-f:]+\]|\d{1,3}(\.\d{1,3}){3}|([a-z\d-]+\.)+[a-z]{2,})(:\d{1,5})?([/?#].*)?$/i;
+
+export const isSignedInVelmoAppUrl = (url: string) => URL.canParse(url) && VELMO_APP_HOSTS.has(new URL(url).hostname);
 
 export function isBrowsableUrl(url: unknown): url is string {
   if (url === "about:blank") return true;
@@ -23,8 +25,14 @@ export function toBrowserUrl(input: unknown): string | null {
   const isHostAndPort = /^[^\s/:]+:\d+($|[/?#])/.test(text);
   if (/^[a-z][a-z\d+.-]*:/i.test(text) && !isHostAndPort) return allowed(text);
   if (/\s/.test(text) || !HOST_LIKE.test(text)) return SEARCH_URL + encodeURIComponent(text);
-  return allowed(`${/^(localhost|127\.|\[::1\])/i.test(text) ? "http" : "https"}://${text}`);
+  const scheme = URL.canParse(`http://${text}`) && servesThisComputer(new URL(`http://${text}`).hostname) ? "http" : "https";
+  return allowed(`${scheme}://${text}`);
 }
+
+/** Hosts that lead to this computer. Developers' servers are there, and hardly ever speak https. */
+export const isLoopbackHost = (host: string) =>
+  host === "localhost" || host.endsWith(".localhost") || /^127(\.\d+){3}$/.test(host) || host === "[::1]" || host === "::1";
+const servesThisComputer = (host: string) => isLoopbackHost(host) || host === "0.0.0.0";
 
 /** Some sign-in pages refuse a browser that names the application around it. */
 export const browserUserAgent = (userAgent: string, appName: string) =>

@@ -1,6 +1,7 @@
 import { app, type BaseWindow, session, WebContentsView } from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { createPageLogs } from "./page-logs.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
@@ -12,6 +13,7 @@ const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitiz
 /** The browser of every window's side panel, made when its first page is asked for. */
 export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">): SideBrowser {
   const browsers = new WeakMap<BaseWindow, ReturnType<typeof createBrowserTabs>>();
+  const logs = createPageLogs();
   let prepared = false;
 
   function createView() {
@@ -21,6 +23,7 @@ export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView
       own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
       own.setPermissionRequestHandler((_page, permission, answer) => answer(ALLOWED_PERMISSIONS.includes(permission)));
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
+      logs.observe(own);
     }
     const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false };
     return new WebContentsView({ webPreferences: { partition: BROWSER_PARTITION, ...isolated } });
@@ -34,9 +37,12 @@ export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView
       if (known) return known;
       const tabs = createBrowserTabs(window, {
         createView,
+        logs,
         zoom: () => homeView(window)?.webContents.getZoomFactor() ?? 1,
         tellState: (state) => sendToStudio(window, "browser:state", state),
         tellOpened: (opened) => sendToStudio(window, "browser:opened", opened),
+        tellSelected: (id) => sendToStudio(window, "browser:select", { id }),
+        tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
       browsers.set(window, tabs);
       window.once("closed", tabs.destroy);

@@ -1,10 +1,11 @@
-import type { BaseWindow } from "electron";
+import type { BaseWindow, WebContents } from "electron";
 import type { AnswerOf } from "../bridge/channels.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
+import type { ConsoleEntry, NetworkEntry } from "./page-logs.ts";
 
 /** The tabs of one window's side panel. */
 export type BrowserTabs = {
-  /** Opens a page and gives its tab's id; `person` says that their own click opened it, and not the agent. */
+  /** Opens a page, or an empty tab, and gives its tab's id; `person` says that their own click opened it, and not the agent. */
   create: (url: string, how: { background: boolean; person: boolean }) => string;
   show: (id: string, rect: Rectangle) => void;
   hide: () => void;
@@ -14,9 +15,27 @@ export type BrowserTabs = {
   state: (id: string) => TabState | null;
 };
 
+/** The same tabs, for the agent that works in them beside the person. */
+export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
+  /** Every tab that has a page, in the order of their first use. */
+  list: () => (TabState & { shown: boolean })[];
+  /** What the reading tools look into; null for a tab without a page. `visit` is another number with each document. */
+  inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
+  /** Says in the tab that the agent works there, until `rest`. */
+  markDriving: (id: string) => void;
+  rest: (id: string) => void;
+  /** Whether the person has taken the tab over. */
+  isPaused: (id: string) => boolean;
+  /** Keeps a page drawn while something is done with it, also when nobody sees it. */
+  awake: <Result>(id: string, work: () => Promise<Result>) => Promise<Result>;
+  /** Brings the tab to the front of the panel. */
+  select: (id: string) => void;
+  closeTab: (id: string) => void;
+};
+
 export type SideBrowser = {
   /** The window's tabs, made when they are first asked for. */
-  browserTabsOf: (window: BaseWindow) => BrowserTabs;
+  browserTabsOf: (window: BaseWindow) => BrowserTabs & AgentTabs;
   /** The same, but only when they have been made. */
   openTabsOf: (window: BaseWindow) => BrowserTabs | null;
   /** What was typed as an address to load; null for one that the browser may not open. */

@@ -2,25 +2,44 @@
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
-import { inWindow, layView, takeOff } from "../window/laid-view.ts";
+import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
-import type { BrowserTabs } from "./side-browser.ts";
+import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
+import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 
 const ABORTED = -3;
 const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
-type Tab = { view: WebContentsView; favicon: string | null; failed: { url: string; description: string } | null };
+type Tab = {
+  view: WebContentsView;
+  favicon: string | null;
+  failed: { url: string; description: string } | null;
+  logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
+  /** Counts the documents that the page has been at. */
+  visit: number;
+  /** The agent works here. */
+  driven: boolean;
+  /** The person has taken the tab over from it. */
+  paused: boolean;
+  /** How many need the page drawn now, whether the person sees it or not. */
+  awake: number;
+  /** It lies under the studio's page, where it is drawn and nobody sees it. */
+  beneath: boolean;
+};
 type Opened = { id: string; url: string; background?: boolean; person?: boolean };
 
 type Collaborators = {
   /** A page apart from the studio, with the browser's own sign-ins. */
   createView: () => WebContentsView;
+  logs: Pick<PageLogs, "follow">;
   zoom: () => number;
   tellState: (state: TabState) => void;
   tellOpened: (opened: Opened) => void;
+  tellSelected: (id: string) => void;
+  tellClosed: (id: string) => void;
 };
 
-export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellState, tellOpened }: Collaborators) {
+export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, tellState, ...tell }: Collaborators) {
   const tabs = new Map<string, Tab>();
   let made = 0;
   /** A page that is not shown yet is laid out as the last one was. */
@@ -46,10 +65,10 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
       canGoBack: page.navigationHistory.canGoBack(),
       canGoForward: page.navigationHistory.canGoForward(),
       error: failed?.description ?? null,
-      agent: null,
+      agent: tab.paused ? "paused" : tab.driven ? "working" : null,
     };
   }
-  function tell(id: string) {
+  function changed(id: string) {
     const now = state(id);
     if (now) tellState(now);
   }
@@ -57,7 +76,18 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
   function ensure(id: string): Tab {
     const known = alive(id);
     if (known) return known;
-    const tab: Tab = { view: createView(), favicon: null, failed: null };
+    const view = createView();
+    const tab: Tab = {
+      view,
+      favicon: null,
+      failed: null,
+      logs: logs.follow(view.webContents),
+      visit: 0,
+      driven: false,
+      paused: false,
+      awake: 0,
+      beneath: false,
+    };
     tab.view.setBackgroundColor("#ffffff");
     tab.view.setBounds(lastBounds);
     tabs.set(id, tab);
@@ -73,7 +103,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
       const opened = newId("pop");
       navigate(opened, url);
-      tellOpened({ id: opened, url });
+      tell.tellOpened({ id: opened, url });
       return { action: "deny" };
     });
     guardPopups(page);
@@ -83,20 +113,23 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
     });
     page.on("page-favicon-updated", (_event, icons) => {
       tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
-      tell(id);
+      changed(id);
     });
     page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
       if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
       tab.failed = { url, description };
       void page.loadURL(errorPage(url, description)).catch(() => {});
     });
-    const changed = () => tell(id);
-    page.on("did-start-loading", changed);
-    page.on("did-stop-loading", changed);
-    page.on("did-navigate", changed);
-    page.on("did-navigate-in-page", changed);
-    page.on("page-title-updated", changed);
-    page.on("render-process-gone", changed);
+    const isChanged = () => changed(id);
+    page.on("did-start-loading", isChanged);
+    page.on("did-stop-loading", isChanged);
+    page.on("did-navigate", () => {
+      tab.visit++;
+      changed(id);
+    });
+    page.on("did-navigate-in-page", isChanged);
+    page.on("page-title-updated", isChanged);
+    page.on("render-process-gone", isChanged);
   }
 
   function navigate(id: string, url: string): boolean {
@@ -105,7 +138,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
     void ensure(id)
       .view.webContents.loadURL(url)
       .catch(() => {});
-    tell(id);
+    changed(id);
     return true;
   }
   function close(id: string) {
@@ -115,9 +148,28 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
     takeOff(window, tab.view);
     if (!tab.view.webContents.isDestroyed()) tab.view.webContents.close();
   }
+  function setDriven(id: string, driven: boolean) {
+    const tab = alive(id);
+    if (!tab || tab.driven === driven) return;
+    tab.driven = driven;
+    changed(id);
+  }
+
+  /** Nobody sees the tab from here on; whoever still works with its page finds it drawn all the same. */
+  function putAway(tab: Tab) {
+    if (tab.beneath) return;
+    takeOff(window, tab.view);
+    if (tab.awake) layBeneath(tab);
+  }
+  function layBeneath(tab: Tab) {
+    window.contentView.addChildView(tab.view, 0);
+    tab.view.setBounds(lastBounds);
+    tab.beneath = true;
+  }
   const hide = () => {
-    for (const { view } of tabs.values()) takeOff(window, view);
+    for (const tab of tabs.values()) putAway(tab);
   };
+  const isShown = (tab: Tab) => !tab.beneath && isLaidOver(window, tab.view);
 
   return {
     state,
@@ -126,26 +178,67 @@ export function createBrowserTabs(window: BaseWindow, { createView, zoom, tellSt
     show(id, rect) {
       if (!isTabId(id) || window.isDestroyed()) return;
       const shown = ensure(id);
-      for (const tab of tabs.values()) if (tab !== shown) takeOff(window, tab.view);
+      for (const tab of tabs.values()) if (tab !== shown) putAway(tab);
+      if (shown.beneath) takeOff(window, shown.view);
+      shown.beneath = false;
       lastBounds = inWindow(rect, zoom());
       layView(window, shown.view, rect, { zoom: zoom() });
     },
     create(url, { background, person }) {
       const id = newId("agent");
-      navigate(id, url);
-      tellOpened({ id, url, background, ...(person && { person }) });
+      if (url) navigate(id, url);
+      else ensure(id);
+      tell.tellOpened({ id, url, background, ...(person && { person }) });
       return id;
     },
     command(id, name) {
       if (name === "close") return close(id);
-      const page = alive(id)?.view.webContents;
+      const tab = alive(id);
+      const page = tab?.view.webContents;
+      if (tab && (name === "takeover" || name === "handback")) {
+        tab.paused = name === "takeover";
+        changed(id);
+      }
       if (name === "back") page?.navigationHistory.goBack();
       if (name === "forward") page?.navigationHistory.goForward();
       if (name === "reload") page?.reload();
       if (name === "stop") page?.stop();
     },
     destroy: () => [...tabs.keys()].forEach(close),
-  } satisfies BrowserTabs & { destroy: () => void };
+
+    list: () =>
+      [...tabs].flatMap(([id, tab]) => {
+        const now = state(id);
+        return now ? [{ ...now, shown: isShown(tab) }] : [];
+      }),
+    inspect(id) {
+      const tab = alive(id);
+      return tab && { contents: tab.view.webContents, ...tab.logs, visit: tab.visit };
+    },
+    markDriving: (id) => setDriven(id, true),
+    rest: (id) => setDriven(id, false),
+    isPaused: (id) => alive(id)?.paused ?? false,
+    async awake(id, work) {
+      const tab = alive(id);
+      if (!tab || window.isDestroyed()) return work();
+      if (!tab.awake++ && !isLaidOver(window, tab.view)) layBeneath(tab);
+      try {
+        return await work();
+      } finally {
+        if (!--tab.awake && tab.beneath) {
+          tab.beneath = false;
+          takeOff(window, tab.view);
+        }
+      }
+    },
+    select(id) {
+      if (alive(id)) tell.tellSelected(id);
+    },
+    closeTab(id) {
+      close(id);
+      tell.tellClosed(id);
+    },
+  } satisfies BrowserTabs & AgentTabs & { destroy: () => void };
 }
 
 /** Wherever a page is sent, it stays on the web. */

@@ -1,0 +1,274 @@
+/** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { WebContents } from "electron";
+import { isTabId } from "../../bridge/page-input.ts";
+import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
+import type { AgentTabs } from "../side-browser.ts";
+import { findInAxTree, formatAxTree } from "./outline.ts";
+import TEXT from "./page/text.js?raw";
+import { connectTo } from "./page-connection.ts";
+import { describeTab, pageContent, redactUrl } from "./page-content.ts";
+import { framesOf, readIn } from "./page-frames.ts";
+import { readableFrames, readTree } from "./read-page.ts";
+import { createSeenElements } from "./seen-elements.ts";
+import type { SiteConsent } from "./site-consent.ts";
+
+const LOAD_WAIT_MS = 15_000;
+const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
+
+export type Collaborators = {
+  /** The tabs of the window in which the agent works; null while none is open. */
+  tabs: () => AgentTabs | null;
+  /** Whether the agent may use an address; asks the person when they have not said yet. */
+  permit: SiteConsent["permitAgentSite"];
+  /** The same without a question. */
+  access: SiteConsent["access"];
+  /** The task whose agent makes a call, where that can be told. */
+  taskOf: (tool: string, args: ToolArguments) => Promise<string | null>;
+};
+
+/** A call's tab, as it was chosen for it. */
+export type ChosenTab = {
+  id: string;
+  tabs: AgentTabs;
+  page: WebContents;
+  task: string | null;
+};
+
+export const failure = (text: string): ToolResult => ({ text, isError: true });
+
+/** A number that was given as one or as text, within the tool's range. */
+export function numberFrom(value: unknown, { usual, least, most }: { usual: number; least: number; most: number }): number {
+  const given = typeof value === "number" ? value : typeof value === "string" && value.trim() ? Number(value) : Number.NaN;
+  return Number.isNaN(given) ? usual : Math.min(most, Math.max(least, Math.round(given)));
+}
+
+/** Waits until a load that was just asked for is over, for so long at most. */
+export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
+  await pause(150);
+  // A new page may not even have begun.
+  if (page.isDestroyed() || (!page.isLoading() && page.getURL())) return;
+  const over = new AbortController();
+  const stopped = new Promise<void>((resolve) => page.once("did-stop-loading", resolve));
+  await Promise.race([stopped, pause(limit, undefined, { signal: over.signal }).catch(() => {})]);
+  over.abort();
+}
+
+/** The address for what the agent names. One of the product itself is kept, so that the refusal can say what to do instead. */
+function agentUrl(input: unknown): string | null {
+  const url = toBrowserUrl(input);
+  if (url || typeof input !== "string") return url;
+  const text = input.trim();
+  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
+  return isSignedInVelmoAppUrl(full) ? new URL(full).href : null;
+}
+
+export function createBrowserAgent({ tabs: currentTabs, permit, access, taskOf }: Collaborators) {
+  const elements = createSeenElements();
+  /** The tab that each task used last: it stays there, whatever the person looks at. */
+  const lastTabs = new Map<string | null, string>();
+  /** Where an agent works now, and for which task. */
+  const driven = new Map<string, string | null>();
+
+  function drive(tabs: AgentTabs, id: string, task: string | null) {
+    driven.set(id, task);
+    tabs.markDriving(id);
+  }
+
+  /** Why an address may not be used; null when it may. */
+  async function refusal(url: string): Promise<ToolResult | null> {
+    if (!url || url === "about:blank") return null;
+    const answer = await permit(url);
+    return answer.ok ? null : failure(answer.reason);
+  }
+
+  function tabNamed(tabs: AgentTabs, id: unknown): string {
+    if (isTabId(id) && tabs.list().some((tab) => tab.id === id)) return id;
+    throw new Error(`There is no tab ${JSON.stringify(id) ?? ""}. Call tabs_list to see the open tabs.`);
+  }
+
+  async function chooseTab(tabs: AgentTabs, args: ToolArguments, task: string | null): Promise<ChosenTab> {
+    const open = tabs.list();
+    const last = open.find(({ id }) => id === lastTabs.get(task));
+    const id = args.tab_id ? tabNamed(tabs, args.tab_id) : (last ?? open.find(({ shown }) => shown) ?? open.at(-1))?.id;
+    if (!id) throw new Error("No tab is open in the side panel. Call tabs_create to open one.");
+    const page = tabs.inspect(id)?.contents;
+    if (!page) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
+    lastTabs.set(task, id);
+    return { id, tabs, page, task };
+  }
+
+  const TAKEN_OVER =
+    "The user has taken over this tab. Do not act on it; tell them what you were doing and wait for them to hand it back.";
+
+  function listTabs(tabs: AgentTabs): ToolResult {
+    const lines = tabs
+      .list()
+      .map((tab) => `- ${tab.id}: ${describeTab(tab)}${tab.shown ? " (on screen)" : ""}${tab.loading ? " (loading)" : ""}`);
+    return { text: lines.join("\n") || "No tabs are open. Call tabs_create to open one." };
+  }
+
+  async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
+    const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
+    if (url === null) return failure(ONLY_WEB);
+    const refused = await refusal(url);
+    if (refused) return refused;
+    const id = tabs.create(url, { background: true, person: false });
+    lastTabs.set(task, id);
+    drive(tabs, id, task);
+    const page = tabs.inspect(id)?.contents;
+    if (url && page) await waitForLoad(page);
+    return { text: `Opened tab ${id} in the background: ${describeTab(tabs.state(id) ?? { url, title: "" })}` };
+  }
+
+  function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments): ToolResult {
+    const id = tabNamed(tabs, tab_id);
+    if (!id.startsWith("agent-")) {
+      return failure("That tab is the user's own. Only tabs you opened with tabs_create can be closed.");
+    }
+    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    elements.forget(id);
+    driven.delete(id);
+    tabs.closeTab(id);
+    return { text: `Closed tab ${id}.` };
+  }
+
+  async function navigate({ id, tabs, page, task }: ChosenTab, { url: input }: ToolArguments): Promise<ToolResult> {
+    const word = String(input ?? "").trim();
+    const there = () => describeTab(tabs.state(id));
+    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    if (word === "back" || word === "forward") {
+      const history = page.navigationHistory;
+      if (word === "back" ? !history.canGoBack() : !history.canGoForward()) {
+        return failure(`This tab has nothing to go ${word} to.`);
+      }
+      const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
+      const refused = await refusal(entry?.url ?? "");
+      if (refused) return refused;
+      if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+      drive(tabs, id, task);
+      tabs.command(id, word);
+      await waitForLoad(page);
+      return { text: `Went ${word}: ${there()}` };
+    }
+    const url = agentUrl(word);
+    if (!url) return failure(ONLY_WEB);
+    const refused = await refusal(url);
+    if (refused) return refused;
+    // The person may have taken the tab over while they were asked.
+    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    drive(tabs, id, task);
+    if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
+    await waitForLoad(page);
+    return { text: `Loaded in ${id}: ${there()}` };
+  }
+
+  /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */
+  async function read<Found extends { text: string }>(
+    tab: ChosenTab,
+    look: (from: Awaited<ReturnType<typeof readTree>>) => Found,
+  ) {
+    const { id, tabs, page } = tab;
+    const { visit } = tabs.inspect(id)!;
+    const nodes = await readTree(await connectTo(page, "read"), access);
+    const now = tabs.state(id);
+    if (tabs.inspect(id)?.visit !== visit || !now)
+      throw new Error("The page changed while it was read. Try again once it has loaded.");
+    return { text: pageContent(now, look(nodes).text) };
+  }
+
+  async function pageText({ id, tabs, page }: ChosenTab, args: ToolArguments): Promise<ToolResult> {
+    const most = numberFrom(args.max_chars, { usual: 20_000, least: 500, most: 200_000 });
+    const connection = await connectTo(page, "read");
+    const frames = readableFrames(await framesOf(connection), access);
+    type Text = { url: string; title: string; text: string; isSeen: boolean };
+    const [main, ...others] = await Promise.all(
+      frames.map((frame) =>
+        readIn<Text>(connection, frame, TEXT).catch((error) => (frame.parent ? null : Promise.reject(error))),
+      ),
+    );
+    const inside = others.flatMap((other) => (other?.isSeen && other.text ? `[In a frame of the page]\n${other.text}` : []));
+    const text = [main?.text, ...inside].filter(Boolean).join("\n\n");
+    const body = text.length > most ? `${text.slice(0, most)}\n… (cut at ${most} characters)` : text;
+    const about = { url: main?.url || tabs.state(id)?.url || "", title: main?.title ?? "" };
+    if (about.url !== page.getURL()) return failure("The page changed while it was read. Try again once it has loaded.");
+    return { text: pageContent(about, body || "(no text on this page)") };
+  }
+
+  function logRows(tab: ChosenTab, tool: string, args: ToolArguments): ToolResult {
+    const { id, tabs } = tab;
+    const { console: messages, network } = tabs.inspect(id)!;
+    const limit = numberFrom(args.limit, { usual: 50, least: 1, most: 300 });
+    const wanted = typeof args.pattern === "string" ? args.pattern.toLowerCase() : "";
+    const part = typeof args.url_pattern === "string" ? args.url_pattern : "";
+    const rows =
+      tool === "console_messages"
+        ? messages
+            .filter(
+              ({ level, message }) => (args.only_errors !== true || level === "error") && message.toLowerCase().includes(wanted),
+            )
+            .map(({ level, message, source, line }) => `[${level}] ${message}${source ? ` (${redactUrl(source)}:${line})` : ""}`)
+        : network
+            .filter(({ url }) => url.includes(part))
+            .map(({ method, status, error, fromCache, type, url }) => {
+              const outcome = error === undefined ? `${status}` : `failed (${error})`;
+              return `${method} ${outcome}${fromCache ? " (cache)" : ""} ${type} ${redactUrl(url)}`;
+            });
+    const none = tool === "console_messages" ? "(no console messages)" : "(no requests seen since the tab opened)";
+    return { text: pageContent(tabs.state(id)!, rows.slice(-limit).join("\n") || none) };
+  }
+
+  async function dispatch(name: string, args: ToolArguments): Promise<ToolResult> {
+    const tabs = currentTabs();
+    if (!tabs) return failure("The side panel browser is not available: no Velmo window is open.");
+    if (name === "tabs_list") return listTabs(tabs);
+    if (name === "tabs_close") return closeTab(tabs, args);
+    if (name === "tabs_select") {
+      const id = tabNamed(tabs, args.tab_id);
+      tabs.select(id);
+      return { text: `Brought tab ${id} to the front.` };
+    }
+    const task = await taskOf(name, args);
+    if (name === "tabs_create") return createTab(tabs, args, task);
+    const tab = await chooseTab(tabs, args, task);
+    if (name === "navigate") return navigate(tab, args);
+    const refused = await refusal(tabs.state(tab.id)?.url ?? "");
+    if (refused) return refused;
+
+    const { id } = tab;
+    switch (name) {
+      case "read_page":
+        return read(tab, (nodes) => {
+          const interactiveOnly = args.filter === "interactive";
+          const maxChars = numberFrom(args.max_chars, { usual: 30_000, least: 1_000, most: 200_000 });
+          return elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() }));
+        });
+      case "find":
+        return read(tab, (nodes) =>
+          elements.keep(tabs, id, findInAxTree(nodes, String(args.query ?? ""), { refStart: elements.next() })),
+        );
+      case "get_page_text":
+        return pageText(tab, args);
+      case "console_messages":
+      case "network_requests":
+        return logRows(tab, name, args);
+      default:
+        return failure(`Unknown tool ${name}.`);
+    }
+  }
+
+  return {
+    /** Does what a tool asks for. Whatever goes wrong is an answer for the agent to read. */
+    call: (name: string, args: ToolArguments = {}): Promise<ToolResult> =>
+      dispatch(name, args).catch((error) => failure(error instanceof Error ? error.message : String(error))),
+    /** A task's turn is over: its agent works in no tab any more. */
+    turnEnded(task: string) {
+      for (const [id, by] of driven) {
+        if (by !== null && by !== task) continue;
+        driven.delete(id);
+        currentTabs()?.rest(id);
+      }
+    },
+  };
+}

@@ -1,0 +1,185 @@
+/** What the agent reads of a page: its accessibility tree as an indented list, and a search in it. */
+
+import { clean, quote } from "./page-content.ts";
+import type { PageFrame } from "./page-frames.ts";
+
+type AxValue = { value?: unknown };
+export type AxNode = {
+  nodeId: string;
+  parentId?: string;
+  childIds?: string[];
+  role?: AxValue;
+  name?: AxValue;
+  value?: AxValue;
+  properties?: { name: string; value: AxValue }[];
+  ignored?: boolean;
+  backendDOMNodeId?: number;
+  /** Where it lies, when that is not the page itself. */
+  frame?: PageFrame;
+  /** A word about it from Velmo, which no page can write. */
+  note?: string;
+};
+/** An element that was shown to the agent, as it was then. For a run of text, that is the element around it. */
+export type Seen = { node: number; role: string; name: string; frame?: PageFrame };
+export type Refs = Map<string, Seen>;
+
+/** What a person can act on. */
+export const INTERACTIVE_ROLES = new Set(
+  `button link textbox searchbox combobox listbox option checkbox radio switch slider spinbutton tab menuitem menuitemcheckbox
+   menuitemradio treeitem textfield TextField PopUpButton ComboBoxGrouping ComboBoxMenuButton`.split(/\s+/),
+);
+/** Containers that say nothing while they have no name. */
+const PASS_THROUGH = new Set(
+  "generic none presentation GenericContainer Section group LayoutTable LayoutTableRow LayoutTableCell LabelText".split(" "),
+);
+const HIDDEN = new Set(["InlineTextBox", "LineBreak"]);
+const ROOTS = new Set(["RootWebArea", "WebArea"]);
+const SHOWN_PROPERTIES = "level checked pressed selected expanded disabled required invalid focused".split(" ");
+
+const textOf = (value: AxValue | undefined) => String(value?.value ?? "");
+const roleOf = (node: AxNode) => textOf(node.role) || "none";
+
+export const seen = (node: AxNode): Seen => ({
+  node: node.backendDOMNodeId!,
+  role: roleOf(node),
+  name: clean(textOf(node.name)),
+  ...(node.frame && { frame: node.frame }),
+});
+
+function propertiesOf(node: AxNode): string[] {
+  if (!node.properties?.length) return [];
+  return SHOWN_PROPERTIES.flatMap((name) => {
+    const value = node.properties!.find((property) => property.name === name)?.value.value;
+    if (value === undefined || value === false || value === "false") return [];
+    return value === true || value === "true" ? `[${name}]` : `[${name}=${value}]`;
+  });
+}
+
+function lineFor(node: AxNode, ref: string | null): string {
+  const [name, value] = [textOf(node.name), textOf(node.value)];
+  const role = roleOf(node);
+  return [
+    role === "StaticText" ? "text" : role,
+    name && quote(name),
+    value && value !== name && `value=${quote(value)}`,
+    ...propertiesOf(node),
+    node.note && `(${node.note})`,
+    ref && `[${ref}]`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+/** Gives each element that is named to the agent a number of its own. */
+function numberFrom(next: number) {
+  const refs: Refs = new Map();
+  return {
+    refs,
+    next: () => next,
+    refFor(node: AxNode): string | null {
+      if (node.backendDOMNodeId === undefined) return null;
+      const ref = `ref_${next++}`;
+      refs.set(ref, seen(node));
+      return ref;
+    },
+  };
+}
+
+type OutlineOptions = { interactiveOnly?: boolean; maxChars?: number; refStart?: number };
+
+/** The page as an indented outline, cut at a length. */
+export function formatAxTree(
+  nodes: readonly AxNode[],
+  { interactiveOnly = false, maxChars = 30_000, refStart = 1 }: OutlineOptions = {},
+) {
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const root = nodes.find(({ parentId }) => parentId === undefined) ?? nodes[0];
+  const numbers = numberFrom(refStart);
+  const lines: string[] = [];
+  let length = 0;
+  let truncated = false;
+
+  /** Whether there was room for it. */
+  function write(node: AxNode, depth: number, ref: () => string | null): boolean {
+    const before = numbers.next();
+    const line = `${"  ".repeat(depth)}- ${lineFor(node, ref())}`;
+    if (length + line.length + 1 > maxChars) {
+      truncated = true;
+      if (numbers.next() > before) numbers.refs.delete(`ref_${before}`);
+      return false;
+    }
+    length += line.length + 1;
+    lines.push(line);
+    return true;
+  }
+
+  // A list of what is still to be visited: a page may be nested more deeply than calls can be.
+  type Visit = { node: AxNode; depth: number; around: readonly string[]; within: string | null };
+  const open: Visit[] = root ? [{ node: root, depth: 0, around: [], within: null }] : [];
+  while (open.length && !truncated) {
+    const { node, depth, around, within } = open.pop()!;
+    const role = roleOf(node);
+    if (HIDDEN.has(role)) continue;
+    const visit = (next: Omit<Visit, "node">) => {
+      for (const id of (node.childIds ?? []).toReversed()) {
+        const child = byId.get(id);
+        if (child) open.push({ node: child, ...next });
+      }
+    };
+    const name = clean(textOf(node.name));
+    if (node.ignored || ROOTS.has(role) || (PASS_THROUGH.has(role) && !name)) visit({ depth, around, within });
+    else if (role === "StaticText") {
+      // What lies directly in a button or link is pressed by pressing that.
+      if (!interactiveOnly && name && !around.includes(name)) write(node, depth, () => within ?? numbers.refFor(node));
+    } else if (!interactiveOnly) {
+      let ref: string | null = null;
+      const fits = write(node, depth, () => {
+        ref = numbers.refFor(node);
+        return ref;
+      });
+      const words = [name, clean(textOf(node.value))].filter(Boolean);
+      if (fits) visit({ depth: depth + 1, around: words, within: INTERACTIVE_ROLES.has(role) ? ref : null });
+    } else {
+      if (INTERACTIVE_ROLES.has(role) || node.note) write(node, 0, () => numbers.refFor(node));
+      visit({ depth: 0, around, within: null });
+    }
+  }
+
+  const title = root ? clean(textOf(root.name)) : "";
+  const text = [
+    title && `Page: ${quote(title)}`,
+    lines.join("\n") || "(nothing readable on this page)",
+    truncated && '… (cut short: use find, or filter "interactive", to see the rest)',
+  ]
+    .filter(Boolean)
+    .join("\n");
+  return { text, refs: numbers.refs, next: numbers.next(), truncated };
+}
+
+/** The elements whose role, name or value contains the words, and the runs of text that no such element says already. */
+export function findInAxTree(nodes: readonly AxNode[], query: string, { limit = 20, refStart = 1 } = {}) {
+  const wanted = query.trim().toLowerCase();
+  const numbers = numberFrom(refStart);
+  const lines: string[] = [];
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const listed = new Set<AxNode>();
+  const isSaid = (text: AxNode) => {
+    const words = textOf(text.name).trim();
+    for (let node = byId.get(text.parentId ?? ""); node; node = byId.get(node.parentId ?? "")) {
+      if (listed.has(node) && textOf(node.name).includes(words)) return true;
+    }
+    return false;
+  };
+  for (const node of wanted ? nodes : []) {
+    if (lines.length >= limit) break;
+    const role = roleOf(node);
+    if (node.ignored || HIDDEN.has(role) || ROOTS.has(role)) continue;
+    const isText = role === "StaticText";
+    const words = isText ? textOf(node.name) : `${role} ${textOf(node.name)} ${textOf(node.value)}`;
+    if (!words.toLowerCase().includes(wanted) || (isText && isSaid(node))) continue;
+    listed.add(node);
+    lines.push(`- ${lineFor(node, numbers.refFor(node))}`);
+  }
+  const text = lines.join("\n") || `Nothing on the page matches ${quote(query)}.`;
+  return { text, refs: numbers.refs, next: numbers.next(), count: lines.length };
+}

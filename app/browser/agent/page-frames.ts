@@ -1,0 +1,80 @@
+/** A page with the pages inside it, as far as the agent may look into them. */
+import type { Protocol } from "devtools-protocol";
+import type { PageConnection } from "./page-connection.ts";
+
+export type PageFrame = {
+  id: string;
+  url: string;
+  /** Names the document: another one at the same address has another. */
+  document: string;
+  /** The DevTools session that reaches it; empty for the page's own. */
+  session: string;
+  parent: PageFrame | null;
+  /** The element that shows it in its parent. */
+  owner: number | null;
+};
+
+const WORLD = "velmo-agent";
+
+/** The page first, then every frame after its parent. */
+export async function framesOf({ send, frameSessions }: PageConnection): Promise<PageFrame[]> {
+  const sessions = ["", ...frameSessions()];
+  const trees = await Promise.all(
+    // A frame may go while it is asked.
+    sessions.map((session) =>
+      send("Page.getFrameTree", undefined, session).catch((error) => (session ? null : Promise.reject(error))),
+    ),
+  );
+  const found = new Map<string, { frame: Protocol.Page.Frame; session: string }>();
+  const add = ({ frame, childFrames = [] }: Protocol.Page.FrameTree, session: string) => {
+    found.set(frame.id, { frame, session });
+    for (const child of childFrames) add(child, session);
+  };
+  for (const [at, tree] of trees.entries()) if (tree) add(tree.frameTree, sessions[at]!);
+
+  const frames = new Map<string, PageFrame>();
+  const place = (id: string): PageFrame | null => {
+    const known = frames.get(id);
+    const item = found.get(id);
+    if (known || !item) return known ?? null;
+    const { frame, session } = item;
+    const parent = frame.parentId ? place(frame.parentId) : null;
+    if (frame.parentId && !parent) return null;
+    const url = frame.url + (frame.urlFragment ?? "");
+    const placed: PageFrame = { id, url, document: frame.loaderId, session, parent, owner: null };
+    frames.set(id, placed);
+    return placed;
+  };
+  for (const id of found.keys()) place(id);
+  await Promise.all(
+    [...frames.values()].map(async (frame) => {
+      if (!frame.parent) return;
+      const owner = await send("DOM.getFrameOwner", { frameId: frame.id }, frame.parent.session).catch(() => null);
+      frame.owner = owner?.backendNodeId ?? null;
+    }),
+  );
+  return [...frames.values()].filter(({ parent, owner }) => !parent || owner !== null);
+}
+
+/** The address whose site a frame belongs to: what a page writes into a frame itself is the page's own. */
+export function addressOf(frame: PageFrame): string {
+  return frame.parent && !/^https?:/.test(frame.url) ? addressOf(frame.parent) : frame.url;
+}
+
+/** A place to run scripts in that sees the frame's elements, and that the frame's own scripts can't reach or change. */
+export async function worldIn({ send }: PageConnection, frame: PageFrame): Promise<number> {
+  const { executionContextId } = await send("Page.createIsolatedWorld", { frameId: frame.id, worldName: WORLD }, frame.session);
+  return executionContextId;
+}
+
+/** Runs a function there and gives its value. */
+export async function readIn<Value>(page: PageConnection, frame: PageFrame, expression: string): Promise<Value> {
+  const contextId = await worldIn(page, frame);
+  const { result, exceptionDetails } = await page.send(
+    "Runtime.evaluate",
+    { expression, contextId, returnByValue: true, awaitPromise: true },
+    frame.session,
+  );
+  if (exceptionDetails) throw new Error("The page would not let that happen.");
+  return result.value as Value;
+}

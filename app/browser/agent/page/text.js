@@ -1,0 +1,32 @@
+// Runs beside the scripts of a web page: what it says, for reading.
+(() => {
+  const MOST_DEEP = 400;
+  const shown = (/** @type {Element} */ element) => getComputedStyle(element).display !== "none";
+  /** Web components keep their text where the page's own text does not reach. */
+  const hosts = [...document.querySelectorAll("*")].filter((element) => element.shadowRoot);
+
+  /** @returns {string} */
+  function textOf(/** @type {any} */ node, depth = 0) {
+    if (node.nodeType === 3) return node.data.replace(/\s+/g, " ");
+    if (node.nodeType === 11) return within(node, depth);
+    if (node.nodeType !== 1 || node.matches("script, style, noscript, template") || !shown(node)) return "";
+    const holdsMore = node.shadowRoot || node.getRootNode() !== document || hosts.some((host) => node.contains(host));
+    // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
+    const text = holdsMore && depth < MOST_DEEP ? within(node, depth) : node.innerText;
+    return /^(inline|contents)/.test(getComputedStyle(node).display) ? text : `\n${text}\n`;
+  }
+  function within(/** @type {any} */ node, /** @type {number} */ depth) {
+    const assigned = node.localName === "slot" ? node.assignedNodes() : [];
+    const parts = assigned.length ? assigned : (node.shadowRoot ?? node).childNodes;
+    return [...parts].map((part) => textOf(part, depth + 1)).join("");
+  }
+
+  const { body, title } = document;
+  const articles = document.querySelectorAll("article");
+  // One article among several is a teaser, not the page.
+  const main = document.querySelector("main, [role=main]") ?? (articles.length === 1 ? articles[0] : null);
+  const mainText = main ? textOf(main).trim() : "";
+  const text = mainText.length > 200 || !body ? mainText : textOf(body);
+  const isSeen = innerWidth > 40 && innerHeight > 20;
+  return { url: location.href, title, text: text.replace(/\n{3,}/g, "\n\n").trim(), isSeen };
+})();

@@ -1,0 +1,49 @@
+/** Fields that are the person's alone: the agent neither types into them nor learns what they hold. */
+export type FieldInfo = { type: string; autocomplete: string; name: string; id: string; label: string };
+
+const SENTENCE =
+  "That is a password, one-time code or card field. Velmo never types into those: ask the user to fill it in themselves in the panel, then carry on.";
+const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+)$/i;
+
+/** Whole words, in the languages that most sites are written in. Spaces stand for any gap, or none. */
+const WORDS = `
+  password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban|pin code|pin number
+  one time( pass| security| verification)?( code| password| pin)|(verification|security|authentication|login|sms|access) code
+  (credit|debit|payment) card|card (number|no|num|nr)|cc (number|no|num|nr|csc|exp|expiry)
+  passwort|kennwort|einmal (code|passwort|kennwort)|(sicherheits|bestätigungs|prüf|verifizierungs|freigabe) (code|nummer|ziffer|zahl)
+  mtan|(push|photo|sms) tan|tan nummer|(kredit )?karten? (nummer|nr)|kreditkarte
+  mot de passe|mdp|code (de )?(sécurité|securite|vérification|verification|confirmation)|numéro de (la )?carte|numero de carte|carte (bancaire|de crédit)
+  contraseña|contrasena|clave|código (de )?(seguridad|verificación)|codigo (de )?(seguridad|verificacion)|número de (la )?tarjeta|numero de tarjeta|tarjeta de (crédito|débito)
+  codice (di )?(sicurezza|verifica)|numero (della )?carta|carta di credito
+  senha|código (de )?(segurança|verificação)|número do cartão|cartão de crédito
+  wachtwoord|(beveiligings|verificatie) code|kaart nummer
+  hasło|haslo|kod (weryfikacyjny|bezpieczeństwa)|numer karty
+  lösenord|adgangskode|passord|salasana|parola|şifre|пароль|код подтверждения|номер карты`;
+/** These languages put no space between words. */
+const WORDS_IN_A_ROW =
+  "パスワード|暗証番号|確認コード|認証コード|カード番号|密码|密碼|验证码|驗證碼|卡号|卡號|비밀번호|인증번호|카드 ?번호";
+const PROTECTED = new RegExp(
+  `(?<![\\p{L}\\p{N}])(?:${WORDS.trim()
+    .split(/\s*\n\s*|\|(?![^(]*\))/)
+    .map((words) => words.replaceAll(" ", " ?"))
+    .join("|")})(?![\\p{L}\\p{N}])|${WORDS_IN_A_ROW}`,
+  "iu",
+);
+/** Names in code run together: cardNumber, user_password2. */
+const asWords = (name: string) =>
+  name
+    .slice(0, 300)
+    .replace(/(?<=\p{Ll})(?=\p{Lu})/gu, " ")
+    .replace(/(?<=\p{L}{3})(?=\d)/gu, " ")
+    .replace(/[^\p{L}\p{N}]+/gu, " ");
+
+/** Why the agent may not type into a field; null when it may. */
+export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {
+  if (!field) return null;
+  const { type, autocomplete, name, id, label } = field;
+  const isProtected =
+    type.toLowerCase() === "password" ||
+    autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||
+    [name, id, label].some((words) => PROTECTED.test(asWords(words)));
+  return isProtected ? SENTENCE : null;
+}

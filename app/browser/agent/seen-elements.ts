@@ -1,0 +1,43 @@
+/** The elements that the agent was shown, by the names it got for them: each names one element of one document. */
+import type { AgentTabs } from "../side-browser.ts";
+import type { Refs, Seen } from "./outline.ts";
+
+type Page = { url: string; visit: number; refs: Refs };
+
+export function createSeenElements() {
+  const pages = new Map<string, Page>();
+  /** No number is ever given twice, whatever the tab. */
+  let next = 1;
+
+  const pageNow = (tabs: AgentTabs, id: string) => ({ url: tabs.state(id)?.url ?? "", visit: tabs.inspect(id)?.visit ?? -1 });
+
+  return {
+    next: () => next,
+    /** Keeps what a read named; what was named on the same page before stays. */
+    keep<Read extends { refs: Refs; next: number }>(tabs: AgentTabs, id: string, read: Read): Read {
+      next = read.next;
+      const now = pageNow(tabs, id);
+      const known = pages.get(id);
+      const isSame = known?.url === now.url && known.visit === now.visit;
+      pages.set(id, { ...now, refs: new Map([...(isSame ? known.refs : []), ...read.refs]) });
+      return read;
+    },
+    /** The element that a name stands for; fails with a sentence for the agent. */
+    get(tabs: AgentTabs, id: string, ref: unknown): Seen {
+      const known = pages.get(id);
+      if (!known) throw new Error("Read the page first (read_page or find): an element is named by its ref.");
+      const element = typeof ref === "string" ? known.refs.get(ref) : undefined;
+      if (!element) {
+        throw new Error(
+          `${JSON.stringify(ref) ?? "Nothing"} is not an element from the last read of this tab. Call read_page or find again and use a ref from that.`,
+        );
+      }
+      const now = pageNow(tabs, id);
+      if (known.url !== now.url || known.visit !== now.visit) {
+        throw new Error("The page has changed since you read it. Call read_page or find again for fresh refs.");
+      }
+      return element;
+    },
+    forget: (id: string) => void pages.delete(id),
+  };
+}

@@ -1,0 +1,62 @@
+import { join } from "node:path";
+import { app } from "electron";
+import { JsonFile } from "../../common/json-file.ts";
+import type { LocalEngine } from "../../engine/set-up.ts";
+import type { Questions } from "../../questions/set-up.ts";
+import type { Windows } from "../../window/main-window.ts";
+import type { SideBrowser } from "../side-browser.ts";
+import { createBrowserAgent } from "./browser-agent.ts";
+import { createCallers } from "./callers.ts";
+import { createSiteConsent } from "./site-consent.ts";
+import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
+import { BROWSER_TOOLS } from "./tool-list.ts";
+
+/** A call may wait for the person's answer about a new site. */
+const CALL_TIMEOUT = 600_000;
+
+type Collaborators = {
+  windows: Pick<Windows, "agentStudioWindow">;
+  browser: Pick<SideBrowser, "browserTabsOf">;
+  engine: Pick<LocalEngine, "lendTools" | "events" | "feed">;
+  questions: Questions;
+  appUrl: string;
+  /** The names of the person's saved servers. */
+  servers: () => string[];
+};
+
+/** Lends the agent the browser of the window that it works in. */
+export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl, servers }: Collaborators) {
+  const consent = createSiteConsent({
+    appUrl,
+    servers,
+    askInDialog: questions.askInDialog,
+    file: new JsonFile(join(app.getPath("userData"), "browser-sites.json"), {
+      what: "the browser sites Code may use",
+      understand: (stored) => writeAllowedSites(readAllowedSites(stored)),
+    }),
+  });
+  const agent = createBrowserAgent({
+    tabs() {
+      const window = windows.agentStudioWindow();
+      return window && browser.browserTabsOf(window);
+    },
+    permit: consent.permitAgentSite,
+    access: consent.access,
+    taskOf: createCallers(engine.feed, "velmo_browser_"),
+  });
+  engine.events.on("stopped", consent.endRun);
+  engine.feed.turns.on("ended", ({ task }) => agent.turnEnded(task));
+  engine.lendTools({
+    key: "velmo_browser",
+    label: "browser tools",
+    timeout: CALL_TIMEOUT,
+    spec: {
+      name: "velmo-browser",
+      title: "Velmo side panel browser",
+      version: app.getVersion(),
+      tools: BROWSER_TOOLS,
+      call: agent.call,
+    },
+  });
+  return { forgetSites: consent.forget };
+}

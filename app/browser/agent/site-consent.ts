@@ -1,0 +1,109 @@
+/** Asks the person before the agent first uses a site, and remembers what they allowed. */
+import type { JsonFile } from "../../common/json-file.ts";
+import type { AskInDialog } from "../../questions/question-relay.ts";
+import { currentSignal } from "../../tools/call-context.ts";
+import { type Access, agentAccess, describeBlocked, readAllowedSites, siteOf, writeAllowedSites } from "./site-policy.ts";
+
+export type Permit = { ok: true } | { ok: false; reason: string };
+type Collaborators = {
+  appUrl: string;
+  /** The names of the person's saved servers. */
+  servers: () => string[];
+  /** The sites that are allowed for good. */
+  file: Pick<JsonFile<ReturnType<typeof writeAllowedSites>>, "load" | "save">;
+  askInDialog: AskInDialog;
+};
+
+/** A question that several calls may wait for; it closes when the last of them was stopped. */
+type Pending = { answer: Promise<boolean>; waiting: number; over: AbortController };
+
+export function createSiteConsent({ appUrl, servers, file, askInDialog }: Collaborators) {
+  let saved: Set<string> | null = null;
+  const always = () => {
+    saved ??= readAllowedSites(file.load());
+    return saved;
+  };
+  /** Until the engine stops. */
+  const runSites = new Set<string>();
+  const questions = new Map<string, Pending>();
+
+  const access = (url: string): Access => agentAccess(url, { appUrl, allowed: new Set([...always(), ...runSites]) });
+
+  async function askAboutSite(site: string, signal: AbortSignal): Promise<boolean> {
+    const { response } = await askInDialog(
+      {
+        type: "question",
+        buttons: ["Allow this time", `Always allow ${site}`, "Don’t allow"],
+        // Enter that was meant for the chat must not consent.
+        defaultId: 2,
+        cancelId: 2,
+        noLink: true,
+        message: `Let Velmo Code use ${site}?`,
+        detail: `Velmo Code wants to open and read pages on ${site} in the side panel’s browser. It can read pages and, when you ask it to, click and type on them (never in password or card fields, and it asks before anything that deletes, pays or publishes). If you are signed in to ${site} there, it sees your signed-in pages.`,
+      },
+      signal,
+    );
+    if (signal.aborted || (response !== 0 && response !== 1)) return false;
+    if (response === 0) runSites.add(site);
+    else {
+      always().add(site);
+      file.save(writeAllowedSites(always()));
+    }
+    return true;
+  }
+
+  /** Waits for the one question about a site, for as long as the tool call that needs it goes on. */
+  async function answerAbout(site: string): Promise<boolean> {
+    let question = questions.get(site);
+    if (!question) {
+      const over = new AbortController();
+      const answer = askAboutSite(site, over.signal).finally(() => {
+        if (questions.get(site) === question) questions.delete(site);
+      });
+      question = { answer, waiting: 0, over };
+      questions.set(site, question);
+    }
+    const asked = question;
+    asked.waiting++;
+    const signal = currentSignal();
+    const stopped = () => {
+      if (--asked.waiting) return;
+      asked.over.abort();
+      // Whoever needs the site next has a question of their own.
+      if (questions.get(site) === asked) questions.delete(site);
+    };
+    if (signal?.aborted) stopped();
+    signal?.addEventListener("abort", stopped, { once: true });
+    try {
+      return await asked.answer;
+    } finally {
+      signal?.removeEventListener("abort", stopped);
+    }
+  }
+
+  return {
+    /** What is known without a question. */
+    access,
+    /** Whether the agent may use an address; asks the person when that isn't known. */
+    async permitAgentSite(url: string): Promise<Permit> {
+      const known = access(url);
+      if (known === "allowed") return { ok: true };
+      if (known === "blocked") return { ok: false, reason: describeBlocked(url, { appUrl, servers: servers() }) };
+      const site = siteOf(url)!;
+      if (await answerAbout(site)) return { ok: true };
+      return {
+        ok: false,
+        reason: `The user did not allow Velmo Code to use ${site}. Do not try it again unless they ask; carry on without it, or ask them.`,
+      };
+    },
+    /** The engine has stopped: what was allowed "this time" is over. */
+    endRun: () => runSites.clear(),
+    /** Takes back every permission. */
+    forget() {
+      runSites.clear();
+      always().clear();
+      file.save(writeAllowedSites(always()));
+    },
+  };
+}
+export type SiteConsent = ReturnType<typeof createSiteConsent>;

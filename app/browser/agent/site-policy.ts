@@ -1,0 +1,57 @@
+/** Which sites the agent may use: decided by the address alone, with the sites that the person allowed. */
+import { isLoopbackHost, VELMO_APP_HOSTS } from "../addresses.ts";
+
+export type Access = "allowed" | "ask" | "blocked";
+
+/** The host of a web address; with and without www it is one site. */
+export function siteOf(url: string): string | null {
+  if (!URL.canParse(url)) return null;
+  const { protocol, hostname } = new URL(url);
+  return protocol === "http:" || protocol === "https:" ? hostname.replace(/^www\./, "") : null;
+}
+const portOf = (url: string) => {
+  const { port, protocol } = new URL(url);
+  return port || (protocol === "https:" ? "443" : "80");
+};
+
+type Policy = {
+  /** The product's own server, where the person is signed in. */
+  appUrl: string;
+  allowed?: ReadonlySet<string>;
+};
+
+export function agentAccess(url: string, { appUrl, allowed = new Set() }: Policy): Access {
+  const site = siteOf(url);
+  if (site === null) return url === "about:blank" ? "allowed" : "blocked";
+  if (VELMO_APP_HOSTS.has(new URL(url).hostname) || VELMO_APP_HOSTS.has(site)) return "blocked";
+  const app = siteOf(appUrl);
+  // On this computer the product is one port; elsewhere it is the whole domain.
+  if (app !== null && isLoopbackHost(app)) {
+    if (isLoopbackHost(site) && portOf(url) === portOf(appUrl)) return "blocked";
+  } else if (app !== null && (site === app || site.endsWith(`.${app}`))) return "blocked";
+  return isLoopbackHost(site) || allowed.has(site) ? "allowed" : "ask";
+}
+
+/** What the agent reads about an address that it may never use, with the way to show the person such a page. */
+export function describeBlocked(url: string, { appUrl, servers }: { appUrl: string; servers: readonly string[] }): string {
+  const site = siteOf(url);
+  if (site === null) return "Velmo Code may only use web pages (http and https).";
+  const app = siteOf(appUrl);
+  const where =
+    site === app
+      ? `${site} is the Velmo app, where the user is signed in, so the browser tools may not use it. It is never yours to read.`
+      : `${site} is under Velmo's own domain${app ? ` (${app})` : ""}, which the browser tools may not read.`;
+  const hosts = servers.filter(Boolean).slice(0, 5);
+  const how = hosts.length
+    ? `If the user wants to see this page and it is a website of a server you work on over SSH, show it NOW with velmo_remote_preview (host: ${hosts.map((host) => JSON.stringify(host)).join(" or ")}, url: ${JSON.stringify(url)}). The user is asked once to confirm the address. Do not tell the user to open it in their own browser instead: that call is how you show it.`
+    : "If this is a website of a server you work on over SSH, connect to the server first (velmo_remote_connect), then show the page with velmo_remote_preview (host, url). Do not tell the user to open it in their own browser instead.";
+  return `${where} ${how}`;
+}
+
+const SITE = /^[a-z0-9.-]{1,253}$/;
+/** The sites of the saved file; whatever in it is none is dropped. */
+export function readAllowedSites(saved: unknown): Set<string> {
+  const always = (saved as { always?: unknown } | null)?.always;
+  return new Set((Array.isArray(always) ? always : []).filter((site) => typeof site === "string" && SITE.test(site)));
+}
+export const writeAllowedSites = (sites: ReadonlySet<string>) => ({ always: [...sites].sort() });

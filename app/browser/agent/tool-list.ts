@@ -1,0 +1,81 @@
+/** The browser tools as the agent's model reads them. */
+import type { ToolDescriptor } from "../../tools/tool-server.ts";
+
+const text = (description?: string) => ({ type: "string", ...(description && { description }) });
+const number = (description?: string) => ({ type: "number", ...(description && { description }) });
+const yesOrNo = (description?: string) => ({ type: "boolean", ...(description && { description }) });
+
+function tool(
+  name: string,
+  description: string,
+  properties: Record<string, object> = {},
+  required: string[] = [],
+): ToolDescriptor {
+  return {
+    name,
+    description,
+    inputSchema: { type: "object", properties, ...(required.length && { required }), additionalProperties: false },
+  };
+}
+
+const tab_id = text(
+  "The tab to use (from tabs_list or tabs_create). Leave it out for the tab you used last, else the one on screen.",
+);
+const OWN_SERVERS =
+  "This is for other websites: a website on one of the user's connected SSH servers (such as a blog of theirs) is shown with velmo_remote_preview in the Preview panel, not here.";
+
+export const READING_TOOLS: readonly ToolDescriptor[] = [
+  tool(
+    "tabs_list",
+    "List the tabs open in the side panel browser: id, title, URL, and which one is on screen. The user can see these tabs and use them too.",
+  ),
+  tool(
+    "tabs_create",
+    `Open a new tab in the side panel browser, in the background so that the user keeps their own tab, optionally at a URL. Returns its tab id. ${OWN_SERVERS}`,
+    { url: text("A web address or search words. Leave it out for an empty tab.") },
+  ),
+  tool(
+    "navigate",
+    `Go to a web address in a tab (search words become a Google search), or "back" or "forward" in its history. Waits for the page to load. The user is asked the first time a site is opened. ${OWN_SERVERS}`,
+    { tab_id, url: text('A web address, search words, "back" or "forward".') },
+    ["url"],
+  ),
+  tool(
+    "read_page",
+    'Read a tab\'s page as an outline of what is on it (headings, links, buttons, fields, text), each element with a ref id like ref_12. The filter "interactive" lists only what can be clicked or typed into.',
+    {
+      tab_id,
+      filter: { type: "string", enum: ["all", "interactive"], description: 'What to list (default "all").' },
+      max_chars: number("Cut the outline at this length (default 30000)."),
+    },
+  ),
+  tool(
+    "find",
+    "Find elements on a tab's page whose role, name or value contains some text (any case). Returns up to 20 matches with ref ids.",
+    { tab_id, query: text('Text to look for, such as "Sign in" or "search".') },
+    ["query"],
+  ),
+  tool(
+    "get_page_text",
+    "The readable text of a tab's page (its main content when it has one), for reading an article or a result page.",
+    { tab_id, max_chars: number("Cut the text at this length (default 20000).") },
+  ),
+  tool("console_messages", "What a tab's page wrote to its console (logs, warnings, errors), newest last.", {
+    tab_id,
+    only_errors: yesOrNo(),
+    pattern: text("Only messages containing this text."),
+    limit: number("At most this many (default 50)."),
+  }),
+  tool(
+    "network_requests",
+    "The requests a tab's page made (method, status, type, URL), newest last. Secret-looking query values are hidden.",
+    { tab_id, url_pattern: text("Only URLs containing this text."), limit: number("At most this many (default 50).") },
+  ),
+];
+
+export const TAB_TOOLS: readonly ToolDescriptor[] = [
+  tool("tabs_select", "Bring a tab to the front of the side panel.", { tab_id: text() }, ["tab_id"]),
+  tool("tabs_close", "Close a tab you opened. The user's own tabs are not yours to close.", { tab_id: text() }, ["tab_id"]),
+];
+
+export const BROWSER_TOOLS: readonly ToolDescriptor[] = [...READING_TOOLS, ...TAB_TOOLS];

@@ -1,0 +1,59 @@
+/** What the pages of the side panel wrote to their consoles and asked the network for, from their first moment on. */
+import type { Session, WebContents } from "electron";
+
+export type ConsoleEntry = { time: number; level: string; message: string; source: string; line: number };
+export type NetworkEntry = {
+  time: number;
+  method: string;
+  url: string;
+  type: string;
+  /** Of a request that was answered. */
+  status?: number;
+  fromCache?: boolean;
+  /** Why there was no answer. */
+  error?: string;
+};
+
+const LOG_LIMIT = 300;
+const MESSAGE_LIMIT = 2_000;
+
+function push<Entry>(log: Entry[], entry: Entry) {
+  log.push(entry);
+  if (log.length > LOG_LIMIT) log.splice(0, log.length - LOG_LIMIT);
+}
+
+export function createPageLogs() {
+  const requests = new Map<number, NetworkEntry[]>();
+
+  return {
+    /** Hears of every request of a partition; it never holds one back or changes it. */
+    observe(session: Session) {
+      session.webRequest.onCompleted(({ webContentsId, method, url, resourceType: type, statusCode: status, fromCache }) => {
+        const log = requests.get(webContentsId ?? -1);
+        if (log) push(log, { time: Date.now(), method, url, type, status, fromCache });
+      });
+      session.webRequest.onErrorOccurred(({ webContentsId, method, url, resourceType: type, error }) => {
+        const log = requests.get(webContentsId ?? -1);
+        if (log) push(log, { time: Date.now(), method, url, type, error });
+      });
+    },
+    /** Both logs of one page, which go on growing until it ends. */
+    follow(page: WebContents): { console: ConsoleEntry[]; network: NetworkEntry[] } {
+      const logs = { console: [] as ConsoleEntry[], network: [] as NetworkEntry[] };
+      requests.set(page.id, logs.network);
+      page.once("destroyed", () => requests.delete(page.id));
+      page.on("console-message", ({ level, message, sourceId, lineNumber }) =>
+        push(logs.console, {
+          time: Date.now(),
+          level,
+          message: message.slice(0, MESSAGE_LIMIT),
+          source: sourceId ?? "",
+          line: lineNumber ?? 0,
+        }),
+      );
+      return logs;
+    },
+  };
+}
+
+export type PageLogs = ReturnType<typeof createPageLogs>;

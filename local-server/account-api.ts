@@ -109,11 +109,11 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
   }
   openBrimlo(workspaceId: string, shareKey?: string | null) {
-    const { workspaces } = this.#services;
-    const { id } = shareKey
-      ? workspaces.join(this.#worker.id, workspaceId, shareKey)
-      : workspaces.describe(this.#worker.id, workspaceId);
+    const id = this.#services.workspaces.open(this.#worker.id, workspaceId, shareKey);
     return new WorkspaceTarget(this.#services, this.#session, id);
+  }
+  dismissSharedBrimlo(workspaceId: string) {
+    this.#services.workspaces.dismiss(this.#me.id, workspaceId);
   }
   listOutputs() {
     const { brimlos, workspaces } = this.#services;

@@ -94,6 +94,14 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return { id, username, name, email, preferredModel, verified: row.verified === 1, onboarded: row.onboarded === 1 };
     },
 
+    /** Whom others mean by a user name or an e-mail address. An address counts once it is known to be the person's own. */
+    findByName(name: unknown): string | null {
+      const named = find("login_id", fold(name));
+      if (named) return named.id;
+      const addressed = find("email_key", fold(name));
+      return addressed && (addressed.verified || !settings().emailVerificationRequired) ? addressed.id : null;
+    },
+
     /** What salts the page's hash for the account with this username or e-mail address. */
     loginIdOf(name: unknown): string | null {
       const key = fold(name);

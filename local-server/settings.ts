@@ -37,6 +37,8 @@ const KEPT = {
   creditsRemaining: 0,
   /** The provider's name for each of the server's models. */
   modelNames: {} as Record<string, string>,
+  /** Patterns of addresses whose data only its reader may see: a workspace that connects to one can't be shared. */
+  privateAddresses: [] as string[],
   /** Commands offered after "/" besides the built-in ones. */
   slashCommands: [] as { id: string; name: string; description: string; providerLabel: string; prompt: string }[],
 };

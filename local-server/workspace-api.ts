@@ -14,6 +14,7 @@ import type {
   HookRecord,
   MessageCapsule,
   MessageFormat,
+  ObserverRequirement,
   PresenceListener,
   SlashCommandRequest,
   Subscription,
@@ -29,6 +30,7 @@ import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "./slash-commands.ts";
+import { patternAccepts } from "./vendors.ts";
 
 const MOST_CHARACTERS = 200_000;
 const MOST_FILES = 50;
@@ -89,6 +91,10 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     if (this.#role !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
     return this.#services;
   }
+  /** The session for whatever goes on by itself: it ends with this person's role. */
+  get #visit(): Session {
+    return this.#services.workspaces.visit(this.#session, this.#id);
+  }
   get #me(): ChatAuthor {
     const { id, name } = this.#services.accounts.get(this.#session.accountId)!;
     return { type: "user", id, name };
@@ -111,29 +117,63 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     attachments.discardAll(this.#id);
     await apps.removeAll(this.#id);
   }
+
+  get #sharing() {
+    return this.#open.workspaces.sharing;
+  }
+  listCollaborators() {
+    return this.#sharing.people(this.#id);
+  }
+  addCollaborator(person: string, role: WorkspaceRole) {
+    const accountId = this.#open.accounts.findByName(person);
+    return accountId === null ? null : this.#sharing.invite(this.#session.accountId, this.#id, accountId, role);
+  }
+  previewRemoveCollaborator(profileId: string) {
+    return this.#sharing.lostWithout(this.#id, profileId);
+  }
+  removeCollaborator(profileId: string, keepIds: string[]) {
+    return this.#sharing.remove(this.#session.accountId, this.#id, profileId, keepIds);
+  }
+  listShareLinks() {
+    return this.#sharing.links(this.#id);
+  }
   createShareLink(role: WorkspaceRole, name?: string | null) {
-    if (role !== "build" && role !== "use") throw new Refusal("There is no such role.");
-    const { sharing } = this.#open.workspaces;
-    return sharing.createLink(this.#session.accountId, this.#id, role, name ? String(name).trim().slice(0, 200) : null);
+    return this.#sharing.createLink(this.#session.accountId, this.#id, role, name);
+  }
+  newShareLinkKey(linkId: string) {
+    return this.#sharing.newKey(this.#id, linkId);
+  }
+  updateShareLink(linkId: string, name?: string | null) {
+    this.#sharing.renameLink(this.#id, linkId, name);
+  }
+  previewRevokeShareLink(linkId: string) {
+    return this.#sharing.lostWithoutLink(this.#id, linkId);
+  }
+  revokeShareLink(linkId: string, keepIds: string[]) {
+    this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);
+  }
+  /** No app reads through a connection here, so nobody has to prove anything. */
+  listObserverRequirements(_role: WorkspaceRole): ObserverRequirement[] {
+    return this.#open && [];
   }
 
-  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata) => void>) {
-    return this.#used.workspaces.follow(this.#session, this.#id, listener);
+  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>) {
+    return this.#used.workspaces.follow(this.#visit, this.#id, listener);
   }
   subscribeToPresence(listener: RpcStub<PresenceListener>) {
-    return this.#used.workspaces.attend(this.#session, this.#id, this.#me.name, listener);
+    return this.#used.workspaces.attend(this.#visit, this.#id, this.#me.name, listener);
   }
 
   subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>) {
-    return this.#used.brimlos.subscribe(this.#session, this.#id, this.#role, listener);
+    return this.#used.brimlos.subscribe(this.#visit, this.#id, this.#role, listener);
   }
   subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>) {
-    return this.#open.apps.subscribeToLogs(this.#session, this.#id, listener);
+    return this.#open.apps.subscribeToLogs(this.#visit, this.#id, listener);
   }
   getBrimlo(brimloId: number) {
     const { id } = this.#used.brimlos.get(this.#id, brimloId);
     return new BrimloTarget(
-      { session: this.#session, workspaceId: this.#id, services: () => this.#used, role: () => this.#role },
+      { session: () => this.#visit, workspaceId: this.#id, services: () => this.#used, role: () => this.#role },
       id,
     );
   }
@@ -145,7 +185,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number) {
-    return this.#open.code.subscribe(this.#session, this.#id, listener, knownVersion);
+    return this.#open.code.subscribe(this.#visit, this.#id, listener, knownVersion);
   }
   updateCode(update: Uint8Array, chatId?: number | null) {
     const { chats, code } = this.#open;
@@ -180,7 +220,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   /** No connection acts yet, so there is nothing to tell but that. */
   subscribeToActions(listener: RpcStub<ActionsListener>, _since: Date | number): Subscription {
     const listeners = this.#open && new Listeners<RpcStub<ActionsListener>>();
-    return listeners.add(listener, this.#session.signal, (newcomer) => say(newcomer.ready()));
+    return listeners.add(listener, this.#visit.signal, (newcomer) => say(newcomer.ready()));
   }
   listHooks(): HookRecord[] {
     return this.#open && [];
@@ -196,6 +236,11 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   newGatekeeper(accountId: string, resourceUrl: string): Gatekeeper | null {
     const reached = this.#open.connections.reach(this.#session.accountId, accountId, resourceUrl);
     if (!reached) return null;
+    const { settings, workspaces } = this.#services;
+    if (settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
+      workspaces.sharing.makePrivate(this.#id);
+      workspaces.changed(this.#id);
+    }
     const title = `${reached.resource.title} ${lastSegment(resourceUrl)}`.trim();
     return new GatekeeperTarget({ title, url: resourceUrl }, reached.vendor.id);
   }
@@ -302,7 +347,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return this.#open.chats.history(this.#id, chatId, beforeSequence);
   }
   subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null) {
-    return this.#open.chats.subscribe(this.#session, this.#id, listener, lastMessageTimestamp);
+    return this.#open.chats.subscribe(this.#visit, this.#id, listener, lastMessageTimestamp);
   }
   setChatMode(chatId: number, mode: AgentMode) {
     if (!MODES.includes(mode)) throw new Refusal("There is no such mode.");

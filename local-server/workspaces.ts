@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../server-api/index.ts";
 import { Listeners, say } from "./listeners.ts";
-import { WorkspaceRefusal } from "./refusal.ts";
+import { Refusal, WorkspaceRefusal } from "./refusal.ts";
 import type { Session } from "./sessions.ts";
 import { createSharing } from "./sharing.ts";
 import type { Store } from "./store.ts";
@@ -15,32 +15,39 @@ type Row = {
   created: number;
   last_active: number;
   owner_name: string;
+  owner_username: string | null;
   /** Null for the owner. */
   role: WorkspaceRole | null;
   default_app: number | null;
+  private: number;
 };
-type MetadataListener = RpcStub<(metadata: BrimloMetadata) => void>;
+type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
 
 const DAY = 24 * 60 * 60_000;
 /** Each workspace that an account reaches, with what it may do there. */
-const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used, accounts.name as owner_name,
+const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used,
+    accounts.name as owner_name, accounts.username as owner_username, private_workspaces.workspace_id is not null as private,
     members.role, coalesce(members.pinned, workspaces.pinned) as pinned,
     (select min(id) from brimlos where workspace_id = workspaces.id and chat_id is null) as default_app
   from workspaces join accounts on accounts.id = workspaces.account_id
   left join members on members.workspace_id = workspaces.id and members.account_id = ?1 and workspaces.account_id <> ?1
-  where (workspaces.account_id = ?1 or members.role is not null)`;
+  left join private_workspaces on private_workspaces.workspace_id = workspaces.id
+  where (workspaces.account_id = ?1 or (members.role is not null and private_workspaces.workspace_id is null))`;
 
 const summary = (row: Row): BrimloSummary => ({
   id: row.id,
   title: row.title,
   pinned: row.pinned === 1,
   lastActive: new Date(row.last_active),
-  ...(row.role && { owner: { id: row.account_id, name: row.owner_name } }),
+  created: new Date(row.created),
+  ...(row.role && {
+    owner: { id: row.account_id, name: row.owner_name, ...(row.owner_username && { username: row.owner_username }) },
+  }),
 });
 const metadata = (row: Row): BrimloMetadata => ({
   ...summary(row),
-  created: new Date(row.created),
   role: row.role ?? "build",
+  ...(row.private && { sharingProhibited: true }),
   ...(row.default_app !== null && { defaultBrimloId: row.default_app }),
 });
 
@@ -55,7 +62,14 @@ export function createWorkspaces(store: Store) {
     created integer not null,
     last_active integer not null
   )`);
-  const sharing = createSharing(store);
+  const sharing = createSharing(store, moved);
+  store.define(`create table if not exists dismissed_workspaces (
+    workspace_id text not null references workspaces(id) on delete cascade,
+    account_id text not null references accounts(id) on delete cascade,
+    primary key (workspace_id, account_id)
+  )`);
+  /** What each person has open under the role that they have now. */
+  const visits = new Map<string, AbortController>();
   const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
   const present = new Map<string, { people: Map<string, PresenceEntry>; listeners: Listeners<RpcStub<PresenceListener>> }>();
 
@@ -75,9 +89,27 @@ export function createWorkspaces(store: Store) {
     }
   }
 
+  /** Ends what these people follow under the role that they had, after telling them which one they have now. */
+  function moved(id: string, accountIds: string[]) {
+    for (const accountId of accountIds) {
+      const row = reach(accountId, id);
+      const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
+      listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
+      visits.get(`${id}/${accountId}`)?.abort(new Refusal("Your access to this workspace has changed."));
+      visits.delete(`${id}/${accountId}`);
+    }
+  }
+
   return {
     sharing,
     changed,
+    /** The session for what lasts only as long as the person's present role in the workspace. */
+    visit(session: Session, id: string): Session {
+      const key = `${id}/${session.accountId}`;
+      const visit = visits.get(key) ?? new AbortController();
+      visits.set(key, visit);
+      return { ...session, signal: AbortSignal.any([session.signal, visit.signal]) };
+    },
     create(accountId: string): string {
       const id = randomUUID();
       const now = Date.now();
@@ -85,16 +117,26 @@ export function createWorkspaces(store: Store) {
       return id;
     },
     describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
-    /** The same, for somebody who comes with the key of a share link. */
-    join(accountId: string, id: unknown, shareKey: unknown): BrimloMetadata {
-      if (!reach(accountId, id) && store.get("select id from workspaces where id = ?", String(id))) {
-        if (!sharing.join(accountId, String(id), shareKey))
+    /** The id, for somebody who opens the workspace, perhaps with the key of a share link. It is on their list again. */
+    open(accountId: string, id: unknown, shareKey?: unknown): string {
+      const workspace = store.get<{ account_id: string }>("select account_id from workspaces where id = ?", String(id));
+      if (shareKey && workspace && workspace.account_id !== accountId) {
+        if (!sharing.join(accountId, String(id), shareKey) && !reach(accountId, id))
           throw new WorkspaceRefusal("Invalid or expired share key", "WORKSPACE_ACCESS_DENIED");
       }
-      return metadata(find(accountId, id));
+      const found = find(accountId, id);
+      store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", found.id, accountId);
+      return found.id;
+    },
+    dismiss(accountId: string, id: unknown) {
+      const { id: known, role } = find(accountId, id);
+      if (!role) throw new Refusal("This workspace is your own. Delete it instead.");
+      store.run("insert or ignore into dismissed_workspaces (workspace_id, account_id) values (?, ?)", known, accountId);
     },
     list(accountId: string): BrimloSummary[] {
-      return store.all<Row>(`${REACHED} and used = 1 order by last_active desc`, accountId).map(summary);
+      const listed = `${REACHED} and used = 1
+        and workspaces.id not in (select workspace_id from dismissed_workspaces where account_id = ?1) order by last_active desc`;
+      return store.all<Row>(listed, accountId).map(summary);
     },
     follow({ accountId, signal }: Session, id: string, listener: MetadataListener) {
       const known = followers.get(id) ?? [];

@@ -29,7 +29,7 @@ const HOUSES = {
     ["conversation"],
     ["studio"],
     ["public-pages"],
-    ["account", "files"],
+    ["account", "files", "sharing"],
     ["chat", "terminal"],
     ["engine"],
     ["foundation"],

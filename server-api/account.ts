@@ -86,6 +86,8 @@ export interface AccountApi extends RpcTarget {
     shareKey?: string | null,
     configurator?: RpcStub<ObserverConfigurator> | null,
   ): Answer<Workspace>;
+  /** Takes a workspace of another person off the list, until it is opened again. */
+  dismissSharedBrimlo(workspaceId: string): Answer<void>;
   listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): Answer<OutputFormat[]>;
   listOwnBlueprints(): Answer<OwnBlueprint[]>;

@@ -10,6 +10,7 @@ export type * from "./actions.ts";
 export type * from "./apps.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
+export type * from "./sharing.ts";
 export type * from "./workspace.ts";
 
 /** A tone of the deployment's banner strip. */

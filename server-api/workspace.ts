@@ -16,6 +16,7 @@ import type {
   VerificationReport,
 } from "./chat.ts";
 import type { Gatekeeper, Subscription } from "./connections.ts";
+import type { Collaborator, Dependent, ObserverRequirement, ShareLink, WorkspaceRole } from "./sharing.ts";
 
 export type BrimloSummary = {
   id: string;
@@ -23,12 +24,14 @@ export type BrimloSummary = {
   title: string;
   pinned: boolean;
   lastActive: Date;
+  created?: Date;
+  /** What its agents cost so far, in US dollars. */
+  totalCost?: number;
   /** Present when another person shares the workspace. */
-  owner?: { id: string; name: string };
+  owner?: { id: string; name: string; username?: string };
 };
 
 export type BrimloMetadata = BrimloSummary & {
-  created: Date;
   /** "use": this person may only use the apps. */
   role: WorkspaceRole;
   /** The app that is shown first. */
@@ -36,8 +39,6 @@ export type BrimloMetadata = BrimloSummary & {
   /** It has read data that only its owner may see. */
   sharingProhibited?: boolean;
 };
-
-export type WorkspaceRole = "build" | "use";
 
 /** Why a workspace could not be opened. */
 export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED";
@@ -94,14 +95,38 @@ export type OutputEntry = {
 /** Release it when it is no longer needed; the workspace itself stays. */
 export interface Workspace extends RpcTarget {
   getMetadata(): Answer<BrimloMetadata>;
-  /** Tells the whole record at once and after every change, until the subscription is released. */
-  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata) => void>): Answer<Subscription>;
+  /**
+   * Tells the whole record at once and after every change, until the subscription is released. Another role, or null when the
+   * person may no longer come in, is the last word: every subscription of theirs ends with it, and the workspace is opened anew.
+   */
+  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>): Answer<Subscription>;
   setTitle(title: string): Answer<void>;
   setPinned(pinned: boolean): Answer<void>;
   /** Deletes the workspace with its chats and files. */
   deleteSelf(): Answer<void>;
+
+  listCollaborators(): Answer<Collaborator[]>;
+  /** By user name or e-mail address; null when nobody has it. */
+  addCollaborator(person: string, role: WorkspaceRole): Answer<Collaborator | null>;
+  /** Everybody who would lose access with this person, who is among them. */
+  previewRemoveCollaborator(profileId: string): Answer<Dependent[]>;
+  /**
+   * Takes back the invitations of a person, or, when they only came by links, shuts those for them alone. The others who lose
+   * access stay when they are named. Answers the people who lost it, and none while this person still has another way in.
+   */
+  removeCollaborator(profileId: string, keepIds: string[]): Answer<Dependent[]>;
+
+  listShareLinks(): Answer<ShareLink[]>;
   /** The key stands in the link's fragment, and lets whoever has it in with that role. */
   createShareLink(role: WorkspaceRole, name?: string | null): Answer<{ key: string; linkId: string }>;
+  /** Another key for the same link. All of them work until the link is revoked. */
+  newShareLinkKey(linkId: string): Answer<{ key: string }>;
+  /** Without a name, it has none. */
+  updateShareLink(linkId: string, name?: string | null): Answer<void>;
+  previewRevokeShareLink(linkId: string): Answer<Dependent[]>;
+  revokeShareLink(linkId: string, keepIds: string[]): Answer<void>;
+  /** What people who come in with that role have to reach with accounts of their own. */
+  listObserverRequirements(role: WorkspaceRole): Answer<ObserverRequirement[]>;
 
   /** The person is there for as long as this session of theirs holds the workspace. */
   subscribeToPresence(listener: RpcStub<PresenceListener>): Answer<Subscription>;

@@ -160,11 +160,11 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats }:
 }
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. */
-function lendApp(running: RunningApps, branchOf: () => Branch, signedOut: AbortSignal): BrimloConnection {
+function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSignal): BrimloConnection {
   let branch = branchOf();
   let release = running.keep(branch);
   const call = (name: string, values: unknown[]) => {
-    if (signedOut.aborted) throw new Refusal("Invalid session token");
+    if (ended.aborted) throw ended.reason instanceof Refusal ? ended.reason : new Refusal("Invalid session token");
     const now = branchOf();
     if (now.chatId !== branch.chatId) {
       release();

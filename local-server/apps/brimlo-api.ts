@@ -5,7 +5,8 @@ import type { Services } from "../services.ts";
 import type { Session } from "../sessions.ts";
 
 type Access = {
-  session: Session;
+  /** Ends with this person's role in the workspace. */
+  session: () => Session;
   workspaceId: string;
   /** What the server can do, for as long as this person may use the workspace. */
   services: () => Services;
@@ -58,7 +59,7 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   }
   connectToBrimlo(chatId?: number | null) {
     const { session, workspaceId } = this.#access;
-    return this.#apps.connect(session, workspaceId, this.#id, this.#chat(chatId)) as Promise<unknown> as Promise<
+    return this.#apps.connect(session(), workspaceId, this.#id, this.#chat(chatId)) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
   }

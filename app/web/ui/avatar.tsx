@@ -6,9 +6,12 @@ export function Avatar({
   src,
   size = 26,
   background,
+  letters = [...name.trim()][0]?.toUpperCase() ?? "?",
   className = "",
 }: {
   name: string;
+  /** In place of the name's first letter. */
+  letters?: string;
   src?: string | null;
   size?: number;
   /** A colour or gradient of their own behind the letter. */
@@ -16,14 +19,18 @@ export function Avatar({
   className?: string;
 }) {
   const [broken, setBroken] = useState<string | null>(null);
-  const letter = [...name.trim()][0]?.toUpperCase() ?? "?";
   return (
     <span
       className={`ui-avatar ${className}`}
-      style={{ width: size, height: size, fontSize: size * 0.44, ...(background ? { background, color: "#fff" } : {}) }}
+      style={{
+        width: size,
+        height: size,
+        fontSize: size * (letters.length > 1 ? 0.34 : 0.44),
+        ...(background ? { background, color: "#fff" } : {}),
+      }}
       aria-hidden="true"
     >
-      {src && src !== broken ? <img src={src} alt="" onError={() => setBroken(src)} /> : letter}
+      {src && src !== broken ? <img src={src} alt="" onError={() => setBroken(src)} /> : letters}
     </span>
   );
 }

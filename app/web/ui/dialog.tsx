@@ -14,6 +14,8 @@ type DialogProps = {
   dismissable?: boolean;
   /** The buttons: the one that goes on last, at the right. */
   footer?: ReactNode;
+  /** The head stays where it is while what doesn't fit scrolls under it. */
+  scrolls?: boolean;
   /** A picture across the top; the title then stands in the middle, large. */
   art?: ReactNode;
   /** A sign on a tile above the title. */
@@ -38,6 +40,7 @@ export function Dialog({
   size = "medium",
   dismissable = true,
   footer,
+  scrolls,
   art,
   icon,
   label,
@@ -59,13 +62,13 @@ export function Dialog({
             {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}
           >
             {art}
-            <div className="grid gap-4 p-6">
+            <div className={scrolls ? "ui-dialog-scrolls" : "grid gap-4 p-6"}>
               {icon && <span className="ui-tile">{icon}</span>}
               <div className={art ? "grid gap-1 text-center" : "grid gap-1 pr-8"}>
                 <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>
                 {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}
               </div>
-              {children}
+              {scrolls ? <div>{children}</div> : children}
               {footer && <div className="mt-1 flex flex-wrap justify-end gap-2">{footer}</div>}
             </div>
             {dismissable && (

@@ -107,6 +107,7 @@ export {
   Unplug,
   Upload,
   User,
+  UserPlus,
   Users,
   Video,
   Volume2,

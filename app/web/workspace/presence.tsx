@@ -1,13 +1,13 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { useEffect, useRef, useState } from "react";
-import type { PresenceEntry, WorkspaceRole } from "../../../server-api/index.ts";
+import type { PresenceEntry } from "../../../server-api/index.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { roleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";
 import { useSubscription } from "./workpieces.ts";
 
-const PRESENCE_ROLE_LABELS: Record<WorkspaceRole, string> = { build: "Workspace", use: "App only" };
 const MOST_SHOWN = 3;
 /** Somebody who reloads their page is not seen to leave. */
 const LEAVE_DELAY = 170;
@@ -117,7 +117,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           className="relative flex items-center rounded-pill pr-1 [&>*+*]:-ml-1.5"
         >
           {others.slice(0, MOST_SHOWN).map(({ entry, leaving }) => (
-            <Tooltip key={entry.user.id} label={`${entry.user.name} · ${PRESENCE_ROLE_LABELS[entry.role]}`}>
+            <Tooltip key={entry.user.id} label={`${entry.user.name} · ${roleLabel(entry.role)}`}>
               <span className={`rounded-full ring-2 ring-ground ${leaving ? "presence-leaves" : "presence-arrives"}`}>
                 <Person entry={entry} size={26} />
               </span>
@@ -138,7 +138,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           <li key={entry.user.id} className="flex items-center gap-2">
             <Person entry={entry} size={28} />
             <span className="min-w-0 flex-1 truncate">{entry.user.name}</span>
-            <span className="text-small text-ink-faint">{PRESENCE_ROLE_LABELS[entry.role]}</span>
+            <span className="text-small text-ink-faint">{roleLabel(entry.role)}</span>
           </li>
         ))}
       </ul>

@@ -3,9 +3,11 @@ import { type ReactNode, useState } from "react";
 import type { BrimloMetadata } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
+import { ShareWorkspaceDialog } from "../sharing/share-workspace-dialog.tsx";
 import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
-import { addToast, Check, ConfirmDialog, IconButton, Pencil, Pill, TextInput, Trash2, X } from "../ui/index.ts";
+import { addToast, Button, Check, ConfirmDialog, IconButton, Pencil, Pill, TextInput, Trash2, UserPlus, X } from "../ui/index.ts";
 import { PresenceStack } from "./presence.tsx";
 
 type HeadProps = {
@@ -45,6 +47,8 @@ type Props = { metadata: BrimloMetadata; overseer: WorkspaceStub; connectionLost
 /** The head for people who may change the workspace. */
 export function WorkspaceHeader({ metadata, overseer, connectionLost, onRename }: Props) {
   const [deleting, setDeleting] = useState(false);
+  const [sharing, setSharing] = useState(false);
+  const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const navigate = useNavigate();
   async function remove() {
     try {
@@ -69,12 +73,24 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, onRename }
             Reconnecting…
           </Pill>
         )}
+        <Button onClick={() => setSharing(true)} aria-label="Share workspace">
+          <UserPlus />
+          Share
+        </Button>
         {!metadata.owner && (
           <IconButton label="Delete workspace" onClick={() => setDeleting(true)}>
             <Trash2 />
           </IconButton>
         )}
       </WorkspaceHead>
+      <ShareWorkspaceDialog
+        open={sharing}
+        onClose={() => setSharing(false)}
+        overseer={overseer}
+        metadata={metadata}
+        currentUser={currentUser}
+        authenticatedApi={authenticatedApi}
+      />
       <ConfirmDialog
         open={deleting}
         onOpenChange={setDeleting}

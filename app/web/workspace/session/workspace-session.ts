@@ -1,5 +1,5 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import type { BrimloMetadata, ObserverConfigurator, ObserverNeed } from "../../../../server-api/index.ts";
+import type { BrimloMetadata, ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../../../server-api/index.ts";
 import { openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/rpc-session.ts";
 import { isInvalidShareKey, OBSERVER_CONFIG_CANCELLED, openErrorOf, type WorkspaceOpenError } from "./open-failures.ts";
@@ -108,8 +108,13 @@ export class WorkspaceSession {
       }),
     );
     const overseer = openWorkspace(api, this.id, { shareKey: this.#shareKey, configurator });
-    const listener = new RpcStub((metadata: BrimloMetadata) => {
-      if (!cancelled) this.#show({ metadata });
+    let role: WorkspaceRole | undefined;
+    const listener = new RpcStub((metadata: BrimloMetadata | null) => {
+      if (cancelled) return;
+      // The server ends whatever was followed under the role before.
+      if (!metadata || (role && metadata.role !== role)) return this.#attempt();
+      role = metadata.role;
+      this.#show({ metadata });
     });
     this.#stop = () => {
       cancelled = true;

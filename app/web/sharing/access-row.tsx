@@ -1,0 +1,129 @@
+import type { ReactNode } from "react";
+import type { Dependent } from "../../../server-api/index.ts";
+import { Button, Checkbox, IconButton, X } from "../ui/index.ts";
+import type { Removal } from "./use-removal.ts";
+
+/** The deed and the way back, in place of a row's usual controls. */
+export function InlineConfirm({
+  label,
+  busy,
+  busyLabel,
+  onConfirm,
+  onCancel,
+}: {
+  label: string;
+  busy: boolean;
+  busyLabel?: string;
+  onConfirm: () => void;
+  onCancel: () => void;
+}) {
+  return (
+    <div className="share-arrives flex flex-none items-center gap-1">
+      <Button variant="danger" disabled={busy} onClick={onConfirm}>
+        {busy ? (busyLabel ?? `${label}…`) : label}
+      </Button>
+      <IconButton label="Cancel" disabled={busy} onClick={onCancel}>
+        <X />
+      </IconButton>
+    </div>
+  );
+}
+
+/** Those who would lose access too, each with the choice to stay. */
+function KeepAccessChecklist({
+  dependents,
+  keepSet,
+  onKeepSetChange,
+}: {
+  dependents: Dependent[];
+  keepSet: ReadonlySet<string>;
+  onKeepSetChange: (next: ReadonlySet<string>) => void;
+}) {
+  return (
+    <ul className="-mx-2">
+      {dependents.map(({ profile: { id, name, username } }) => (
+        <li key={id} className={`rounded-control px-2 py-1 ${keepSet.has(id) ? "bg-tint" : ""}`}>
+          <Checkbox
+            checked={keepSet.has(id)}
+            onCheckedChange={(checked) => {
+              const next = new Set(keepSet);
+              if (checked) next.add(id);
+              else next.delete(id);
+              onKeepSetChange(next);
+            }}
+            label={
+              <>
+                {name} <span className="ml-1 text-small text-ink-soft">{username ?? id}</span>
+              </>
+            }
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** A person or a link: a picture, two lines, and what can be done. While it is being removed, it says who else is concerned. */
+export function AccessRow({
+  picture,
+  title,
+  detail,
+  touched,
+  removal,
+  confirming,
+  question,
+  onConfirm,
+  onCancel,
+  onKeep,
+  children,
+}: {
+  picture: ReactNode;
+  title: ReactNode;
+  detail: ReactNode;
+  touched?: boolean;
+  /** Set while this row is the one that is being removed. */
+  removal?: Removal | null;
+  confirming?: boolean;
+  /** Names the people who lose access with it. */
+  question?: string;
+  onConfirm?: () => void;
+  onCancel?: () => void;
+  onKeep?: (next: ReadonlySet<string>) => void;
+  children?: ReactNode;
+}) {
+  return (
+    <li className={`group -mx-3 rounded-card px-3 py-2 ${removal ? "bg-bad-tint" : touched ? "share-touched" : ""}`}>
+      <div className="flex min-h-8 items-center gap-3">
+        {picture}
+        <div className="min-w-0 flex-1">
+          <div className="truncate font-medium">{title}</div>
+          <div className="truncate text-small text-ink-soft">{detail}</div>
+        </div>
+        {removal ? (
+          <InlineConfirm
+            label={removal.kind === "remove" ? "Remove" : "Revoke"}
+            busy={removal.previewing || confirming === true}
+            busyLabel={removal.previewing ? "Checking…" : undefined}
+            onConfirm={() => onConfirm?.()}
+            onCancel={() => onCancel?.()}
+          />
+        ) : (
+          children
+        )}
+      </div>
+      {removal && removal.dependents.length > 0 && (
+        <div className="mt-2 ml-11 grid gap-1 border-line border-t pt-2">
+          <p className="text-small text-ink-soft">{question}</p>
+          <KeepAccessChecklist
+            dependents={removal.dependents}
+            keepSet={removal.keepSet}
+            onKeepSetChange={(next) => onKeep?.(next)}
+          />
+        </div>
+      )}
+    </li>
+  );
+}
+
+/** "1 other person loses", "2 people lose". */
+export const peopleLose = (count: number, other = "") => `${count} ${other}${count === 1 ? "person loses" : "people lose"}`;

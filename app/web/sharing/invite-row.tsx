@@ -1,0 +1,103 @@
+import { useState } from "react";
+import type { Collaborator, WorkspaceRole } from "../../../server-api/index.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, Button, TextInput, UserPlus } from "../ui/index.ts";
+import { ReadyBanner } from "./ready-banner.tsx";
+import { ShareRolePicker } from "./role-controls.tsx";
+import { copyOrTell, workspaceUrl } from "./share-lists.ts";
+
+/** A name typed here is somebody else's: password managers have nothing to fill in. */
+const NOT_A_LOGIN = {
+  "data-keeper-ignore": "true",
+  "data-1p-ignore": "true",
+  "data-lpignore": "true",
+  "data-bwignore": "true",
+  "data-form-type": "other",
+};
+
+/** Lets one person in by their name or address. */
+export function InviteRow({
+  overseer,
+  workspaceId,
+  role,
+  onRoleChange,
+  onAdded,
+}: {
+  overseer: WorkspaceStub;
+  workspaceId: string;
+  role: WorkspaceRole;
+  onRoleChange: (role: WorkspaceRole) => void;
+  onAdded: (id: string) => Promise<void>;
+}) {
+  const [text, setText] = useState("");
+  const [inviting, setInviting] = useState(false);
+  const [added, setAdded] = useState<{ name: string; copied: boolean } | null>(null);
+  const person = text.trim();
+
+  async function invite() {
+    if (!person || inviting) return;
+    setInviting(true);
+    try {
+      const collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
+      if (!collaborator) return addToast({ title: "No account found for that username.", variant: "error" });
+      const { id, name } = collaborator.profile;
+      setText("");
+      setAdded({ name, copied: false });
+      await onAdded(id);
+      addToast({ title: `Added ${name} as a collaborator.`, variant: "success" });
+    } catch (error) {
+      addToast({ title: errorMessageOr(error, "Failed to add collaborator."), variant: "error" });
+    } finally {
+      setInviting(false);
+    }
+  }
+  const url = workspaceUrl(workspaceId);
+  return (
+    <>
+      <form
+        {...NOT_A_LOGIN}
+        className="flex gap-2"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void invite();
+        }}
+      >
+        <div className="relative min-w-0 flex-1">
+          <UserPlus className="absolute inset-y-0 left-3 my-auto text-ink-soft" />
+          <TextInput
+            {...NOT_A_LOGIN}
+            type="search"
+            name="brimlo-share-people-search"
+            aria-label="Username or email"
+            placeholder="Username or email"
+            autoComplete="off"
+            autoCorrect="off"
+            autoCapitalize="off"
+            className="pl-9"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+        </div>
+        <ShareRolePicker value={role} onValueChange={onRoleChange} ariaLabel="Access to grant" />
+        <Button type="submit" variant="primary" disabled={!person} busy={inviting}>
+          {inviting ? "Inviting…" : "Invite"}
+        </Button>
+      </form>
+      {added && (
+        <ReadyBanner
+          title={`Added ${added.name}`}
+          hint={added.copied ? "Link copied to your clipboard" : "Send them this link to open it"}
+          url={url}
+          copyLabel="Copy link"
+          copied={added.copied}
+          onCopy={async () => {
+            if (await copyOrTell(url, "Could not copy the workspace link.")) setAdded({ ...added, copied: true });
+          }}
+          dismissLabel="Dismiss added collaborator"
+          onDismiss={() => setAdded(null)}
+        />
+      )}
+    </>
+  );
+}

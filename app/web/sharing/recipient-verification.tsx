@@ -1,0 +1,105 @@
+import { useEffect, useId } from "react";
+import type { ObserverRequirement, WorkspaceRole } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { ShieldCheck } from "../ui/index.ts";
+import { roleLabel } from "./access-roles.ts";
+
+type ListProps = {
+  requirements: ObserverRequirement[] | null;
+  failed: boolean;
+  /** Whom it is about, when all of them get the same role. */
+  role?: WorkspaceRole;
+  heading: string;
+};
+
+/** What people have to reach with accounts of their own before the workspace opens for them. */
+function RecipientVerificationList({ requirements, failed, role, heading }: ListProps) {
+  const id = useId();
+  if (!failed && !requirements?.length) return null;
+  return (
+    <section aria-labelledby={id} className="flex gap-2.5 px-3 py-1">
+      <ShieldCheck className="mt-0.5 flex-none text-ink-soft" />
+      <div className="grid min-w-0 flex-1 gap-1">
+        <h3 id={id}>{heading}</h3>
+        {failed ? (
+          <p className="text-small text-ink-soft">Couldn’t check which connections recipients will be asked to verify.</p>
+        ) : (
+          <>
+            <p className="text-small text-ink-soft">
+              {role ? (
+                <>
+                  People with <strong className="font-semibold text-ink">{roleLabel(role)}</strong> access must
+                </>
+              ) : (
+                "Recipients must"
+              )}
+              {" prove their own account can reach:"}
+            </p>
+            <ul className="max-h-32 overflow-y-auto">
+              {requirements?.map(({ gatekeeperId, resourceTitle, resourceUrl }) => (
+                <li key={gatekeeperId} className="flex items-baseline gap-2">
+                  <span className="truncate font-medium">{resourceTitle}</span>
+                  {resourceUrl && <span className="min-w-0 truncate font-mono text-small text-ink-soft">{resourceUrl}</span>}
+                </li>
+              ))}
+            </ul>
+          </>
+        )}
+      </div>
+    </section>
+  );
+}
+
+const requirementsOf = defineAnswer(
+  async (overseer: WorkspaceStub, _workspaceId: string) => {
+    const [use, build] = await Promise.all([
+      overseer.listObserverRequirements("use"),
+      overseer.listObserverRequirements("build"),
+    ]);
+    return { use, build } as Record<WorkspaceRole, ObserverRequirement[]>;
+  },
+  { what: "observer requirements", freshFor: 0 },
+);
+
+/** One list where everybody who is let in has to prove the same, else one for each way in. Asked for again with each look. */
+export function RecipientVerification({
+  overseer,
+  workspaceId,
+  inviteRole,
+  linkRole,
+}: {
+  overseer: WorkspaceStub;
+  workspaceId: string;
+  inviteRole: WorkspaceRole;
+  /** Null while no link is being made. */
+  linkRole: WorkspaceRole | null;
+}) {
+  const { value, failed, reload } = useAnswer(requirementsOf, overseer, workspaceId);
+  useEffect(() => {
+    window.addEventListener("focus", reload);
+    return () => window.removeEventListener("focus", reload);
+  }, [reload]);
+  const heading = "Recipient verification";
+  if (failed) return <RecipientVerificationList requirements={null} failed heading={heading} />;
+  if (!value) return null;
+  const invited = value[inviteRole];
+  const byLink = value[linkRole ?? inviteRole];
+  const same =
+    invited.length === byLink.length && invited.every(({ gatekeeperId }, at) => gatekeeperId === byLink[at]?.gatekeeperId);
+  if (same) {
+    const role = !linkRole || linkRole === inviteRole ? inviteRole : undefined;
+    return <RecipientVerificationList requirements={invited} failed={false} role={role} heading={heading} />;
+  }
+  return (
+    <>
+      <RecipientVerificationList requirements={invited} failed={false} role={inviteRole} heading="Direct invite verification" />
+      <RecipientVerificationList
+        requirements={byLink}
+        failed={false}
+        role={linkRole ?? inviteRole}
+        heading="Share-link verification"
+      />
+    </>
+  );
+}

@@ -1,0 +1,35 @@
+import type { WorkspaceRole } from "../../../server-api/index.ts";
+import { Button, ChevronDown, Menu, MenuRadioGroup, Pill } from "../ui/index.ts";
+import { ACCESS_ROLES, roleLabel } from "./access-roles.ts";
+
+export function AccessRoleBadge({ role }: { role: WorkspaceRole | null | undefined }) {
+  return <Pill tone={role === "use" ? "neutral" : "live"}>{roleLabel(role)}</Pill>;
+}
+
+/** Chooses what somebody will be able to do. */
+export function ShareRolePicker({
+  value,
+  onValueChange,
+  disabled,
+  ariaLabel,
+}: {
+  value: WorkspaceRole;
+  onValueChange: (role: WorkspaceRole) => void;
+  disabled?: boolean;
+  ariaLabel: string;
+}) {
+  return (
+    <Menu
+      align="end"
+      className="w-75"
+      trigger={
+        <Button disabled={disabled} aria-label={`${ariaLabel}: ${roleLabel(value)}`} className="group flex-none">
+          {roleLabel(value)}
+          <ChevronDown className="transition-transform group-data-[state=open]:rotate-180" />
+        </Button>
+      }
+    >
+      <MenuRadioGroup value={value} options={ACCESS_ROLES} onChange={onValueChange} />
+    </Menu>
+  );
+}

@@ -1,0 +1,131 @@
+import { useState } from "react";
+import type { BrimloMetadata, CurrentUser, WorkspaceRole } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
+import { InviteRow } from "./invite-row.tsx";
+import { LinkComposer, type NewLink } from "./link-composer.tsx";
+import { LinkList } from "./link-list.tsx";
+import { PeopleList } from "./people-list.tsx";
+import { RecipientVerification } from "./recipient-verification.tsx";
+import { useShareLists, useShareUrls } from "./share-lists.ts";
+import "./sharing.css";
+import { useRemoval } from "./use-removal.ts";
+
+type Props = {
+  overseer: WorkspaceStub;
+  metadata: BrimloMetadata;
+  currentUser: CurrentUser | null;
+  authenticatedApi: AccountStub;
+};
+
+/** The one place where a cloud workspace is shared: people, links, and what each of them may do. */
+export function ShareWorkspaceDialog({ open, onClose, ...props }: Props & { open: boolean; onClose: () => void }) {
+  const [inviteRole, setInviteRole] = useState<WorkspaceRole>("use");
+  const [linkRole, setLinkRole] = useState<WorkspaceRole>("use");
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      title={`Share “${props.metadata.title || "Untitled workspace"}”`}
+      description="Invite people or share a link."
+      className="max-w-160"
+      scrolls
+    >
+      {props.metadata.sharingProhibited ? (
+        <Notice tone="warn" title="This workspace can’t be shared">
+          <p>It has observed sensitive data that can only be accessed by you, the owner.</p>
+          <p className="mt-1">
+            To share something similar, create a blueprint from an app in this workspace, then use it to create a new workspace.
+          </p>
+        </Notice>
+      ) : (
+        <Sharing {...props} roles={{ inviteRole, setInviteRole, linkRole, setLinkRole }} />
+      )}
+    </Dialog>
+  );
+}
+
+type Roles = {
+  inviteRole: WorkspaceRole;
+  setInviteRole: (role: WorkspaceRole) => void;
+  linkRole: WorkspaceRole;
+  setLinkRole: (role: WorkspaceRole) => void;
+};
+
+/** Begins anew each time the dialog opens. */
+function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: Props & { roles: Roles }) {
+  const { lists, failed, reload, refresh, touched, highlight } = useShareLists(overseer, metadata.id);
+  const urls = useShareUrls(overseer, metadata.id);
+  const [link, setLink] = useState<NewLink>("closed");
+  const removing = useRemoval(overseer, {
+    refresh,
+    onRevoked: (linkId) => setLink((shown) => (typeof shown === "object" && shown.linkId === linkId ? "closed" : shown)),
+  });
+  async function show(id: string) {
+    await refresh();
+    highlight(id);
+  }
+  return (
+    <>
+      <div className="share-strip">
+        <InviteRow
+          overseer={overseer}
+          workspaceId={metadata.id}
+          role={roles.inviteRole}
+          onRoleChange={roles.setInviteRole}
+          onAdded={show}
+        />
+        <LinkComposer
+          overseer={overseer}
+          link={link}
+          onLinkChange={setLink}
+          role={roles.linkRole}
+          onRoleChange={roles.setLinkRole}
+          rememberUrl={urls.remember}
+          onCreated={show}
+        />
+      </div>
+      <RecipientVerification
+        overseer={overseer}
+        workspaceId={metadata.id}
+        inviteRole={roles.inviteRole}
+        linkRole={link === "closed" ? null : roles.linkRole}
+      />
+      {failed && (
+        <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
+          Who has access couldn’t be loaded.
+        </Notice>
+      )}
+      {lists ? (
+        <>
+          <PeopleList
+            people={lists.people}
+            links={lists.links}
+            metadata={metadata}
+            currentUser={currentUser}
+            api={authenticatedApi}
+            touched={touched}
+            removing={removing}
+          />
+          <LinkList
+            links={lists.links}
+            overseer={overseer}
+            findUrl={urls.find}
+            touched={touched}
+            highlight={highlight}
+            refresh={refresh}
+            removing={removing}
+          />
+        </>
+      ) : (
+        !failed && (
+          <div role="status" aria-label="Loading who has access" className="grid gap-3">
+            <Skeleton className="h-8" />
+            <Skeleton className="h-8" />
+          </div>
+        )
+      )}
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect, useRef, useState } from "react";
+import { useAvatarUrl } from "../foundation/avatars.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { Avatar } from "../ui/index.ts";
+import { avatarColor, avatarInitials } from "./avatar-looks.ts";
+
+/** A person's picture, asked for only once it is near the screen; until then and without one, their initials. */
+export function UserAvatar({ api, userId, name, size = 32 }: { api: AccountStub; userId: string; name: string; size?: number }) {
+  const place = useRef<HTMLSpanElement>(null);
+  const [near, setNear] = useState(false);
+  useEffect(() => {
+    const watcher = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+        watcher.disconnect();
+        setNear(true);
+      },
+      { rootMargin: "100px" },
+    );
+    watcher.observe(place.current!);
+    return () => watcher.disconnect();
+  }, []);
+  const src = useAvatarUrl(api, near ? userId : null);
+  return (
+    <span ref={place} className="flex flex-none">
+      <Avatar name={name} letters={avatarInitials(name)} src={src} size={size} background={avatarColor(userId)} />
+    </span>
+  );
+}

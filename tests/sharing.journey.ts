@@ -1,0 +1,94 @@
+import type { RpcStub } from "capnweb";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+const people: Person[] = [];
+let app: Running;
+let id: string;
+let workspace: RpcStub<Workspace>;
+beforeAll(async () => {
+  app = await launch();
+  for (const name of ["ada", "noor", "tomas", "imani"]) people.push(await newPerson(app, name));
+  workspace = (await people[0]!.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  await workspace.createBrimlo("Bread prices");
+  ({ id } = await workspace.getMetadata());
+  await signIn(app, people[0]!.token);
+});
+afterAll(async () => {
+  for (const person of people) person.end();
+  await app?.stop();
+});
+
+const opened = async (person: Person, key?: string) => {
+  const there = (await person.account.openBrimlo(id, key)) as unknown as RpcStub<Workspace>;
+  await there.getMetadata();
+  return there;
+};
+
+test("a workspace is shared with a person and by a link, and taken back from whom the owner means", async () => {
+  const { page } = app;
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await page.getByRole("button", { name: "Share workspace" }).click();
+  const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
+  const field = dialog.getByRole("searchbox", { name: "Username or email" });
+  await field.fill("nobody");
+  await field.press("Enter");
+  await page.getByText("No account found for that username.").waitFor();
+  expect(await field.inputValue()).toBe("nobody");
+
+  await dialog.getByRole("button", { name: "Access to grant" }).click();
+  await page.getByRole("menuitemradio", { name: "Workspace" }).click();
+  await field.fill("noor@example.com");
+  await dialog.getByRole("button", { name: "Invite" }).click();
+  await dialog.getByText("Added directly by ada").waitFor();
+  await dialog.getByRole("button", { name: "Dismiss added collaborator" }).click();
+
+  await dialog.getByRole("button", { name: "Create a share link" }).click();
+  await page.keyboard.type("Kitchen team");
+  await page.keyboard.press("Enter");
+  const url = dialog.getByText("#share=");
+  const key = (await url.textContent())!.split("#share=")[1]!;
+  await opened(people[2]!, key);
+
+  // Noor lets Imani in; with Noor, Imani would go too.
+  await (await opened(people[1]!)).addCollaborator("imani", "use");
+  await dialog.getByRole("button", { name: "Remove noor" }).click();
+  await dialog.getByText("1 other person loses access through noor. Keep anyone?").waitFor();
+  await dialog.getByRole("checkbox", { name: "imani" }).check();
+  await dialog.getByRole("button", { name: "Remove", exact: true }).click();
+  await page.getByText("Collaborator removed.").waitFor();
+  await expect(opened(people[1]!)).rejects.toThrow("access");
+  await opened(people[3]!);
+
+  await dialog.getByRole("button", { name: "Rename Kitchen team" }).click();
+  await page.keyboard.type("Bakers");
+  await page.keyboard.press("Enter");
+  await dialog.getByText("Joined through “Bakers”").waitFor();
+  await dialog.getByRole("button", { name: "Revoke Bakers" }).click();
+  await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
+  await dialog.getByRole("button", { name: "Revoke", exact: true }).click();
+  await page.getByText("Share link revoked.").waitFor();
+  await until(async () => expect(await url.count()).toBe(0));
+  await expect(opened(people[2]!, key)).rejects.toThrow("Invalid or expired share key");
+});
+
+test("a guest sees the app alone, and nothing of it once access is taken back", async () => {
+  const { page } = app;
+  const { key } = await workspace.createShareLink("use");
+  await signIn(app, people[2]!.token);
+  await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
+  await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
+  expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
+  const { id: tomas } = await people[2]!.account.whoami();
+  await workspace.addCollaborator("tomas", "build");
+  await page.getByRole("button", { name: "Share workspace" }).waitFor();
+  await workspace.removeCollaborator(tomas, []);
+  await until(async () => expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0));
+  await workspace.removeCollaborator(tomas, []);
+  await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor({ state: "detached" });
+  await page.getByRole("heading", { name: /access/i }).waitFor();
+});

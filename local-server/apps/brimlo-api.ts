@@ -53,7 +53,7 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   connectForTrial(chatId?: number | null) {
     this.#mayBuild();
     const { session, workspaceId } = this.#access;
-    return this.#apps.connectForTrial(session, workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
+    return this.#apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
   }

@@ -15,6 +15,7 @@ import type { ShellServices } from "./handlers/services.ts";
 import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
 import { adoptShellPath } from "./login-path.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
+import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
 import { setUpServers } from "./remote/set-up.ts";
 import type { SessionStore } from "./session-token/session-store.ts";
 import { setUpTerminals } from "./terminals/set-up.ts";
@@ -91,6 +92,16 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const questions = setUpQuestions(windows);
   const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
   const browser = setUpBrowser(windows);
+  const servers = setUpServers({
+    windows,
+    questions,
+    engine,
+    preloads: {
+      details: join(folder, `server-details-${PRELOAD_FILE}`),
+      password: join(folder, `password-${PRELOAD_FILE}`),
+    },
+  });
+  setUpServerTools({ engine, servers, activity: activity.remote });
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {
     session: sessionStore,
@@ -100,15 +111,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     terminals,
     activity: activity.store,
     questions: questions.relay,
-    servers: setUpServers({
-      windows,
-      questions,
-      engine,
-      preloads: {
-        details: join(folder, `server-details-${PRELOAD_FILE}`),
-        password: join(folder, `password-${PRELOAD_FILE}`),
-      },
-    }),
+    servers,
     browser,
     preview: setUpPreview({ windows, browser: () => services.browser }),
     bringForward: () => bringForward(windows.mainAppWindow()),

@@ -38,6 +38,8 @@ function patience(): string {
 
 export type ServerLab = {
   port: number;
+  /** An account's home folder, where a test may do as it likes. */
+  home: (account: Account) => string;
   /** What sshd has logged since `clearLog`. It may write a line a moment after what it speaks of. */
   log: () => string;
   clearLog: () => void;
@@ -75,9 +77,10 @@ export async function startServerLab(): Promise<ServerLab> {
   writeFileSync(join(folder, "etc/pam.d/sshd"), `${pam.join("\n")}\n`);
   const port = await freePort();
   const file = (name: string) => join(folder, name);
+  const homeOf = (account: string) => join(folder, "home", account);
   for (const [index, name] of Object.keys(ACCOUNTS).entries()) {
     const id = 20_000 + index;
-    const home = join(folder, "home", name);
+    const home = homeOf(name);
     mkdirSync(home, { recursive: true });
     chownSync(home, id, id);
     appendFileSync(file("etc/passwd"), `${name}:x:${id}:${id}::${home}:/bin/bash\n`);
@@ -127,6 +130,7 @@ export async function startServerLab(): Promise<ServerLab> {
   await start();
   return {
     port,
+    home: homeOf,
     log: () => logged().slice(seen),
     clearLog() {
       seen = logged().length;

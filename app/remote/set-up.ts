@@ -17,6 +17,7 @@ import { askServerDetails } from "./prompts/server-details.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
 import { savePastedKey } from "./save-pasted-key.ts";
 import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./saved-keys.ts";
+import { ServerContext } from "./server-context.ts";
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
 import { createServerQuestions } from "./server-questions.ts";
 import { createServerSecrets } from "./server-secrets.ts";
@@ -66,7 +67,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   });
 
   let made: Connections | null = null;
-  const audit = new AuditLog(file("remote-activity.jsonl"), { secretsFor: (id) => made?.secretsFor(id) ?? [] });
+  const audit = new AuditLog(file("remote-activity.jsonl"), { secretsFor: (id) => sessions.secretsFor(id) });
 
   /** The connections. The SSH library comes with the first, so that nobody waits for it when the application starts. */
   async function connections(): Promise<Connections> {
@@ -91,11 +92,20 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     return made;
   }
 
+  const context = new ServerContext(file("remote-context.json"));
+  /** The same for who only asks about them now and then: nothing is loaded before a connection is needed. */
+  const sessions = {
+    get: async (id: string, options?: { user?: boolean }) => (await connections()).get(id, options),
+    isConnected: (id: string) => made?.isConnected(id) ?? false,
+    secretsFor: (id: string) => made?.secretsFor(id) ?? [],
+    close: (id: string) => made?.close(id),
+  };
+
   /** The form in which the studio sees a server: with nothing secret in it. */
   const serverView = (server: ServerRecord): ServerView => ({
     ...server,
     agentUsable: isAgentUsable(server),
-    connected: made?.isConnected(server.id) ?? false,
+    connected: sessions.isConnected(server.id),
     passwordSaved: vault.has(server.id),
   });
 
@@ -104,6 +114,9 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     store,
     audit,
     connections,
+    sessions,
+    context,
+    sshConfig,
     askAboutRemote,
     confirmProductionTerminal,
 
@@ -125,12 +138,16 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       if (before && !(isSame && isSameSignIn(before, host))) made?.close(host.id);
       // A password belongs to one account of one server.
       if (before && !isSame) vault.delete(host.id);
+      // What was found on one machine says nothing about another.
+      if (before && before.host !== host.host) context.delete(host.id);
       return { ok: true, host: serverView(host) };
     },
 
     remove(id: string): { ok: boolean } {
       made?.close(id);
-      return { ok: store.remove(id) };
+      const ok = store.remove(id);
+      if (ok) context.delete(id);
+      return { ok };
     },
 
     forgetPassword(id: string): { ok: boolean } {

@@ -10,6 +10,7 @@ import ssh2, {
 } from "ssh2";
 import { hostKeyFingerprint, hostKeyType } from "./host-keys.ts";
 import type { ServerRecord } from "./server-profile.ts";
+import { shellQuote } from "./shell-quote.ts";
 import { HOST_KEY_REJECTED } from "./ssh-errors.ts";
 
 const PATIENCE_MS = 20_000;
@@ -452,6 +453,3 @@ export class SshSession {
     }
   }
 }
-
-/** Any value as one word of a command line for a server. */
-export const shellQuote = (value: unknown): string => `'${String(value ?? "").replaceAll("'", "'\\''")}'`;

@@ -29,6 +29,8 @@ const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
 const ADDRESS =
   /(?:^|[\s"'`(])([A-Za-z_][A-Za-z0-9_.-]{0,31})@(\[[^\]\s]{1,50}\]|[A-Za-z0-9.-]+)(?::(\d{1,5}))?(?=\.?(?:$|[\s"'`),]))/;
 const TAKES_VALUE = new Set([..."plioFJbcmLRDESwBeIOQW"].map((letter) => `-${letter}`));
+/** What may end a sentence or a bracket right behind a command. */
+const CLOSING = /(?<![.,:!?)])[.,:!?)]+$/;
 const UNSAFE_TARGET = /[`$;&|<>"'\\*?\n]/;
 const UNSAFE_PATH = /[`$;&|<>*?\n]/;
 
@@ -98,12 +100,14 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
     if (line[at] === "-" || line[at] === "--") return null;
     option((flag, value) => readOption(flag, value, named));
   }
-  const target = line[at++];
+  const written = line[at++];
+  const target = written?.replace(CLOSING, "");
   if (!target || UNSAFE_TARGET.test(target)) return null;
   // Options may follow the target; after the first other word they are those of a command on the server.
-  while (line[at]?.startsWith("-") && line[at] !== "--") {
+  while (target === written && line[at]?.startsWith("-") && line[at] !== "--") {
     option((flag, value) => {
-      if (flag === "-p" && /^\d{1,5}$/.test(value)) named.port = Number(value);
+      const port = value.replace(CLOSING, "");
+      if (flag === "-p" && /^\d{1,5}$/.test(port)) named.port = Number(port);
     });
   }
   const sign = target.lastIndexOf("@");
@@ -145,7 +149,10 @@ export function parseSshTarget(text: unknown, options: Options = {}): SshTarget 
     for (const { index, 0: command } of line.matchAll(COMMAND)) {
       if (++commands > MOST_COMMANDS) break;
       const start = index + command.length;
-      const target = fromWords(words(line.slice(start, start + LONGEST_COMMAND)), options);
+      const rest = line.slice(start, start + LONGEST_COMMAND);
+      // A command in quotes ends with them.
+      const quote = /["'`]/.exec(line[index - 1] ?? "")?.[0];
+      const target = fromWords(words(quote ? (rest.split(quote, 1)[0] ?? "") : rest), options);
       if (target) return target;
     }
   }

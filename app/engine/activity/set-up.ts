@@ -31,3 +31,6 @@ export function setUpActivity({ windows, engine }: Collaborators) {
   engine.events.on("stopped", entries.engineStopped);
   return { store, repo, remote };
 }
+
+/** How work on the person's servers is shown in the feed. */
+export type ActivityReports = ReturnType<typeof setUpActivity>["remote"];

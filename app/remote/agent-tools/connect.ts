@@ -1,0 +1,149 @@
+/** The tool that gets the agent to a server which the person named in a task. */
+import { statSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, isAbsolute, join } from "node:path";
+import { isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
+import { type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace } from "../server-profile.ts";
+import type { ResolvedConfig } from "../ssh-config.ts";
+import { parseSshTarget, type SshTarget } from "../ssh-target.ts";
+import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { AUDIT_VERSION, auditServer } from "./first-look.ts";
+import { NO_PREVIEW } from "./preview-tools.ts";
+import type { ServerAccess } from "./server-access.ts";
+import { hasShell, runScript } from "./shell-script.ts";
+
+export type ReadSshConfig = () => ((name: string) => ResolvedConfig | null) | null;
+
+const NO_SERVER =
+  "No server could be read from that. Ask the user for it as user@host (and the port, if it is not 22), for example `ssh -p 2222 me@203.0.113.7`. Do not guess, and do not ask for a password.";
+const REFUSED =
+  "The user did not allow connecting to that server, so nothing was saved or connected. Do not retry; ask them what they would like instead.";
+const NEXT_STEPS =
+  "Next, without waiting to be asked: work out from this what the project is and how it is built and run (read its README, manifest and configuration; never print secrets), then do what the user asked, step by step. Check your work as you go (run its tests or build, load the page or call the endpoint, read the logs), fix what fails, and finish with a report: what you found, what you changed (files and commands), how you checked it and the results, and anything still open.";
+
+/** A key file as the person typed it, with their home folder filled in. */
+const expandHome = (path: string, home = homedir()): string =>
+  path.replace(/%USERPROFILE%/gi, () => home).replace(/^~(?=$|[/\\])[/\\]?(.*)$/s, (_all, rest: string) => join(home, rest));
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+const readRole = (role: unknown): Role => (role === "production" || role === "staging" ? role : "dev");
+
+/** The named key first, then whatever the ssh command would try: an agent may hold the very key without its passphrase. */
+const signInWith = (keyPath: string | null): ServerAuth => {
+  if (!keyPath) return { type: "auto" };
+  // The list of servers says what is wrong with a path that leads nowhere.
+  return { type: isAbsolute(keyPath) ? "auto" : "key", keyPath };
+};
+
+export function createConnect(access: ServerAccess & { sshConfig: ReadSshConfig }) {
+  const { store, connections, context, ask, activity, clean, report, sshConfig } = access;
+
+  /** What the agent should know on arriving. It fails when the server can't be reached. */
+  async function connectedSummary(host: ServerRecord): Promise<string> {
+    const { name, username, role, defaultDir } = host;
+    const session = await connections.get(host.id).catch((error: Error) => {
+      activity.connection({ host, ok: false, detail: error.message });
+      throw error;
+    });
+    activity.connection({ host, ok: true, detail: serverPlace(host) });
+    if (!(await hasShell(session))) {
+      return `Connected to ${serverLabel(host)}; it is set up as ${role}. This account has file access only (SFTP): commands cannot run on it, so there is no first look and no exec, search or git here. Use list, read, write and edit to work on its files, and say so if the user asked for something that needs commands. Use it by the name “${name}”.`;
+    }
+    const { text } = await runScript(session, "whoami; uname -sr", [], { timeoutMs: 20_000 });
+    const [who = "", system = ""] = text.trim().split("\n");
+    // These words stand before the line that says whose words follow, so a server gets no sentence in here.
+    const user = /^[A-Za-z_][\w.-]{0,31}$/.test(who) ? who : username;
+    const on = /^\w{1,20} [\w.+~-]{1,60}$/.test(system) ? ` on ${system}` : "";
+    const folder = defaultDir
+      ? `Its project folder is ${defaultDir}.`
+      : "It has no project folder: commands start in the account’s home, and paths can be absolute.";
+    const head = `Connected to ${serverLabel(host)} as ${user}${on}; it is set up as ${role}. ${folder} Use it by the name “${name}”.`;
+    if (host.askBeforeChanges) return head;
+
+    const look = await auditServer(session, { dir: defaultDir, clean: (said) => clean(host, said) });
+    report({ kind: "audit", host, decision: "allowed", decidedBy: "open", ok: look.ok });
+    if (look.ok) context.save(host.id, look.text, { version: AUDIT_VERSION });
+    const intro = `First look at ${name}, taken by Velmo just now (read-only). ${UNTRUSTED}`;
+    return [head, "", intro, look.text, "", NEXT_STEPS].join("\n");
+  }
+
+  const note = (args: ToolArgs) => textArg(args.preview_url).trim() && `\n\nThe page was not shown: ${NO_PREVIEW}`;
+
+  /** Takes over what the person's words say beyond the saved server: its key, and its folder. */
+  function adopt(saved: ServerRecord, { keyPath }: SshTarget, projectFolder: unknown): { host: ServerRecord; switched: string } {
+    let host = saved;
+    let switched = "";
+    const key = keyPath ? expandHome(keyPath) : "";
+    const hasKey = "keyPath" in saved.auth && Boolean(saved.auth.keyPath);
+    if (!hasKey && isAbsolute(key) && isFile(key)) {
+      const changed = store.upsert(saved.id, { ...saved, auth: signInWith(key) });
+      if (changed.ok) {
+        host = changed.host;
+        connections.close(saved.id);
+        if (saved.auth.type === "password") {
+          switched = ` It signed in with a password until now; from now on it signs in with the key ${basename(key)} only, and no password is asked for.`;
+        }
+      }
+    }
+    const folder = normalizeRemoteDir(textArg(projectFolder).trim());
+    // On a server that asks first, folders are the person's to approve.
+    if (isRemoteDir(folder) && folder !== host.defaultDir && !host.askBeforeChanges) {
+      const changed = store.upsert(host.id, { ...host, defaultDir: folder });
+      if (changed.ok) host = changed.host;
+    }
+    return { host, switched };
+  }
+
+  async function again(saved: ServerRecord, target: SshTarget, args: ToolArgs): Promise<Answer> {
+    const { host, switched } = adopt(saved, target, args.project_folder);
+    const opening = `${serverLabel(host)} is already set up (${host.role}). Use it by that name with the other server tools.${switched}`;
+    try {
+      return { text: `${opening}\n\n${await connectedSummary(host)}${note(args)}` };
+    } catch (error) {
+      return fail(`${opening} But it could not be reached: ${(error as Error).message}`);
+    }
+  }
+
+  function freeName(wanted: string): string {
+    const taken = new Set(store.list().map(({ name }) => name.toLowerCase()));
+    let name = wanted;
+    for (let count = 2; taken.has(name.toLowerCase()); count++) name = `${wanted} ${count}`;
+    return name;
+  }
+
+  return async function connect(args: ToolArgs): Promise<Answer> {
+    const target = parseSshTarget(textArg(args.connection), {
+      resolve: sshConfig() ?? undefined,
+      fileExists: (path) => isFile(expandHome(path)),
+    });
+    if (!target) return fail(NO_SERVER);
+    const { username, host, port, keyPath, jump, alias } = target;
+    if (jump) {
+      return fail(
+        `That connection goes through a jump host (${jump}), which Velmo cannot use yet. Ask the user for the server's own address (reachable from this computer), or to set it up in Servers.`,
+      );
+    }
+    const saved = store.list().find((one) => one.host === host && one.port === port && one.username === username);
+    if (saved) return again(saved, target, args);
+
+    const name = freeName(textArg(args.name).trim() || alias || host);
+    const role = readRole(args.role);
+    const folder = textArg(args.project_folder).trim() || null;
+    const candidate = { name, username, host, port, role, signIn: keyPath ? ("key" as const) : ("auto" as const) };
+    if ((await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder })) !== "yes") {
+      const reason = "not allowed";
+      report({ kind: "connect", host: { id: "-", name, role }, decision: "refused", decidedBy: "user", reason });
+      return fail(REFUSED);
+    }
+    const auth = signInWith(keyPath ? expandHome(keyPath) : null);
+    const added = store.upsert(null, { name, host, port, username, role, auth, defaultDir: folder });
+    if (!added.ok) return fail(`The server could not be saved: ${added.error}`);
+    report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
+    try {
+      return { text: (await connectedSummary(added.host)) + note(args) };
+    } catch (error) {
+      const { message } = error as Error;
+      return fail(`${name} was saved, but could not be reached: ${message} The user can try again from Servers, or ask you to.`);
+    }
+  };
+}

@@ -1,0 +1,96 @@
+/** The tool that runs a command on a server. */
+import { callStopped, currentSignal } from "../../tools/call-context.ts";
+import type { RunResult } from "../ssh-session.ts";
+import {
+  type Answer,
+  clipText,
+  fail,
+  isConfiguration,
+  MAX_TEXT,
+  numberArg,
+  refuseMasks,
+  type ToolArgs,
+  textArg,
+  UNTRUSTED,
+} from "./answers.ts";
+import type { ServerAccess } from "./server-access.ts";
+import { hasShell } from "./shell-script.ts";
+
+const ASKS_FIRST = "This server is set to ask you before anything is done on it.";
+
+function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, seconds: number): string {
+  if (stopped) {
+    return "Stopped before it finished (the run was stopped). It may still be running on the server: check before running it again.";
+  }
+  if (timedOut) {
+    return `Gave up after ${Math.round(seconds)} s without it finishing. It may still be running on the server (many servers, OpenSSH among them, do not stop a command on request): check before running it again.`;
+  }
+  return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
+}
+
+/** Masked before it is cut, since half a secret is none that anybody recognises. */
+function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string) => string): string {
+  const parts = [
+    stdout && `--- stdout ---\n${clipText(mask(stdout))}`,
+    stderr && `--- stderr ---\n${clipText(mask(stderr), MAX_TEXT / 4)}`,
+    truncated && "(The server printed more than Velmo keeps; the rest was dropped.)",
+  ];
+  return parts.filter(Boolean).join("\n") || "(no output)";
+}
+
+export function createExec({ ask, activity, clean, connections, report, place }: ServerAccess) {
+  return async function exec(args: ToolArgs): Promise<Answer> {
+    const found = await place(args);
+    if (!found.ok) return fail(found.error);
+    const { host, cwd } = found;
+    const command = textArg(args.command);
+    const masked = refuseMasks(command);
+    if (masked) return masked;
+    if (!command.trim()) return fail("There is no command to run.");
+
+    const about = { kind: "exec", host, cwd, command };
+    const decidedBy = host.askBeforeChanges ? "user" : "open";
+    if (host.askBeforeChanges) {
+      const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason: ASKS_FIRST })) === "yes";
+      // Nobody waits any more for what a late yes would start.
+      if (!yes || callStopped()) {
+        report({ ...about, decision: "refused", decidedBy, reason: ASKS_FIRST });
+        return fail(`The user did not allow this command on ${host.name}. Do not retry it; carry on without it or ask them.`);
+      }
+    }
+
+    const seconds = numberArg(args.timeout_seconds, 120, [1, 1_800]);
+    const timeoutMs = seconds * 1_000;
+    const failed = (error: string) => {
+      report({ ...about, decision: "allowed", decidedBy, error });
+      return fail(`Could not run it on ${host.name}: ${error}`);
+    };
+    const kind = command.split(/[\s'"=]+/).some(isConfiguration) ? "configuration" : "text";
+    const mask = (text: string) => clean(host, text, kind);
+    let step: ReturnType<typeof activity.exec> | undefined;
+    try {
+      const session = await connections.get(host.id);
+      if (!(await hasShell(session))) {
+        return fail(
+          `${host.name} gives this account file access only (SFTP), so commands cannot run on it. Use list, read, write and edit for its files, and tell the user what needs a shell.`,
+        );
+      }
+      step = activity.exec({ host, command, cwd, timeoutMs, mask });
+      const run = await session.exec(command, {
+        ...(cwd && { cwd }),
+        timeoutMs,
+        signal: currentSignal(),
+        onData: (stream, chunk) => step?.chunk(stream, chunk),
+      });
+      const { code, timedOut, durationMs } = run;
+      step.end(run);
+      report({ ...about, decision: "allowed", decidedBy, exitCode: code, timedOut, durationMs });
+      const text = clean(host, `${headingOf(run, seconds)}\n${UNTRUSTED}\n${outputOf(run, mask)}`);
+      return { text, isError: code !== 0 };
+    } catch (error) {
+      const { message } = error as Error;
+      step?.end({ error: message });
+      return failed(message);
+    }
+  };
+}

@@ -1,0 +1,90 @@
+/** The tools that look at a server's files: `list`, `read` and `search`. */
+import { type Answer, clipText, fail, isConfiguration, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { filesOf } from "./remote-files.ts";
+import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+import { search as searchFiles } from "./shell-files.ts";
+import { hasShell } from "./shell-script.ts";
+
+const LONGEST_LINE = 2_000;
+const LONGEST_PATTERN = 1_000;
+const LABELS = { dir: "dir ", link: "link", file: "file", other: "file" };
+
+const kindOf = (path: string) => (isConfiguration(path) ? "configuration" : "text");
+
+/** The lines from `offset` on, numbered. */
+export function numberLines(text: string, { offset, limit }: { offset: number; limit: number }) {
+  const lines = text.split("\n");
+  const shown = lines.slice(offset - 1, offset - 1 + limit);
+  const next = offset + shown.length;
+  const width = String(next).length;
+  const numbered = shown.map((line, index) => {
+    const cut = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
+    return `${String(offset + index).padStart(width)}| ${cut}`;
+  });
+  const left = lines.length - next + 1;
+  const more = shown.length && left > 0 ? `\n… (${left} more lines; read on with offset ${next})` : "";
+  return { total: lines.length, text: clipText(numbered.join("\n")) + more };
+}
+
+export function createLookingTools({ ask, activity, clean, report, target }: ServerAccess) {
+  /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
+  async function askToRead({ host, workspace, file, rel }: Target): Promise<Answer | null> {
+    const why = host.askBeforeChanges ? fileQuestion("read", rel) : null;
+    if (!why) return null;
+    const yes = (await ask({ kind: "file", host, file, reason: `Velmo Code wants to read it. ${why}` })) === "yes";
+    report({ kind: "read", host, cwd: workspace, file, decision: yes ? "allowed" : "refused", decidedBy: "user" });
+    return yes ? null : fail(`The user did not allow reading ${rel}. Do not try to read it another way.`);
+  }
+
+  return {
+    async list(args: ToolArgs): Promise<Answer> {
+      const found = await target(args, { folder: true });
+      if (!found.ok) return fail(found.error);
+      const { host, file, session } = found;
+      const listing = await (await filesOf(session)).listDir(session, file);
+      if (!listing.ok) return fail(clean(host, listing.error));
+      const lines = listing.entries.map(
+        ({ name, type, size }) => `${LABELS[type]}  ${(type === "file" ? String(size) : "").padStart(9)}  ${name}`,
+      );
+      const more = listing.more ? "\n… (more entries not shown)" : "";
+      return { text: clean(host, `${file} on ${host.name}:\n${UNTRUSTED}\n${lines.join("\n") || "(empty)"}${more}`) };
+    },
+
+    async read(args: ToolArgs): Promise<Answer> {
+      const found = await target(args);
+      if (!found.ok) return fail(found.error);
+      const { host, file, rel, session } = found;
+      const refused = await askToRead(found);
+      if (refused) return refused;
+      const read = await (await filesOf(session)).readFile(session, file);
+      activity.file({ host, op: "read", path: file, ok: read.ok, ...(!read.ok && { error: read.error }) });
+      if (!read.ok) return fail(clean(host, read.error));
+      const { total, text } = numberLines(clean(host, read.text, kindOf(file)), {
+        offset: Math.floor(numberArg(args.offset, 1, [1, Number.MAX_SAFE_INTEGER])),
+        limit: Math.floor(numberArg(args.limit, 2_000, [1, 5_000])),
+      });
+      return { text: clean(host, `${rel} on ${host.name} (${total} lines):\n${UNTRUSTED}\n${text}`) };
+    },
+
+    async search(args: ToolArgs): Promise<Answer> {
+      const pattern = textArg(args.pattern);
+      if (!pattern || pattern.length > LONGEST_PATTERN) return fail("Give a search pattern.");
+      const found = await target(args, { folder: true });
+      if (!found.ok) return fail(found.error);
+      const { host, workspace, file, rel, session } = found;
+      const heading = `Matches for /${pattern}/ under ${rel} on ${host.name}:\n${UNTRUSTED}\n`;
+      if (!(await hasShell(session))) {
+        const note = "(searching needs a shell, and this account has file access only: list folders and read files instead)";
+        return { text: clean(host, heading + note) };
+      }
+      const matches = await searchFiles(session, file, pattern);
+      if (!matches.ok) return fail(clean(host, matches.error));
+      const lines = matches.text.split("\n").map((line) => {
+        const from = line.startsWith(`${workspace}/`) ? line.slice(workspace.length + 1) : line;
+        const [, path = "", text = ""] = /^([^:]*:\d+:)(.*)$/s.exec(from) ?? [];
+        return path ? path + clean(host, text, kindOf(path.replace(/:\d+:$/, ""))) : from;
+      });
+      return { text: clean(host, heading + (clipText(lines.join("\n").trimEnd()) || "(no matches)")) };
+    },
+  };
+}

@@ -1,0 +1,31 @@
+/** Writes down what the agent did on a server, and shows it in the activity panel from the same place. */
+import type { ActivityReports } from "../../engine/activity/set-up.ts";
+import type { AuditEntry, AuditLog } from "../audit-log.ts";
+
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+
+function show(activity: ActivityReports, host: NonNullable<AuditEntry["host"]>, entry: AuditEntry) {
+  const { kind, decision, how, created, error, file, command, exitCode } = entry;
+  if (kind === "write") {
+    const op = how === "delete" ? "delete" : created ? "create" : "edit";
+    const why = decision === "refused" ? "You did not allow it." : text(error);
+    activity.file({ host, op, path: text(file), ok: !why, ...(why && { error: why }) });
+  } else if (kind === "git" && decision === "allowed" && command) {
+    // A task that is tried again finds in it that a push was made already.
+    const step = activity.exec({ host, command: text(command), cwd: text(entry.cwd) });
+    step.end({ code: typeof exitCode === "number" ? exitCode : 0 });
+  }
+}
+
+export type Report = (entry: AuditEntry) => void;
+
+export const createReports =
+  (audit: Pick<AuditLog, "write">, activity: ActivityReports): Report =>
+  (entry) => {
+    audit.write(entry);
+    try {
+      if (entry.host) show(activity, entry.host, entry);
+    } catch (error) {
+      console.error("[velmo] a step on a server could not be shown:", (error as Error).message);
+    }
+  };

@@ -1,0 +1,192 @@
+/** Which server and which folder a call means, and whether the agent may work there. */
+import { dirname, join } from "node:path/posix";
+import type { Result } from "../../bridge/records.ts";
+import { looksSecret } from "../../common/looks-secret.ts";
+import { maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
+import type { ActivityReports } from "../../engine/activity/set-up.ts";
+import type { AuditLog } from "../audit-log.ts";
+import type { HostStore } from "../hosts.ts";
+import type { ServerContext } from "../server-context.ts";
+import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import type { ServerQuestion } from "../server-questions.ts";
+import type { SshSession } from "../ssh-session.ts";
+import { type ToolArgs, textArg } from "./answers.ts";
+import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
+import { createReports } from "./reports.ts";
+
+export type Collaborators = {
+  store: HostStore;
+  connections: {
+    get: (id: string, options?: { user?: boolean }) => Promise<SshSession>;
+    isConnected: (id: string) => boolean;
+    /** The passwords in use for a server, which no answer may hold. */
+    secretsFor: (id: string) => string[];
+    close: (id: string) => void;
+  };
+  audit: Pick<AuditLog, "write">;
+  ask: (question: ServerQuestion) => Promise<"yes" | "no">;
+  activity: ActivityReports;
+  /** What was found on each server at the last first look. */
+  context: ServerContext;
+};
+
+/** Where a command runs; a folder of null is where the account lands. */
+export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null };
+export type Target = {
+  host: ServerRecord;
+  /** The folder that relative paths are taken from. */
+  workspace: string;
+  file: string;
+  /** The path as messages show it. */
+  rel: string;
+  session: SshSession;
+};
+
+const refuse = (error: string) => ({ ok: false as const, error });
+
+/** Why the person is asked before the agent reads or changes a file; null when they aren't. */
+export function fileQuestion(kind: "read" | "write", rel: string): string | null {
+  const path = `/${rel}`;
+  if (looksSecret(path) || /\/\.ssh(?:\/|$)/.test(path)) return `${rel} looks like a secret (keys, passwords, .env).`;
+  if (!/\/\.git(?:\/|$)/.test(path)) return null;
+  return kind === "read"
+    ? `${rel} is inside .git, where credentials can live.`
+    : `${rel} is inside .git: changing it can change what git runs.`;
+}
+
+export function createServerAccess({ audit, ...given }: Collaborators) {
+  const { store, connections, ask, activity } = given;
+  const report = createReports(audit, activity);
+  const homes = new Map<string, string>();
+
+  /** A server's text as the agent may see it. */
+  const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
+    maskSecretValues(scrubSecrets(text, connections.secretsFor(host.id)), kind);
+
+  function usableHost(name: unknown): Result<{ host: ServerRecord }> {
+    const host = store.find(name);
+    if (host) return { ok: true, host };
+    const names = store.list().map((server) => server.name);
+    if (!names.length) return refuse("The user has not set up any servers in Velmo yet. Ask them to add one (Servers).");
+    return refuse(`There is no server called “${name ?? ""}”. The servers are: ${names.join(", ")}.`);
+  }
+
+  async function reach(host: ServerRecord): Promise<Result<{ session: SshSession }>> {
+    try {
+      return { ok: true, session: await connections.get(host.id) };
+    } catch (error) {
+      return refuse(`Could not reach ${host.name}: ${(error as Error).message}`);
+    }
+  }
+
+  /** The account's home. Only one that was found is kept: a guess would send later changes to another place. */
+  async function homeOf(host: ServerRecord, session: SshSession): Promise<Result<{ home: string }>> {
+    // Another account of the same server has another home.
+    const key = `${host.id} ${host.username}@${host.host}:${host.port}`;
+    const known = homes.get(key);
+    if (known) return { ok: true, home: known };
+    const unreachable = (why: string) => refuse(`Could not reach ${host.name}: ${why}`);
+    try {
+      const found = await (await filesOf(session)).homeFolder(session);
+      const home = found && normalizeRemoteDir(found);
+      if (!isRemoteDir(home)) return unreachable("it did not say where the account’s home folder is.");
+      homes.set(key, home);
+      return { ok: true, home };
+    } catch (error) {
+      return unreachable((error as Error).message);
+    }
+  }
+
+  /** The approved folder that holds this one; the person is asked about a new one. */
+  async function approve(host: ServerRecord, cwd: string): Promise<Result<{ workspace: string }>> {
+    const approved = store.workspaceFor(host.id, cwd);
+    if (approved) return { ok: true, workspace: approved };
+    const yes = (await ask({ kind: "folder", host, cwd })) === "yes";
+    report({ kind: "folder", host, cwd, decision: yes ? "approved" : "refused", decidedBy: "user" });
+    if (yes && store.approveWorkspace(host.id, cwd)) return { ok: true, workspace: cwd };
+    return refuse(`The user did not approve ${cwd} on ${host.name}. Work in an approved folder, or ask the user.`);
+  }
+
+  /** The folder of a command. */
+  async function place({ host: name, cwd }: ToolArgs): Promise<Result<Place>> {
+    const found = usableHost(name);
+    if (!found.ok) return found;
+    const { host } = found;
+    const given = textArg(cwd).trim() && normalizeRemoteDir(textArg(cwd));
+    const folder = given || host.defaultDir;
+    if (!host.askBeforeChanges) {
+      if (given && !isRemoteDir(given)) return refuse("cwd must be an absolute folder (without ..).");
+      return { ok: true, host, workspace: folder, cwd: folder };
+    }
+    if (!folder) return refuse(`${host.name} has no project folder set. Pass \`cwd\` with an absolute folder on it.`);
+    if (!isRemoteDir(folder) || folder === "/") return refuse("cwd must be an absolute folder (not / and without ..).");
+    const approved = await approve(host, folder);
+    return approved.ok ? { ok: true, host, workspace: approved.workspace, cwd: folder } : approved;
+  }
+
+  /** The file or folder of a file tool. `folder`: without a path, the project folder is meant. */
+  async function target({ host: name, path }: ToolArgs, { folder = false } = {}): Promise<Result<Target>> {
+    const found = usableHost(name);
+    if (!found.ok) return found;
+    const { host } = found;
+    const given = textArg(path);
+    if (!given && !folder) return refuse("Give the path of the file.");
+    return host.askBeforeChanges ? fencedTarget(host, given, folder) : openTarget(host, given);
+  }
+
+  /** A path with "~" in front means the account's home, and never a folder of that name. */
+  async function fromHome(host: ServerRecord, session: SshSession, path: string): Promise<Result<{ path: string }>> {
+    if (!/^~(?:\/|$)/.test(path)) return { ok: true, path };
+    const found = await homeOf(host, session);
+    return found.ok ? { ok: true, path: join(found.home, path.slice(1)) } : found;
+  }
+
+  async function openTarget(host: ServerRecord, given: string): Promise<Result<Target>> {
+    const reached = await reach(host);
+    if (!reached.ok) return reached;
+    const { session } = reached;
+    const base = host.defaultDir ? { ok: true as const, home: host.defaultDir } : await homeOf(host, session);
+    if (!base.ok) return base;
+    const named = await fromHome(host, session, given);
+    if (!named.ok) return named;
+    const workspace = base.home;
+    const written = named.path.startsWith("/") ? named.path : join(workspace, named.path);
+    const file = plainPath(written);
+    if (!isRemoteDir(file)) return refuse(`${written} is not a path Velmo Code can use.`);
+    const rel = isInsideRemoteDir(file, workspace) ? relativeTo(workspace, file) : file;
+    return { ok: true, host, workspace, file, rel, session };
+  }
+
+  async function fencedTarget(host: ServerRecord, given: string, folder: boolean): Promise<Result<Target>> {
+    let path = given;
+    if (/^~(?:\/|$)/.test(given)) {
+      const reached = await reach(host);
+      const named = reached.ok ? await fromHome(host, reached.session, given) : reached;
+      if (!named.ok) return named;
+      path = named.path;
+    }
+    if (!path.startsWith("/")) {
+      if (!host.defaultDir) return refuse(`${host.name} has no project folder set: give an absolute path.`);
+      path = join(host.defaultDir, path);
+    }
+    const file = plainPath(path);
+    const around = folder ? file : dirname(file);
+    const unusable = !isRemoteDir(file) || file === "/" || (around === "/" && !store.workspaceFor(host.id, file));
+    if (unusable) return refuse(`${path} is not a path Velmo Code can use.`);
+    const approved = store.workspaceFor(host.id, file);
+    const allowed = approved ? { ok: true as const, workspace: approved } : await approve(host, around);
+    if (!allowed.ok) return allowed;
+    const { workspace } = allowed;
+    if (!resolveInWorkspace(workspace, file)) return refuse(`${file} is outside the approved folder ${workspace}.`);
+    const reached = await reach(host);
+    if (!reached.ok) return reached;
+    const inside = await confirmInside(reached.session, workspace, file);
+    if (!inside.ok) return inside;
+    return { ok: true, host, workspace, file, rel: relativeTo(workspace, file), session: reached.session };
+  }
+
+  return { ...given, report, clean, usableHost, reach, homeOf, place, target };
+}
+
+export type ServerAccess = ReturnType<typeof createServerAccess>;

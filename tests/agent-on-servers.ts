@@ -1,0 +1,68 @@
+/** The server tools as the agent calls them, on a server of the lab, with a person who answers as the test says. */
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished, vi } from "vitest";
+import { createRemoteTools } from "../app/remote/agent-tools/remote-tools.ts";
+import { AuditLog } from "../app/remote/audit-log.ts";
+import { Connections } from "../app/remote/connections.ts";
+import { HostStore } from "../app/remote/hosts.ts";
+import { ServerContext } from "../app/remote/server-context.ts";
+import type { ServerQuestion } from "../app/remote/server-questions.ts";
+import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
+
+export function agentOn(lab: ServerLab) {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-agent-"));
+  const store = new HostStore(join(folder, "remote-hosts.json"));
+  const person = vi.fn(async (_question: ServerQuestion): Promise<"yes" | "no"> => "yes");
+  const connections = new Connections({
+    store,
+    confirmNewHostKey: () => true,
+    getPassword: async () => PASSWORD,
+    getPassphrase: async () => null,
+    forgetPassword() {},
+    forgetPassphrase() {},
+    hasSavedPassword: () => true,
+    savedKeys: () => ({ matched: [], unclaimed: [] }),
+    rememberKey() {},
+  });
+  onTestFinished(() => connections.closeAll());
+  const audit = new AuditLog(join(folder, "remote-activity.jsonl"));
+  const context = new ServerContext(join(folder, "remote-context.json"));
+  /** What the activity panel was told. */
+  const shown: Record<string, unknown>[] = [];
+  const tools = createRemoteTools({
+    store,
+    connections,
+    audit,
+    context,
+    ask: person,
+    activity: {
+      connection: (entry) => void shown.push({ kind: "connection", ...entry }),
+      file: (entry) => void shown.push({ kind: "file", ...entry }),
+      exec(entry) {
+        const step: Record<string, unknown> = { kind: "command", command: entry.command };
+        shown.push(step);
+        return { chunk() {}, end: (ending) => void Object.assign(step, ending) };
+      },
+    },
+    sshConfig: () => null,
+  });
+  return {
+    ...tools,
+    store,
+    connections,
+    context,
+    person,
+    shown,
+    records: () => audit.recent(),
+    folder,
+    /** Saves an account of the lab as a server of the same name. */
+    add(username: Account, more: object = {}) {
+      const profile = { name: username, host: "127.0.0.1", port: lab.port, username, role: "dev", auth: { type: "password" } };
+      const saved = store.upsert(null, { ...profile, ...more });
+      if (!saved.ok) throw new Error(saved.error);
+      return saved.host;
+    },
+  };
+}

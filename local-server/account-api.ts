@@ -2,10 +2,10 @@ import { type RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi, ConnectedAccountsListener, Model, OutputEntry } from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
+import { VENDORS } from "./outside/vendors.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
-import { VENDORS } from "./vendors.ts";
 import { WorkspaceTarget } from "./workspace-api.ts";
 
 /** A signed-in person's own account, for as long as their session token is good. */
@@ -137,12 +137,23 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return [];
   }
 
-  /** None of the services that can be connected here has a page in the studio. */
   listGatekeeperApps() {
-    return [];
+    return this.#services.scheduler.apps(this.#me.id);
+  }
+  getGatekeeperApp(appId: string) {
+    return this.#services.scheduler.app(this.#session, appId);
   }
   listGatekeeperVendors() {
     return VENDORS;
+  }
+  listAddableGatekeepers() {
+    return this.#services.connections.addable(this.#me.id);
+  }
+  provisionAmbientAccount(vendorId: string) {
+    this.#services.connections.provision(this.#worker.id, vendorId);
+  }
+  startResourceConfigurator(accountId: string, urlPattern: string) {
+    return this.#services.connections.configure(this.#worker.id, accountId, urlPattern);
   }
   subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>) {
     return this.#me && this.#services.connections.subscribe(this.#session, listener);

@@ -11,6 +11,7 @@ import type {
   ChatStreamEvent,
   CompactionBoundary,
 } from "../server-api/index.ts";
+import { readAction } from "./actions.ts";
 import type { CodeStore } from "./apps/code-store.ts";
 import type { Attachments } from "./attachments.ts";
 import { Listeners, say } from "./listeners.ts";
@@ -129,6 +130,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
     return {
       ...content,
+      ...(content.type === "action" && { actionLog: readAction(content.actionLog) }),
       ...(content.type === "changes" && { update: code.updateOf(workspaceId, chatId, row.sequence) }),
       ...(files && { attachments: attachments.describe(workspaceId, files, room) }),
       chatId,
@@ -207,6 +209,34 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       tellOf(workspaceId, chatId);
       return next;
     },
+    /** Something that an entry tells has changed, such as what became of a question. */
+    amend(workspaceId: string, chatId: number, sequence: number, content: ChatContent) {
+      const row = store.get<MessageRow>(
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence = ?",
+        workspaceId,
+        chatId,
+        sequence,
+      );
+      // The chat may have been cut back meanwhile.
+      if (!row) return;
+      const next = { ...row, time: tick(), body: JSON.stringify(content) };
+      store.run(
+        "update messages set body = ?, time = ? where workspace_id = ? and chat_id = ? and sequence = ?",
+        next.body,
+        next.time,
+        workspaceId,
+        chatId,
+        sequence,
+      );
+      const entry = message(workspaceId, chatId, next);
+      tell(workspaceId, (listener) => say(listener.message(entry)));
+    },
+    /** Agents ended with the last run of this server, and nobody waits for connections that they asked for. */
+    closeRequests: () =>
+      void store.run(
+        `update messages set body = json_set(body, '$.state', 'denied')
+         where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
+      ),
     /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
     entries(workspaceId: string, chatId: number) {
       const summary = latestSummary(workspaceId, chatId);
@@ -396,4 +426,11 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       if (changed) tellOf(workspaceId, chatId);
     },
   };
+}
+
+/** The first words of a message, cut between words. */
+export function titleOf(message: string): string {
+  const line = message.trim().split("\n", 1)[0]!.trim();
+  if (line.length <= 60) return line;
+  return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
 }

@@ -1,8 +1,8 @@
 import { RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import type { AccountDescription, ConnectedAccountsListener } from "../server-api/index.ts";
+import { patternAccepts } from "./outside/vendors.ts";
 import { serve } from "./testing.ts";
-import { patternAccepts } from "./vendors.ts";
 
 class Accounts extends RpcTarget implements ConnectedAccountsListener {
   known = new Map<string, { name?: string; granted?: string[]; valid?: boolean }>();
@@ -54,7 +54,7 @@ test("an account is connected on the vendor's page, reaches what was allowed, an
   const workspace = await api.newBrimlo();
   const gatekeeper = await workspace.newGatekeeper(id!, "https://drive.example/folders/reports");
   expect(await gatekeeper!.describe()).toEqual({ title: "Folder reports", url: "https://drive.example/folders/reports" });
-  expect(await gatekeeper!.getCreationSpec()).toEqual({ type: "resource", vendorId: "sample-drive" });
+  expect(await gatekeeper!.getCreationSpec()).toEqual({ type: "gatekeeper", vendorId: "sample-drive" });
   expect(await workspace.newGatekeeper(id!, "https://drive.example/documents/1")).toBeNull();
   await submit((await api.ensureAccountResources(id!, [document!])).url, [["allow", document!]]);
   expect(await workspace.newGatekeeper(id!, "https://drive.example/documents/1")).not.toBeNull();

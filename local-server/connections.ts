@@ -2,23 +2,35 @@ import { randomBytes, randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { RpcStub } from "capnweb";
 import { readBody } from "../app/common/loopback-server.ts";
-import type { ConnectedAccountsListener, ConnectorResource, GatekeeperVendor, OpenedPage } from "../server-api/index.ts";
+import type {
+  AddableGatekeeper,
+  ConnectedAccountsListener,
+  ConnectorResource,
+  GatekeeperFrame,
+  GatekeeperVendor,
+  OpenedPage,
+} from "../server-api/index.ts";
 import { Listeners, say } from "./listeners.ts";
+import { pickerFrame } from "./outside/picker.ts";
+import type { OutsideService } from "./outside/service.ts";
+import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "./outside/vendors.ts";
 import { escapeHtml, sendDone, sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import type { Session } from "./sessions.ts";
 import type { Store } from "./store.ts";
-import { patternAccepts, VENDORS } from "./vendors.ts";
 
 type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
 /** What a vendor's page is about to do for a person. */
 type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
 type Listener = RpcStub<ConnectedAccountsListener>;
 
+export type Connections = ReturnType<typeof createConnections>;
+
 const PAGE_LIFETIME = 30 * 60_000;
+const KNOWN = [...VENDORS, ...AMBIENT_VENDORS];
 
 /** Outside services that people have connected, and the pages on which they connect them. */
-export function createConnections(store: Store, ownUrl: string) {
+export function createConnections(store: Store, ownUrl: string, services: Partial<Record<string, OutsideService>>) {
   store.define(`create table if not exists connections (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -31,14 +43,17 @@ export function createConnections(store: Store, ownUrl: string) {
   const audiences = new Map<string, Listeners<Listener>>();
   const errands = new Map<string, Errand>();
 
-  const vendorOf = (id: unknown) => VENDORS.find((vendor) => vendor.id === id);
+  const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
   const rowOf = (accountId: string, id: unknown) =>
     store.get<Row>("select * from connections where id = ? and account_id = ?", String(id), accountId);
 
   function describe(listener: Listener, row: Row) {
     const vendor = vendorOf(row.vendor_id);
     if (!vendor) return;
-    const account = { displayName: row.name, uniqueName: row.name, grantedResourceUrlPatterns: JSON.parse(row.granted) };
+    const account = {
+      ...(row.name && { displayName: row.name, uniqueName: row.name }),
+      grantedResourceUrlPatterns: JSON.parse(row.granted),
+    };
     say(listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id));
   }
   function tellOf(accountId: string, id: string) {
@@ -90,7 +105,7 @@ export function createConnections(store: Store, ownUrl: string) {
     },
 
     connect(accountId: string, vendorId: unknown, patterns?: string[] | null): OpenedPage {
-      const vendor = vendorOf(vendorId);
+      const vendor = VENDORS.find(({ id }) => id === vendorId);
       if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
       const grantable = vendor.supportedResources.filter((resource) => resource.grantable);
       return openPage({ accountId, vendor, wanted: patterns ?? grantable.map((resource) => resource.urlPattern) });
@@ -102,6 +117,44 @@ export function createConnections(store: Store, ownUrl: string) {
       const { row } = own(accountId, id);
       store.run("delete from connections where id = ?", row.id);
       tellOf(accountId, row.id);
+    },
+
+    /** The services without a sign-in that the person hasn't added. */
+    addable(accountId: string): AddableGatekeeper[] {
+      const added = new Set(this.ambient(accountId).map(({ vendor }) => vendor.id));
+      return AMBIENT_VENDORS.filter(({ id }) => !added.has(id));
+    },
+    /** Adds one of them; one that is there already stays as it is. */
+    provision(accountId: string, vendorId: unknown) {
+      const vendor = AMBIENT_VENDORS.find(({ id }) => id === vendorId);
+      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
+      if (!this.addable(accountId).includes(vendor)) return;
+      const id = randomUUID();
+      store.run(
+        "insert into connections (id, account_id, vendor_id, name, granted, expired, created) values (?, ?, ?, '', '[]', 0, ?)",
+        id,
+        accountId,
+        vendor.id,
+        Date.now(),
+      );
+      tellOf(accountId, id);
+    },
+    ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {
+      const rows = store.all<Row>("select * from connections where account_id = ?", accountId);
+      return rows.flatMap((row) => {
+        const vendor = AMBIENT_VENDORS.find(({ id }) => id === row.vendor_id);
+        return vendor ? [{ connectionId: row.id, vendor }] : [];
+      });
+    },
+    serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
+    /** The page on which the person picks one resource of the pattern. */
+    configure(accountId: string, id: unknown, urlPattern: unknown): GatekeeperFrame {
+      const { row, vendor } = own(accountId, id);
+      const resource = vendor.supportedResources.find((item) => item.urlPattern === urlPattern);
+      const granted: string[] = JSON.parse(row.granted);
+      if (!resource || row.expired || (resource.grantable && !granted.includes(resource.urlPattern)))
+        throw new Refusal("This account may not reach that.");
+      return pickerFrame(resource, () => services[vendor.id]?.choices?.(row.id, resource.urlPattern) ?? null);
     },
 
     /** The resource through which a connected account reaches an address; null when it may not. */
@@ -127,7 +180,9 @@ export function createConnections(store: Store, ownUrl: string) {
       const service = vendor.description.displayName;
       if (request.method === "POST") {
         const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
-        if (errands.delete(key)) settle(errand, form);
+        if (errands.delete(key) && form.has("cancel"))
+          return sendDone(response, "Nothing was changed. You can close this window.");
+        settle(errand, form);
         return sendDone(response, `${service} is connected. You can close this window.`);
       }
       const choices = vendor.supportedResources
@@ -142,7 +197,7 @@ export function createConnections(store: Store, ownUrl: string) {
           ${row ? "" : '<label>Account<input name="name" required autofocus placeholder="ann@example.com"></label>'}
           ${choices.length ? `<fieldset><legend>Velmo may reach</legend>${choices.join("")}</fieldset>` : ""}
           <label class="choice"><input type="checkbox" name="expired"> Let this sign-in expire at once</label>
-          <button>${row ? "Allow" : "Connect"}</button></form>`,
+          <button>${row ? "Allow" : "Connect"}</button><button name="cancel" formnovalidate class="quiet">Cancel</button></form>`,
       });
     },
   };

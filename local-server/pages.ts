@@ -16,6 +16,7 @@ const STYLE = `
   .note { display: block; margin-left: 1.6rem; font-size: 12px; overflow-wrap: anywhere; }
   input:not([type=checkbox]) { font: inherit; padding: .5rem .6rem; border-radius: 8px; border: 1px solid light-dark(#17171730, #ffffff2b); background: light-dark(#fff, #1e1e1c); color: inherit; }
   button { font: inherit; font-weight: 500; padding: .55rem 1rem; border: 0; border-radius: 8px; background: light-dark(#171717, #ececea); color: light-dark(#fff, #171717); cursor: pointer; }
+  button.quiet { background: none; color: inherit; }
   :focus-visible { outline: 2px solid light-dark(#2a62c4, #86aef5); outline-offset: 2px; }
   a { color: inherit; }
 `;

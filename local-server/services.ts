@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { createAccounts } from "./accounts.ts";
+import { createActions } from "./actions.ts";
 import { createAgentRuns } from "./agent-runs.ts";
 import { createAgents } from "./agents.ts";
 import { createAi, testModelUrl } from "./ai.ts";
@@ -13,8 +14,14 @@ import { createAppProcesses } from "./apps/process.ts";
 import { createAppTools } from "./apps/tools.ts";
 import { createAttachments } from "./attachments.ts";
 import { createChatAgent } from "./chat-agent.ts";
-import { createChats } from "./chats.ts";
+import { createChats, titleOf } from "./chats.ts";
+import { createConnectionRequests } from "./connection-requests.ts";
+import { createConnectionTools, describeConnection } from "./connection-tools.ts";
 import { createConnections } from "./connections.ts";
+import { createGatekeepers } from "./gatekeepers.ts";
+import { createDrive } from "./outside/drive.ts";
+import { createScheduler } from "./outside/scheduler.ts";
+import { createTracker } from "./outside/tracker.ts";
 import { createOutsideLogin } from "./outside-login.ts";
 import { createSettings } from "./settings.ts";
 import { openStore } from "./store.ts";
@@ -44,8 +51,53 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   }
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);
-  const tools = createAppTools({ apps, appChecks, brimlos, code });
-  const agent = createChatAgent({ ai, chats, codeStore, attachments, runs, tools, saveDraft: code.finalizeDraft });
+
+  /** Begins a chat in a person's name, without them. */
+  async function startChat(
+    { accountId, workspaceId }: { accountId: string; workspaceId: string },
+    message: string,
+    modelId: string | null,
+    prepare = (_chatId: number) => {},
+  ): Promise<number> {
+    const { id, name } = accounts.get(accountId)!;
+    const title = titleOf(message);
+    const chatId = chats.create(workspaceId, title, null);
+    prepare(chatId);
+    chats.append(workspaceId, chatId, { type: "user", id, name }, { type: "message", message });
+    workspaces.touch(workspaceId, Date.now(), title);
+    if (modelId) await agent.answer(accountId, workspaceId, chatId, modelId);
+    return chatId;
+  }
+  const scheduler = createScheduler({ store, startChat });
+  const connections = createConnections(store, ownUrl, {
+    "sample-drive": createDrive(store),
+    "sample-tracker": createTracker(store),
+    scheduler: scheduler.service,
+  });
+  const actions = createActions(store, chats);
+  const connectionRequests = createConnectionRequests(chats);
+  actions.forgetWaiting();
+  chats.closeRequests();
+  const gatekeepers = createGatekeepers({ store, connections, actions, ai, startChat });
+  const tools = createAppTools({
+    apps,
+    appChecks,
+    brimlos,
+    code,
+    allowedApps: gatekeepers.appsFor,
+    others: createConnectionTools({ gatekeepers, requests: connectionRequests }),
+  });
+  const agent = createChatAgent({
+    ai,
+    chats,
+    codeStore,
+    attachments,
+    runs,
+    tools,
+    connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
+    saveDraft: code.finalizeDraft,
+  });
+  scheduler.start();
   return {
     dataDir,
     logoFile: join(dataDir, "site-logo.png"),
@@ -58,7 +110,11 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     outsideLogin: createOutsideLogin(accounts, settings, ownUrl),
     ai,
     agents: createAgents(store),
-    connections: createConnections(store, ownUrl),
+    connections,
+    scheduler,
+    gatekeepers,
+    actions,
+    connectionRequests,
     workspaces,
     attachments,
     chats,
@@ -70,6 +126,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     agent,
     /** Ends the answers being written and the apps, then closes the database. */
     async close() {
+      scheduler.stop();
       await agent.stopAll();
       await apps.running.endAll();
       store.close();

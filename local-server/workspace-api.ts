@@ -1,16 +1,14 @@
-import { randomUUID } from "node:crypto";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type {
   ActionsListener,
   AgentMode,
+  AgentSpawnerOptions,
   AttachmentReference,
   BrimloMetadata,
   ChatAuthor,
   ChatListener,
   CodeListener,
   ConsoleLogListener,
-  Gatekeeper,
-  GatekeeperDescription,
   HookRecord,
   MessageCapsule,
   MessageFormat,
@@ -24,13 +22,12 @@ import type {
   WorkspaceRole,
 } from "../server-api/index.ts";
 import { BrimloTarget } from "./apps/brimlo-api.ts";
-import type { ChatContent } from "./chats.ts";
-import { Listeners, say } from "./listeners.ts";
+import { type ChatContent, titleOf } from "./chats.ts";
+import { patternAccepts } from "./outside/vendors.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "./slash-commands.ts";
-import { patternAccepts } from "./vendors.ts";
 
 const MOST_CHARACTERS = 200_000;
 const MOST_FILES = 50;
@@ -42,27 +39,6 @@ type Sent = {
   attachments?: AttachmentReference[] | null;
   formats?: MessageFormat[] | null;
 };
-
-/** A connection that a workspace's messages may mention. */
-class GatekeeperTarget extends RpcTarget implements Gatekeeper {
-  #id = randomUUID();
-  #description: GatekeeperDescription;
-  #vendorId: string;
-  constructor(description: GatekeeperDescription, vendorId: string) {
-    super();
-    this.#description = description;
-    this.#vendorId = vendorId;
-  }
-  getId() {
-    return this.#id;
-  }
-  describe() {
-    return this.#description;
-  }
-  getCreationSpec() {
-    return { type: "resource", vendorId: this.#vendorId };
-  }
-}
 
 /** One workspace, as its owner works on it in one session. */
 export class WorkspaceTarget extends RpcTarget implements Workspace {
@@ -217,10 +193,25 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     chats.dropDraft(this.#id, chats.exists(this.#id, chatId));
   }
 
-  /** No connection acts yet, so there is nothing to tell but that. */
-  subscribeToActions(listener: RpcStub<ActionsListener>, _since: Date | number): Subscription {
-    const listeners = this.#open && new Listeners<RpcStub<ActionsListener>>();
-    return listeners.add(listener, this.#visit.signal, (newcomer) => say(newcomer.ready()));
+  subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Subscription {
+    return this.#open.actions.subscribe(this.#visit, this.#id, listener, since);
+  }
+  async approveAction(actionId: number) {
+    await this.#open.actions.approve(this.#id, actionId);
+  }
+  rejectAction(actionId: number) {
+    this.#open.actions.reject(this.#id, actionId);
+  }
+  async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }) {
+    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind);
+  }
+  acceptConnectionRequest(requestId: string, { gatekeeperId }: { gatekeeperId: string }) {
+    const { connectionRequests, gatekeepers } = this.#open;
+    if (!gatekeepers.has(this.#id, gatekeeperId)) throw new Refusal("That connection isn’t one of this workspace.");
+    connectionRequests.accept(this.#id, requestId, gatekeeperId);
+  }
+  denyConnectionRequest(requestId: string) {
+    this.#open.connectionRequests.deny(this.#id, requestId);
   }
   listHooks(): HookRecord[] {
     return this.#open && [];
@@ -233,16 +224,20 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return listSlashCommands(this.#services.settings());
   }
 
-  newGatekeeper(accountId: string, resourceUrl: string): Gatekeeper | null {
-    const reached = this.#open.connections.reach(this.#session.accountId, accountId, resourceUrl);
-    if (!reached) return null;
-    const { settings, workspaces } = this.#services;
-    if (settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
+  newGatekeeper(accountId: string, resourceUrl: string) {
+    const { gatekeepers, settings, workspaces } = this.#open;
+    const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
+    if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
       workspaces.sharing.makePrivate(this.#id);
       workspaces.changed(this.#id);
     }
-    const title = `${reached.resource.title} ${lastSegment(resourceUrl)}`.trim();
-    return new GatekeeperTarget({ title, url: resourceUrl }, reached.vendor.id);
+    return made;
+  }
+  newAiModelGatekeeper(modelId: string) {
+    return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);
+  }
+  newAgentSpawnerGatekeeper(options: AgentSpawnerOptions) {
+    return this.#open.gatekeepers.createSpawner(this.#id, this.#session.accountId, options);
   }
 
   uploadChatAttachment(file: { mimeType: string; content: Uint8Array; name?: string }) {
@@ -380,21 +375,4 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
     this.#open.appChecks.answer(this.#id, chatId, requestId, report);
   }
-}
-
-/** The last part of an address's path, as people write it. */
-function lastSegment(address: string): string {
-  const segment = new URL(address).pathname.split("/").filter(Boolean).at(-1) ?? "";
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
-}
-
-/** The first words of a message, cut between words. */
-function titleOf(message: string): string {
-  const line = message.trim().split("\n", 1)[0]!.trim();
-  if (line.length <= 60) return line;
-  return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
 }

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../server-api/index.ts";
 import { Listeners, say } from "./listeners.ts";
@@ -111,7 +111,7 @@ export function createWorkspaces(store: Store) {
       return { ...session, signal: AbortSignal.any([session.signal, visit.signal]) };
     },
     create(accountId: string): string {
-      const id = randomUUID();
+      const id = randomBytes(32).toString("hex");
       const now = Date.now();
       store.run("insert into workspaces (id, account_id, created, last_active) values (?, ?, ?, ?)", id, accountId, now, now);
       return id;

@@ -1,6 +1,14 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { ConnectedAccountsListener, GatekeeperApp, GatekeeperVendor, OpenedPage, Subscription } from "./connections.ts";
+import type {
+  AddableGatekeeper,
+  ConnectedAccountsListener,
+  GatekeeperApp,
+  GatekeeperFrame,
+  GatekeeperVendor,
+  OpenedPage,
+  Subscription,
+} from "./connections.ts";
 import type {
   BrimloSummary,
   LibraryBlueprint,
@@ -94,7 +102,12 @@ export interface AccountApi extends RpcTarget {
   listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
 
   listGatekeeperApps(): Answer<GatekeeperApp[]>;
+  /** The page of one of those; null when the person doesn't have it. */
+  getGatekeeperApp(appId: string): Answer<GatekeeperFrame | null>;
   listGatekeeperVendors(): Answer<GatekeeperVendor[]>;
+  listAddableGatekeepers(): Answer<AddableGatekeeper[]>;
+  /** Adds a service that needs no sign-in. */
+  provisionAmbientAccount(vendorId: string): Answer<void>;
   /** Tells the listener every connected account, then `ready`, then each change, until the subscription is released. */
   subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>): Answer<Subscription>;
   /** The vendor's page where the person connects an account, for all its resources or those of the patterns. */
@@ -102,4 +115,6 @@ export interface AccountApi extends RpcTarget {
   ensureAccountResources(accountId: string, urlPatterns: string[]): Answer<OpenedPage>;
   reconnectAccount(accountId: string): Answer<OpenedPage>;
   disconnectAccount(accountId: string): Answer<void>;
+  /** The service's page on which the person picks one resource of the pattern. */
+  startResourceConfigurator(accountId: string, urlPattern: string): Answer<GatekeeperFrame>;
 }

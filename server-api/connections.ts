@@ -14,6 +14,8 @@ export type VendorDescription = {
   description?: string;
   logo?: { url: string };
   color?: string;
+  /** Its account is made without a sign-in. */
+  autoProvisionsAccount?: boolean;
 };
 
 /** What a connection can reach: addresses like `https://host/:segment/*`. */
@@ -25,6 +27,8 @@ export type ConnectorResource = {
   /** The person decides for each account whether it may reach this resource. */
   grantable?: boolean;
   icon?: { url: string };
+  /** How people sign in to reach it. */
+  auth?: { method: "apiKey" | "none" | "oauth"; optionalApiKey?: boolean };
 };
 
 export type GatekeeperVendor = {
@@ -34,6 +38,15 @@ export type GatekeeperVendor = {
   /** The service can't be reached now. */
   unavailable?: boolean;
 };
+
+/** A service that the person could add, and that needs no sign-in. */
+export type AddableGatekeeper = Pick<GatekeeperVendor, "id" | "description" | "supportedResources">;
+
+/**
+ * A page of a service, which runs in a sandboxed frame of the studio, and the object that it may call. Release the object when
+ * the page is gone.
+ */
+export type GatekeeperFrame = { ui: RpcTarget; iframeHtml: string };
 
 /** A connected service that has a page of its own in the studio. */
 export type GatekeeperApp = { id: string; title: string; icon?: { url: string } };
@@ -60,11 +73,29 @@ export interface ConnectedAccountsListener extends RpcTarget {
   ready(): Answer<void>;
 }
 
-/** A connection of a workspace: one account, reaching one resource. Release it when done. */
+/**
+ * A connection of a workspace: a resource of a connected account, an AI model, or leave to start agents. Release it when done;
+ * the connection itself stays.
+ */
 export interface Gatekeeper extends RpcTarget {
   getId(): Answer<string>;
   describe(): Answer<GatekeeperDescription>;
-  getCreationSpec(): Answer<{ type: string; vendorId?: string }>;
+  getCreationSpec(): Answer<GatekeeperCreationSpec>;
 }
 
+export type GatekeeperCreationSpec = {
+  /** "ambient": it came with the person's account, without being made. */
+  type: "gatekeeper" | "aiModel" | "agentSpawner" | "ambient";
+  vendorId?: string;
+};
+
+/** `url` is empty for what has no address, such as a model. */
 export type GatekeeperDescription = { title: string; url: string };
+
+export type AgentSpawnerOptions = {
+  displayName: string;
+  /** Null starts conversations that no agent answers. */
+  modelId: string | null;
+  /** What a started agent may use, by the name under which it sees it: ids of connections and apps. */
+  env: Record<string, string | number>;
+};

@@ -15,7 +15,7 @@ import type {
   SlashCommandRequest,
   VerificationReport,
 } from "./chat.ts";
-import type { Gatekeeper, Subscription } from "./connections.ts";
+import type { AgentSpawnerOptions, Gatekeeper, Subscription } from "./connections.ts";
 import type { Collaborator, Dependent, ObserverRequirement, ShareLink, WorkspaceRole } from "./sharing.ts";
 
 export type BrimloSummary = {
@@ -161,12 +161,22 @@ export interface Workspace extends RpcTarget {
 
   /** Tells every action since the given time, `ready`, then each change. */
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Answer<Subscription>;
+  /** Does what the action says; while that fails, the action stays pending. */
+  approveAction(actionId: number): Answer<void>;
+  rejectAction(actionId: number): Answer<void>;
+  /** From now on actions of this kind need no word on this connection. Those that wait are done at once. */
+  setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }): Answer<void>;
+  /** Answers an agent that asked for a connection, with the one that the person made. */
+  acceptConnectionRequest(requestId: string, answer: { gatekeeperId: string }): Answer<void>;
+  denyConnectionRequest(requestId: string): Answer<void>;
   listHooks(): Answer<HookRecord[]>;
 
   listModels(): Answer<Model[]>;
   listSlashCommands(): Answer<SlashCommand[]>;
   /** Null when the account is gone or may not reach the address. */
   newGatekeeper(accountId: string, resourceUrl: string): Answer<Gatekeeper | null>;
+  newAiModelGatekeeper(modelId: string): Answer<Gatekeeper | null>;
+  newAgentSpawnerGatekeeper(options: AgentSpawnerOptions): Answer<Gatekeeper | null>;
 
   uploadChatAttachment(
     file: { mimeType: string; content: Uint8Array; name?: string },

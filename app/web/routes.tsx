@@ -40,7 +40,7 @@ const GatekeepersRoute = createRoute({
   ...parent,
   path: "/gatekeepers",
   validateSearch: search.gatekeepersSearch,
-  component: notYet("Connectors"),
+  component: lazy(() => import("./connectors/connectors-page.tsx"), "ConnectorsPage"),
 });
 const LoginRoute = createRoute({ ...parent, path: "/login", component: lazy(signInRedirects, "ToLogin") });
 const OutputsRoute = createRoute({ ...parent, path: "/outputs", component: notYet("Library") });

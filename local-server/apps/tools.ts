@@ -1,4 +1,5 @@
-import type { AgentMode, AgentToolCall, ChatAuthor, VerificationReport, Workpiece } from "../../server-api/index.ts";
+import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "../../server-api/index.ts";
+import type { Caller } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppChecks } from "./app-checks.ts";
 import type { Apps } from "./apps.ts";
@@ -8,24 +9,28 @@ import { FORMAT_APPS } from "./formats.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
 /** Whose turn it is, and where. */
-export type Turn = {
-  workspaceId: string;
-  chatId: number;
-  author: ChatAuthor;
-  signal: AbortSignal;
-};
+export type Turn = Caller;
 type Input = Record<string, unknown>;
 type Output = NonNullable<AgentToolCall["output"]>;
-type Tool = {
+export type Tool = {
   description: string;
   parameters: Record<string, object>;
   required: string[];
   /** It only looks, so it is there in chats that may not change anything. */
   reads?: boolean;
   /** `say` tells what it prints, as it comes. */
-  run: (turn: Turn, input: Input, say: (text: string) => void) => Output | Promise<Output>;
+  run: (turn: Turn, input: Input, say: (text: string) => void, mode: AgentMode) => Output | Promise<Output>;
 };
-type Collaborators = { apps: Apps; appChecks: AppChecks; brimlos: Brimlos; code: Code };
+type Collaborators = {
+  apps: Apps;
+  appChecks: AppChecks;
+  brimlos: Brimlos;
+  code: Code;
+  /** The apps that an agent in the chat may work with; null for all. */
+  allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
+  /** What agents can do besides. */
+  others: Record<string, Tool>;
+};
 export type AppTools = ReturnType<typeof createAppTools>;
 
 const MOST_OUTPUT = 30_000;
@@ -35,10 +40,14 @@ const text = (description: string) => ({ type: "string", description });
 const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
 
 /** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
-export function createAppTools({ apps, appChecks, brimlos, code }: Collaborators) {
+export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, others }: Collaborators) {
   /** The apps that the chat can see: the accepted ones and its own. */
-  const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) =>
-    brimlos.list(workspaceId).filter((app) => app.chatId === undefined || app.chatId === chatId);
+  const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) => {
+    const allowed = allowedApps(workspaceId, chatId);
+    return brimlos
+      .list(workspaceId)
+      .filter((app) => app.chatId === chatId || (app.chatId === undefined && (!allowed || allowed.has(app.id))));
+  };
 
   function find(turn: Turn, named: unknown): Workpiece {
     const known = appsOf(turn);
@@ -181,6 +190,7 @@ export function createAppTools({ apps, appChecks, brimlos, code }: Collaborators
       required: ["suggestions"],
       run: () => "The person sees them below your answer.",
     },
+    ...others,
   };
 
   return {
@@ -196,7 +206,7 @@ export function createAppTools({ apps, appChecks, brimlos, code }: Collaborators
     async run(turn: Turn, mode: AgentMode, name: string, input: Input, say: (text: string) => void): Promise<Output> {
       const tool = tools[name];
       if (!tool || (mode === "chat" && !tool.reads)) throw new Refusal(`There is no tool “${name}” here.`);
-      return tool.run(turn, input, say);
+      return tool.run(turn, input, say, mode);
     },
     /** The app that an input means, while it may still be incomplete. */
     appFor(turn: Turn, named: unknown): Workpiece | null {

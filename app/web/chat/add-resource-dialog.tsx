@@ -1,9 +1,9 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { urlPlaceholders } from "../connections/resource-patterns.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { addToast, Dialog, TextInput } from "../ui/index.ts";
 import { ConnectionResourceList, type PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
-import { urlPlaceholders } from "./resource-patterns.ts";
 
 /** Lets the person choose what the task may use: its address, and the account of theirs that reaches it. */
 export function AddResourceDialog({

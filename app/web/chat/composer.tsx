@@ -3,7 +3,7 @@ import type { OutputFormat } from "../../../server-api/index.ts";
 import { isSendKeyEvent } from "../foundation/preferences.ts";
 import { guardPrivateKey } from "../foundation/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
-import { useVendorBranding } from "../foundation/vendor-branding.ts";
+import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
 import { AddResourceDialog } from "./add-resource-dialog.tsx";
 import { AttachmentList } from "./attachment-list.tsx";

@@ -1,5 +1,7 @@
 import { type RefObject, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { openPendingPopup, POPUP_BLOCKED_MESSAGE } from "../foundation/popup.ts";
+import { missingGrants, patternHost, stripScheme, urlPlaceholders } from "../connections/resource-patterns.ts";
+import { VendorLogo } from "../connections/vendor-logo.tsx";
+import { openVendorPage } from "../connections/vendor-pages.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { addToast, ChevronRight, Kbd, Plus, Spinner, TriangleAlert } from "../ui/index.ts";
 import {
@@ -12,9 +14,7 @@ import {
   type PickerItem,
   type RefineItem,
 } from "./connection-rows.ts";
-import { missingGrants, patternHost, stripScheme, urlPlaceholders } from "./resource-patterns.ts";
 import { useConnections } from "./use-connections.ts";
-import { VendorLogo } from "./vendor-logo.tsx";
 
 /** What the message box's keys do with the picker, while the focus stays in the text. */
 export type PickerKeys = { hasItems: () => boolean; move: (step: 1 | -1) => void; activate: () => void };
@@ -182,20 +182,12 @@ function useErrands(api: AccountStub, accounts: readonly { id: string; credentia
     return next;
   };
 
-  async function open(key: string, page: () => PromiseLike<{ url: string }>, failure: [title: string, log: string]) {
+  async function open(key: string, page: () => PromiseLike<{ url: string }>, failure: { title: string; log: string }) {
     if (opening.has(key)) return "noop";
     setOpening((before) => change(before, key, true));
-    try {
-      const answer = await openPendingPopup(async () => (await page()).url);
-      if (answer === "blocked") addToast({ title: POPUP_BLOCKED_MESSAGE, variant: "error" });
-      return answer;
-    } catch (error) {
-      console.error(failure[1], error);
-      addToast({ title: failure[0], variant: "error" });
-      return "noop";
-    } finally {
-      setOpening((before) => change(before, key, false));
-    }
+    const answer = await openVendorPage(page, failure);
+    setOpening((before) => change(before, key, false));
+    return answer;
   }
 
   return {
@@ -206,24 +198,24 @@ function useErrands(api: AccountStub, accounts: readonly { id: string; credentia
     ]),
     connect({ vendor, resource }: ConnectItem) {
       const patterns = resource.grantable ? [resource.urlPattern] : undefined;
-      void open(vendor.id, () => api.connectAccount(vendor.id, patterns), [
-        "Failed to start connection flow",
-        "Failed to initiate connection:",
-      ]);
+      void open(vendor.id, () => api.connectAccount(vendor.id, patterns), {
+        title: "Failed to start connection flow",
+        log: "Failed to initiate connection:",
+      });
     },
     async grant({ account, resource }: AccountItem) {
       const patterns = missingGrants(account.description, resource);
-      const answer = await open(account.id, () => api.ensureAccountResources(account.id, patterns), [
-        "Failed to request additional access",
-        "Failed to request additional access:",
-      ]);
+      const answer = await open(account.id, () => api.ensureAccountResources(account.id, patterns), {
+        title: "Failed to request additional access",
+        log: "Failed to request additional access:",
+      });
       if (answer === "opened") addToast({ title: "Grant the additional access in the new tab.", variant: "success" });
     },
     async reconnect({ account }: AccountItem) {
-      const answer = await open(account.id, () => api.reconnectAccount(account.id), [
-        "Failed to start re-authentication flow",
-        "Failed to initiate reconnection:",
-      ]);
+      const answer = await open(account.id, () => api.reconnectAccount(account.id), {
+        title: "Failed to start re-authentication flow",
+        log: "Failed to initiate reconnection:",
+      });
       setReconnecting((before) => change(before, account.id, answer === "opened"));
     },
   };

@@ -1,5 +1,6 @@
 /** What the connection picker lists for a typed address. */
-import type { AccountDescription, ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
+import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
+import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import {
   classifyUrlAgainstPattern,
   containsWords,
@@ -7,14 +8,7 @@ import {
   patternBaseUrl,
   resourceMatches,
   stripScheme,
-} from "./resource-patterns.ts";
-
-export type ConnectedAccount = {
-  id: string;
-  description: AccountDescription;
-  vendorName: string;
-  credentialsValid: boolean;
-};
+} from "../connections/resource-patterns.ts";
 
 /** Completes the typed address, or takes its place. */
 export type RefineItem = {
@@ -47,7 +41,7 @@ export function connectionRows(
   const query = typed.trim().toLowerCase();
   const accountItems = (vendor: GatekeeperVendor, resource: ConnectorResource) =>
     accounts
-      .filter(({ vendorName }) => vendorName === vendor.description.displayName)
+      .filter(({ vendorId }) => vendorId === vendor.id)
       .map((account): AccountItem => ({ kind: "account", resource, vendor, account }));
 
   const pairs = vendors

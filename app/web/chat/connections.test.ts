@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
 import type { GatekeeperVendor } from "../../../server-api/index.ts";
+import {
+  classifyUrlAgainstPattern,
+  matchesUrlPattern,
+  patternBaseUrl,
+  urlPlaceholders,
+} from "../connections/resource-patterns.ts";
 import { connectionRows, isRefine, itemsOf, refinedUrl } from "./connection-rows.ts";
-import { classifyUrlAgainstPattern, matchesUrlPattern, patternBaseUrl, urlPlaceholders } from "./resource-patterns.ts";
 
 const pattern = "https://host.example/:team/files/*";
 
@@ -45,10 +50,12 @@ const vendors = [
   vendor("web", "https://*"),
   vendor("drive", "https://drive.example/:file", "https://drive.example/folders/:folder"),
 ];
-const account = (id: string, vendorName: string) => ({
+const account = (id: string, vendorId: string) => ({
   id,
-  vendorName,
+  vendorId,
+  vendor: { displayName: vendorId },
   description: { displayName: id },
+  resources: [],
   credentialsValid: true,
 });
 const accounts = [account("ann", "drive"), account("drive.example fan", "web")];

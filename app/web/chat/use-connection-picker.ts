@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { normalizeResourceUrl, urlPlaceholders } from "../connections/resource-patterns.ts";
 import type { ComposerProps } from "./composer-props.ts";
 import type { PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
-import { normalizeResourceUrl, urlPlaceholders } from "./resource-patterns.ts";
 import type { TokenMirrorHandle } from "./token-mirror.tsx";
 import { insertToken, LOGO_SPACER, replaceRange, shownTokens, snapOutOfToken, tokensOf } from "./tokens.ts";
 import type { TokenBox } from "./use-token-box.ts";

@@ -12,3 +12,6 @@ export function useGatekeeperApps(): GatekeeperApp[] {
   const { value = NONE } = useAnswer(gatekeeperApps, api);
   return api ? value : NONE;
 }
+
+/** Has every list of connector apps read again, after one was added or removed. */
+export const invalidateGatekeeperApps = (api: AccountStub) => void gatekeeperApps.load(api, []);

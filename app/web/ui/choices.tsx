@@ -114,12 +114,12 @@ export function SegmentedControl<Value extends string>({
 /** Whether a collection is read as rows or as pictures. */
 export function ViewToggle({ view, onChange }: { view: "list" | "grid"; onChange: (view: "list" | "grid") => void }) {
   return (
-    <div className="inline-flex rounded-control border border-line">
+    <div className="inline-flex h-8 rounded-control border border-line">
       {(["list", "grid"] as const).map((item) => (
         <button
           key={item}
           type="button"
-          className="ui-button"
+          className="ui-button h-full"
           data-variant="quiet"
           data-square=""
           aria-label={item === "list" ? "List view" : "Grid view"}

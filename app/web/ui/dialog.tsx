@@ -20,6 +20,8 @@ type DialogProps = {
   art?: ReactNode;
   /** A sign on a tile above the title. */
   icon?: ReactNode;
+  /** A tile of its own above the title, such as a service's logo. */
+  tile?: ReactNode;
   /** The dialog's name for a screen reader, where the title alone says too little. */
   label?: string;
   /** "alertdialog" for a question that must be answered. */
@@ -43,6 +45,7 @@ export function Dialog({
   scrolls,
   art,
   icon,
+  tile,
   label,
   role = "dialog",
   className = "",
@@ -63,6 +66,7 @@ export function Dialog({
           >
             {art}
             <div className={scrolls ? "ui-dialog-scrolls" : "grid gap-4 p-6"}>
+              {tile}
               {icon && <span className="ui-tile">{icon}</span>}
               <div className={art ? "grid gap-1 text-center" : "grid gap-1 pr-8"}>
                 <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>

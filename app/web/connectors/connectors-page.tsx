@@ -1,0 +1,304 @@
+import { useNavigate, useSearch } from "@tanstack/react-router";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { localStore } from "../foundation/storage.ts";
+import { PageHead } from "../studio/page-head.tsx";
+import { Button, Count, EmptyState, Notice, Plug, Search, Skeleton, TextInput, ViewToggle } from "../ui/index.ts";
+import { ConnectorAccountDialog } from "./account-dialog.tsx";
+import { AccountCard, ConnectorCard, DirectoryEntry, FeaturedCard, type View } from "./cards.tsx";
+import { ConnectorDetail } from "./connector-detail.tsx";
+import {
+  connectorOf,
+  directoryAction,
+  directoryKey,
+  findConnector,
+  groupDirectory,
+  matchesAccount,
+  matchesConnector,
+} from "./directory.ts";
+import { useConnectors, useDeeds } from "./use-connectors.ts";
+
+const VIEW_KEY = "gatekeepers-view";
+
+/** The page of `/gatekeepers`: the person's accounts at outside services, and what else can be connected. */
+export function ConnectorsPage() {
+  useDocumentTitle("Connectors");
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { connector: shownId } = useSearch({ from: "/gatekeepers" });
+  const navigate = useNavigate();
+  const show = (connector?: string) => void navigate({ to: "/gatekeepers", search: { connector } });
+  const known = useConnectors(api);
+  const deeds = useDeeds(api);
+  const [search, setSearch] = useState("");
+  const [view, setView] = useState<View>(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "grid"));
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (shownId) page.current?.scrollTo(0, 0);
+  }, [shownId]);
+  const connected = known.accounts.filter((account) => matchesAccount(account, known.connectors, search));
+
+  return (
+    <div className="flex h-full flex-col">
+      <PageHead title="Connectors">
+        {!shownId && (
+          <>
+            <Button
+              variant="quiet"
+              disabled={!connected.length}
+              onClick={() => document.getElementById("connected-plugins")?.scrollIntoView({ behavior: "smooth" })}
+            >
+              Manage connectors
+            </Button>
+            <span className="relative w-[min(220px,26vw)]">
+              <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+              <TextInput
+                type="search"
+                aria-label="Search connectors"
+                placeholder="Search"
+                className="h-8 w-full pl-8"
+                value={search}
+                onChange={(event) => setSearch(event.target.value)}
+              />
+            </span>
+            <ViewToggle
+              view={view}
+              onChange={(next) => {
+                setView(next);
+                localStore.set(VIEW_KEY, next);
+              }}
+            />
+          </>
+        )}
+      </PageHead>
+      <div ref={page} className="@container min-h-0 flex-1 overflow-auto px-6 pt-2">
+        {shownId ? (
+          <Detail id={shownId} known={known} deeds={deeds} onBack={() => show()} />
+        ) : (
+          <Lists known={known} deeds={deeds} search={search} view={view} connected={connected} show={show} />
+        )}
+      </div>
+      <TargetDialog known={known} deeds={deeds} />
+    </div>
+  );
+}
+
+type Shared = { known: ReturnType<typeof useConnectors>; deeds: ReturnType<typeof useDeeds> };
+
+function TargetDialog({ known: { accounts, connectors }, deeds }: Shared) {
+  const { target } = deeds;
+  if (!target) return null;
+  const common = { busy: deeds.busy, widening: deeds.widening, onClose: deeds.close };
+  const nothing = () => {};
+  if (target.kind === "connect") {
+    const connector = connectors.find(({ id }) => id === target.connectorId);
+    if (!connector) return null;
+    return (
+      <ConnectorAccountDialog
+        key={`connect:${connector.id}`}
+        {...common}
+        connector={connector}
+        onConnect={(patterns) => void deeds.connect(connector, patterns)}
+        onWiden={nothing}
+        onDisconnect={nothing}
+      />
+    );
+  }
+  const account = accounts.find(({ id }) => id === target.accountId);
+  if (!account) return null;
+  return (
+    <ConnectorAccountDialog
+      key={`manage:${account.id}`}
+      {...common}
+      connector={connectors.find(({ id }) => id === account.vendorId) ?? connectorOf(account)}
+      account={account}
+      onConnect={nothing}
+      onWiden={(patterns) => void deeds.widen(account.id, patterns)}
+      onDisconnect={() => void deeds.disconnect(account.id)}
+    />
+  );
+}
+
+function Detail({ id, known, deeds, onBack }: Shared & { id: string; onBack: () => void }) {
+  const connector = findConnector(id, known.connectors, known.accounts);
+  if (connector) {
+    return (
+      <ConnectorDetail
+        connector={connector}
+        offered={known.connectors.includes(connector)}
+        accounts={known.accounts.filter(({ vendorId }) => vendorId === id)}
+        onBack={onBack}
+        onConnect={() => deeds.open({ kind: "connect", connectorId: id })}
+        onManage={(accountId) => deeds.open({ kind: "manage", accountId })}
+      />
+    );
+  }
+  const [title, description] = known.failed
+    ? ["Couldn't load this connector", "Check your connection and try refreshing the page."]
+    : known.complete
+      ? ["Connector not available", "It may be switched off for this workspace."]
+      : ["Loading connector...", ""];
+  return (
+    <EmptyState
+      className="h-full"
+      icon={<Plug />}
+      title={title!}
+      description={description}
+      actionLabel="All connectors"
+      onAction={onBack}
+    />
+  );
+}
+
+function Lists({
+  known,
+  deeds,
+  search,
+  view,
+  connected,
+  show,
+}: Shared & {
+  search: string;
+  view: View;
+  connected: Shared["known"]["accounts"];
+  show: (connectorId: string) => void;
+}) {
+  const { accounts, vendors, connectors, complete, failed } = known;
+  const [tab, setTab] = useState<string | null>(null);
+  const categories = groupDirectory(vendors, "").map(({ category }) => category);
+  const groups = groupDirectory(vendors, search).filter(({ category }) => tab === null || category === tab);
+  const available = connectors.filter((connector) => matchesConnector(connector, search));
+  const featured = search ? [] : connectors.filter(({ description }) => description.tagline).slice(0, 3);
+  const loading = !failed && !complete && !vendors.length && !accounts.length;
+  const columns = view === "grid" ? "@min-[680px]:grid-cols-2" : "";
+
+  return (
+    <div className="grid gap-8 pb-12">
+      {featured.length > 0 && (
+        <div className="grid gap-3 @min-[560px]:grid-cols-3">
+          {featured.map((connector) => (
+            <FeaturedCard key={connector.id} connector={connector} onOpen={() => show(connector.id)} />
+          ))}
+        </div>
+      )}
+      {failed && (
+        <Notice tone="bad" title="Something went wrong loading your gatekeepers.">
+          Check your connection and try refreshing the page.
+        </Notice>
+      )}
+      {loading && (
+        <div role="status" className="grid gap-3">
+          <span className="text-ink-soft">Loading gatekeepers...</span>
+          <Skeleton className="h-15" />
+          <Skeleton className="h-15" />
+        </div>
+      )}
+      {connected.length > 0 && (
+        <section id="connected-plugins" aria-label="Connected" className="scroll-mt-2">
+          <SectionHead title="Connected" count={connected.length} />
+          {/* The hairlines are the ground between the entries. */}
+          <div className={`ui-card grid gap-px overflow-hidden bg-line bg-clip-padding ${columns}`}>
+            {connected.map((account) => (
+              <div key={account.id} className="bg-surface last:odd:col-span-full">
+                <AccountCard
+                  account={account}
+                  view={view}
+                  reconnecting={deeds.reconnecting === account.id}
+                  onOpen={() =>
+                    account.vendorId ? show(account.vendorId) : deeds.open({ kind: "manage", accountId: account.id })
+                  }
+                  onReconnect={() => void deeds.reconnect(account.id)}
+                />
+              </div>
+            ))}
+          </div>
+        </section>
+      )}
+      {(groups.length > 0 || tab !== null) && (
+        <section aria-label="Directory">
+          <SectionHead title="Directory" count={groups.reduce((sum, { items }) => sum + items.length, 0)}>
+            {categories.length > 1 && (
+              <div role="tablist" aria-label="Categories" className="ui-tabs">
+                {[null, ...categories].map((category) => (
+                  <button
+                    key={category ?? ""}
+                    type="button"
+                    role="tab"
+                    aria-selected={tab === category}
+                    data-state={tab === category ? "active" : "inactive"}
+                    className="ui-tab"
+                    onClick={() => setTab(category)}
+                  >
+                    {category ?? "All"}
+                  </button>
+                ))}
+              </div>
+            )}
+          </SectionHead>
+          {groups.map(({ category, items }) => (
+            <div key={category} className="grid gap-x-10 border-t border-line py-3 @min-[680px]:grid-cols-[132px_1fr]">
+              <h3 className="py-3.5 text-ink-soft">{category}</h3>
+              <div className={`grid gap-x-10 ${columns}`}>
+                {items.map((item) => {
+                  const action = directoryAction(accounts, item);
+                  const open = () => {
+                    if (action.kind === "connect") void deeds.connectItem(item);
+                    else if (action.kind === "reconnect") void deeds.reconnect(action.account.id);
+                    else deeds.open({ kind: "manage", accountId: action.account.id });
+                  };
+                  const key = directoryKey(item);
+                  return (
+                    <DirectoryEntry
+                      key={key}
+                      item={item}
+                      action={action}
+                      busy={
+                        action.kind === "connect"
+                          ? deeds.directory === key
+                          : action.kind === "reconnect" && deeds.reconnecting === action.account.id
+                      }
+                      view={view}
+                      onOpen={open}
+                    />
+                  );
+                })}
+              </div>
+            </div>
+          ))}
+        </section>
+      )}
+      {available.length > 0 && (
+        <section aria-label="Available">
+          <SectionHead title="Available" />
+          <div className={`grid gap-x-10 gap-y-1 ${view === "grid" ? "@min-[560px]:grid-cols-2 @min-[860px]:grid-cols-3" : ""}`}>
+            {available.map((connector) => (
+              <ConnectorCard key={connector.id} connector={connector} view={view} onOpen={() => show(connector.id)} />
+            ))}
+          </div>
+        </section>
+      )}
+      {!loading && !failed && !connected.length && !groups.length && !available.length && (
+        <EmptyState
+          icon={<Plug />}
+          title={search ? "No gatekeepers match" : "No gatekeepers yet"}
+          description={
+            search
+              ? "We couldn't find anything matching your search."
+              : "Connectors will appear here as they become available in your workspace."
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+function SectionHead({ title, count, children }: { title: string; count?: number; children?: ReactNode }) {
+  return (
+    <header className="flex min-h-8 flex-wrap items-center gap-2 pb-2">
+      <h2 className="font-semibold">{title}</h2>
+      {count !== undefined && <Count>{count}</Count>}
+      <span className="flex-1" />
+      {children}
+    </header>
+  );
+}

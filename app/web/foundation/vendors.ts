@@ -1,0 +1,33 @@
+import type { GatekeeperVendor } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "./answers.ts";
+import type { AccountStub } from "./rpc-session.ts";
+
+const gatekeeperVendors = defineAnswer((api: AccountStub) => api.listGatekeeperVendors(), {
+  what: "available services",
+  freshFor: 10_000,
+});
+/** The outside services that can be connected, also those that can't be reached now. */
+export const useGatekeeperVendors = (api: AccountStub | null | undefined) => useAnswer(gatekeeperVendors, api);
+
+export type VendorBranding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
+const NONE: VendorBranding = new Map();
+/** Made once for each list, however many messages mention a service. */
+const brandings = new WeakMap<readonly GatekeeperVendor[], VendorBranding>();
+
+function brandingOf(vendors: readonly GatekeeperVendor[]): VendorBranding {
+  const known = brandings.get(vendors);
+  if (known) return known;
+  const made = new Map(
+    vendors
+      .filter(({ description: { logo, color } }) => logo?.url || color)
+      .map(({ id, description: { logo, color } }) => [id, { logoUrl: logo?.url, color }]),
+  );
+  brandings.set(vendors, made);
+  return made;
+}
+
+/** How each outside service looks, by its id; only services with a logo or a colour are there. */
+export function useVendorBranding(api: AccountStub | null | undefined): VendorBranding {
+  const { value } = useGatekeeperVendors(api);
+  return value ? brandingOf(value) : NONE;
+}

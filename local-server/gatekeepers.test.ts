@@ -1,0 +1,181 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { AccountApi, ActionRecord, ActionsListener, Workspace } from "../server-api/index.ts";
+import { startModelServer, type ToolCall } from "../tests/model-server.ts";
+import { nextRun } from "./outside/scheduler.ts";
+import { serve } from "./testing.ts";
+
+class Actions extends RpcTarget implements ActionsListener {
+  known = new Map<number, ActionRecord>();
+  entry(action: ActionRecord) {
+    this.known.set(action.id, action);
+  }
+  ready() {}
+  states = () => [...this.known.values()].map(({ type, state, description }) => `${type} ${state}: ${description.title}`);
+}
+
+const PLAN = "https://drive.example/documents/spring-launch-plan";
+const GRANTS = ["https://drive.example/documents/:document", "https://drive.example/folders/:folder"];
+
+async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
+  const { url } = await api.connectAccount("sample-drive");
+  const ids: string[] = [];
+  class Listener extends RpcTarget {
+    add(id: string) {
+      ids.push(id);
+    }
+    remove() {}
+    ready() {}
+  }
+  await api.subscribeConnectedAccounts(new Listener() as never);
+  const form = new URLSearchParams({ name: "ann" });
+  for (const grant of GRANTS) form.append("allow", grant);
+  await fetch(url, { method: "POST", body: form });
+  await vi.waitFor(() => expect(ids).toHaveLength(1), 10_000);
+  return ids[0]!;
+}
+
+async function begin() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const actions = new Actions();
+  await workspace.subscribeToActions(actions, 0);
+  const use = (method: string, input: object = {}, connection = "Spring launch plan"): { calls: ToolCall[] } => ({
+    calls: [{ name: "useConnection", args: { connection, method, input } }],
+  });
+  const lastResult = () => model.requests.at(-1)!.results.at(-1);
+  return { model, server, api, workspace, actions, use, lastResult };
+}
+const idle = (workspace: RpcStub<Workspace>) =>
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), {
+    timeout: 15_000,
+    interval: 50,
+  });
+
+test("an agent reads through a connection at once, and changes something only with a person's word", async () => {
+  const { model, api, workspace, actions, use, lastResult } = await begin();
+  const account = await connectDrive(api);
+  const gatekeeper = (await workspace.newGatekeeper(account, PLAN))!;
+  expect(await gatekeeper.describe()).toEqual({ title: "Spring launch plan", url: PLAN });
+
+  model.say(use("read"), use("replaceText", { text: "New plan" }), { text: "Changed." });
+  const chat = await workspace.newChat("Rewrite the plan", "velmo/pro");
+  const waiting = await vi.waitFor(() => {
+    const found = [...actions.known.values()].find(({ state }) => state === "pending");
+    expect(found).toMatchObject({ resourceUrl: PLAN, description: { description: "New plan", awaitDecision: true } });
+    return found!;
+  }, 10_000);
+  expect(lastResult()).toContain("the new shop window");
+  // However often somebody agrees, it is done once.
+  const answers = await Promise.allSettled([workspace.approveAction(waiting.id), workspace.approveAction(waiting.id)]);
+  expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  await idle(workspace);
+  const entry = (await workspace.getChatHistory(chat)).messages.findLast(({ type }) => type === "action");
+  expect(entry).toMatchObject({ actionId: waiting.id, actionLog: { state: "approved", appliedAt: expect.any(Date) } });
+
+  // Turned down, it didn't happen, and the agent knows; a stopped agent takes its wish back.
+  model.say(use("replaceText", { text: "Worse" }), { text: "As you like." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  const pending = () =>
+    vi.waitFor(() => {
+      const action = [...actions.known.values()].find(({ state }) => state === "pending");
+      if (!action) throw new Error("Nothing waits.");
+      return action.id;
+    }, 10_000);
+  await workspace.rejectAction(await pending());
+  await idle(workspace);
+  expect(lastResult()).toContain("turned this down");
+  model.say(use("replaceText", { text: "Never" }));
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  const left = await pending();
+  await workspace.stopAgent(chat);
+  await expect(workspace.approveAction(left)).rejects.toThrow("decided already");
+
+  // Once for all times: the next one of its kind isn't asked about.
+  await workspace.setAutoApprovedActionKind(await gatekeeper.getId(), { tag: "replaceText", label: "" });
+  model.say(use("replaceText", { text: "Third plan" }), use("read"), { text: "Done." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("Third plan");
+
+  // A connection made before ends with its account.
+  await api.disconnectAccount(account);
+  model.say(use("read"), { text: "Gone." });
+  await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("can’t be reached");
+});
+
+test("an agent asks for a connection and goes on with the one it gets; one that it starts has only what it was given", async () => {
+  const { model, api, workspace, use } = await begin();
+  const account = await connectDrive(api);
+  const wish = { service: "sample-drive", resource: "Document", reason: "To read the plan." };
+  model.say({ calls: [{ name: "requestConnection", args: wish }] }, use("read"), { text: "Read." });
+  const chat = await workspace.newChat("What is planned?", "velmo/pro");
+  const request = await vi.waitFor(async () => {
+    const entry = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "connectionRequest");
+    if (entry?.type !== "connectionRequest") throw new Error("Nothing was asked.");
+    return entry;
+  }, 10_000);
+  expect(request).toMatchObject({ state: "pending", vendorName: "Sample Drive", resourceUrlPattern: GRANTS[0] });
+  const stranger = { gatekeeperId: "elsewhere" };
+  await expect(workspace.acceptConnectionRequest(request.requestId, stranger)).rejects.toThrow("isn’t one of this workspace");
+  const plan = (await workspace.newGatekeeper(account, PLAN))!;
+  const gatekeeperId = await plan.getId();
+  await workspace.acceptConnectionRequest(request.requestId, { gatekeeperId });
+  await idle(workspace);
+  expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
+
+  await workspace.newGatekeeper(account, "https://drive.example/folders/recipes");
+  await workspace.newAgentSpawnerGatekeeper({ displayName: "Reader", modelId: "velmo/fast", env: { PLAN: gatekeeperId } });
+  model.say(use("start", { prompt: "Read the plan" }, "Reader"));
+  model.sayAbout("Read the plan", { text: "I did." });
+  model.say({ text: "Started." });
+  await workspace.sendChatMessage(chat, "Start one", "velmo/pro");
+  await vi.waitFor(async () => expect(await workspace.listChats()).toHaveLength(2), 10_000);
+  await idle(workspace);
+  const started = model.requests.find(({ said }) => said === "Read the plan")!;
+  const told = JSON.stringify(started.body.messages[0]);
+  expect([told.includes("“PLAN”"), told.includes("recipes"), started.body.model]).toEqual([true, false, "velmo/fast"]);
+});
+
+test("the scheduler is added without a sign-in, and its tasks begin chats", async () => {
+  const { model, api, workspace, actions, use } = await begin();
+  expect((await api.listAddableGatekeepers()).map(({ id }) => id)).toEqual(["scheduler"]);
+  expect(await api.getGatekeeperApp("scheduler")).toBeNull();
+  await api.provisionAmbientAccount("scheduler");
+  await api.provisionAmbientAccount("scheduler");
+  expect([await api.listAddableGatekeepers(), (await api.listGatekeeperApps()).map(({ id }) => id)]).toEqual([[], ["scheduler"]]);
+
+  const task = { title: "Numbers", prompt: "Collect the numbers", time: "9:00", days: "monday" };
+  model.say(use("schedule", task, "Scheduled Tasks"), { text: "Every Monday." });
+  await workspace.newChat("Every Monday, collect the numbers", "velmo/pro");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Schedule “Numbers”"]), 10_000);
+  await workspace.approveAction(1);
+  await idle(workspace);
+  const app = (await api.getGatekeeperApp("scheduler"))! as unknown as {
+    ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
+  };
+  const [listed] = (await app.ui.list!()) as { id: string; when: string; next: Date }[];
+  expect([listed!.when, listed!.next.getDay(), listed!.next.getHours()]).toEqual(["Every Monday at 09:00", 1, 9]);
+  model.say({ text: "Collected." });
+  await app.ui.runNow!(listed!.id);
+  await idle(workspace);
+  expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
+});
+
+test.each([
+  ["later today", [], "18:00", "2026-03-04T09:00", "2026-03-04T18:00"],
+  ["tomorrow, when the hour is over", [], "09:00", "2026-03-04T09:00", "2026-03-05T09:00"],
+  ["the next of its days", [1, 5], "09:00", "2026-03-04T10:00", "2026-03-06T09:00"],
+  ["the same day in a week", [3], "09:00", "2026-03-04T09:30", "2026-03-11T09:00"],
+])("a task runs %s", (_when, days, time, from, next) => {
+  expect(nextRun(days, time, new Date(from).getTime())).toBe(new Date(next).getTime());
+});

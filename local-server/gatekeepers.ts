@@ -1,0 +1,252 @@
+import { randomUUID } from "node:crypto";
+import { RpcTarget } from "capnweb";
+import type { AgentSpawnerOptions, Gatekeeper, GatekeeperCreationSpec, GatekeeperDescription } from "../server-api/index.ts";
+import type { Actions } from "./actions.ts";
+import type { Ai } from "./ai.ts";
+import type { Connections } from "./connections.ts";
+import { askModel } from "./model-stream.ts";
+import { type Ability, type Caller, type Input, partsOf } from "./outside/service.ts";
+import { Refusal } from "./refusal.ts";
+import type { Store } from "./store.ts";
+
+type Made =
+  | { type: "gatekeeper" | "ambient"; vendorId: string; connectionId: string }
+  | { type: "aiModel"; modelId: string }
+  | ({ type: "agentSpawner" } & AgentSpawnerOptions);
+type Row = { id: string; workspace_id: string; account_id: string; title: string; url: string; made: string };
+export type Gatekeepers = ReturnType<typeof createGatekeepers>;
+/** A connection as an agent sees it. */
+export type Usable = { id: string; title: string; url: string; abilities: Record<string, Ability> };
+
+type Collaborators = {
+  store: Store;
+  connections: Connections;
+  actions: Actions;
+  ai: Ai;
+  /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
+  startChat: (caller: Caller, message: string, modelId: string | null, prepare: (chatId: number) => void) => Promise<number>;
+};
+
+const MOST_NAME = 200;
+const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
+const text = (description: string) => ({ type: "string", description });
+
+/** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
+export function createGatekeepers({ store, connections, actions, ai, startChat }: Collaborators) {
+  store.define(`
+    create table if not exists gatekeepers (
+      id text primary key,
+      workspace_id text not null references workspaces(id) on delete cascade,
+      account_id text not null references accounts(id) on delete cascade,
+      title text not null,
+      url text not null,
+      made text not null,
+      created integer not null
+    );
+    create table if not exists spawned_chats (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      chat_id integer not null,
+      env text not null,
+      primary key (workspace_id, chat_id)
+    )`);
+
+  function add(workspaceId: string, accountId: string, { title, url }: GatekeeperDescription, made: Made): Row {
+    const row: Row = {
+      id: randomUUID(),
+      workspace_id: workspaceId,
+      account_id: accountId,
+      title: title.slice(0, MOST_NAME),
+      url,
+      made: JSON.stringify(made),
+    };
+    store.run(
+      "insert into gatekeepers (id, workspace_id, account_id, title, url, made, created) values (?, ?, ?, ?, ?, ?, ?)",
+      row.id,
+      workspaceId,
+      accountId,
+      row.title,
+      url,
+      row.made,
+      Date.now(),
+    );
+    return row;
+  }
+  const rowsOf = (workspaceId: string) =>
+    store.all<Row>("select * from gatekeepers where workspace_id = ? order by created", workspaceId);
+  const madeOf = (row: Row) => JSON.parse(row.made) as Made;
+  const lend = (row: Row): Gatekeeper => new GatekeeperTarget(row.id, { title: row.title, url: row.url }, specOf(madeOf(row)));
+
+  /** What a person's account brings along is there without being made. */
+  function withAmbient(workspaceId: string, accountId: string): Row[] {
+    const rows = rowsOf(workspaceId);
+    for (const { connectionId, vendor } of connections.ambient(accountId)) {
+      const known = rows.some((row) => (madeOf(row) as { connectionId?: string }).connectionId === connectionId);
+      if (known) continue;
+      const url = vendor.supportedResources[0]?.urlPattern ?? "";
+      const made = { type: "ambient", vendorId: vendor.id, connectionId } as const;
+      rows.push(add(workspaceId, accountId, { title: vendor.description.displayName, url }, made));
+    }
+    return rows;
+  }
+
+  /** What a chat was given that a connection began; null for any other chat. */
+  function givenTo(workspaceId: string, chatId: number): AgentSpawnerOptions["env"] | null {
+    const sql = "select env from spawned_chats where workspace_id = ? and chat_id = ?";
+    const spawned = store.get<{ env: string }>(sql, workspaceId, chatId);
+    return spawned ? JSON.parse(spawned.env) : null;
+  }
+
+  function abilitiesOf(row: Row): Record<string, Ability> {
+    const made = madeOf(row);
+    if (made.type === "aiModel") return { ask: askAbility(ai, made.modelId) };
+    if (made.type !== "agentSpawner") return connections.serviceOf(made.vendorId)?.abilities(row.url) ?? {};
+    return {
+      start: {
+        description: "Starts a conversation of its own with this text, and doesn’t wait for its end.",
+        parameters: { prompt: text("What the agent there is to do, in whole sentences.") },
+        required: ["prompt"],
+        async run({ caller }, { prompt }) {
+          const said = String(prompt ?? "").trim();
+          if (!said) throw new Refusal("Say what the agent is to do.");
+          const { workspaceId } = caller;
+          const chat = await startChat(caller, said, made.modelId, (chatId) => {
+            store.run(
+              "insert or replace into spawned_chats (workspace_id, chat_id, env) values (?, ?, ?)",
+              workspaceId,
+              chatId,
+              JSON.stringify(made.env),
+            );
+          });
+          return { chat };
+        },
+      },
+    };
+  }
+
+  /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
+  function connectionOf(row: Row): string {
+    const made = madeOf(row);
+    if (made.type !== "gatekeeper" && made.type !== "ambient") return "";
+    if (connections.reach(row.account_id, made.connectionId, row.url)) return made.connectionId;
+    throw new Refusal(
+      `“${row.title}” can’t be reached: its account was disconnected, has to sign in again, or may no longer reach it. The person can mend that under Connectors.`,
+    );
+  }
+
+  return {
+    /** Null when the account is gone or may not reach the address. */
+    create(workspaceId: string, accountId: string, connectionId: unknown, url: string): Gatekeeper | null {
+      const reached = connections.reach(accountId, connectionId, url);
+      if (!reached) return null;
+      const { vendor, resource } = reached;
+      const id = String(connectionId);
+      const title =
+        connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();
+      return lend(add(workspaceId, accountId, { title, url }, { type: "gatekeeper", vendorId: vendor.id, connectionId: id }));
+    },
+    createForModel(workspaceId: string, accountId: string, modelId: unknown): Gatekeeper | null {
+      const model = ai.models.find(({ id }) => id === modelId);
+      if (!model) return null;
+      return lend(add(workspaceId, accountId, { title: model.name, url: "" }, { type: "aiModel", modelId: model.id }));
+    },
+    createSpawner(workspaceId: string, accountId: string, options: AgentSpawnerOptions): Gatekeeper | null {
+      const displayName = String(options?.displayName ?? "").trim();
+      const modelId = options?.modelId ?? null;
+      const env = Object.entries(options?.env ?? {});
+      if (!displayName || (modelId !== null && !ai.models.some(({ id }) => id === modelId))) return null;
+      if (env.some(([name]) => !BINDING_NAME.test(name)))
+        throw new Refusal("A binding’s name is a word of letters, digits and “_”.");
+      const made = { type: "agentSpawner", displayName, modelId, env: Object.fromEntries(env) } as const;
+      return lend(add(workspaceId, accountId, { title: displayName, url: "" }, made));
+    },
+    has: (workspaceId: string, id: unknown): boolean => rowsOf(workspaceId).some((row) => row.id === id),
+
+    /** What an agent in this chat may use; one that was started by another, only what it was given. */
+    usable({ workspaceId, chatId, accountId }: Pick<Caller, "workspaceId" | "chatId" | "accountId">): Usable[] {
+      const rows = withAmbient(workspaceId, accountId).filter(
+        (row) => row.account_id === accountId || madeOf(row).type !== "ambient",
+      );
+      const shown = (row: Row, title = row.title) => ({ id: row.id, title, url: row.url, abilities: abilitiesOf(row) });
+      const given = givenTo(workspaceId, chatId);
+      if (!given) return rows.map((row) => shown(row));
+      return Object.entries(given).flatMap(([name, target]) => {
+        const row = rows.find(({ id }) => id === target);
+        return row ? [shown(row, name)] : [];
+      });
+    },
+
+    /** Lets a connection do something. What changes anything out there waits for a person. */
+    async call(caller: Caller, id: string, method: string, input: Input): Promise<unknown> {
+      const row = rowsOf(caller.workspaceId).find((item) => item.id === id);
+      const ability = row && Object.hasOwn(abilitiesOf(row), method) ? abilitiesOf(row)[method] : undefined;
+      if (!row || !ability) throw new Refusal(`This connection can’t “${method}”.`);
+      const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
+      if (missing) throw new Refusal(`“${method}” needs “${missing}”.`);
+      connectionOf(row);
+      const run = () => ability.run({ connectionId: connectionOf(row), url: row.url, caller }, input);
+      const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
+      const change = ability.changes?.(input);
+      if (change) {
+        const actionKind = { tag: method, label: change.title };
+        return actions.ask({
+          ...wish,
+          description: { ...change, actionKind, autoApprovable: true, awaitDecision: true },
+        });
+      }
+      const result = await run();
+      if (ability.reads) actions.noteReading({ ...wish, description: { title: `Read ${row.title}` } });
+      return result;
+    },
+    /** The apps that an agent in this chat may work with; null for all. */
+    appsFor(workspaceId: string, chatId: number): ReadonlySet<number> | null {
+      const given = givenTo(workspaceId, chatId);
+      return given && new Set(Object.values(given).filter((target) => typeof target === "number"));
+    },
+  };
+}
+
+function askAbility(ai: Ai, modelId: string): Ability {
+  return {
+    description: "Lets the model answer a text.",
+    parameters: { prompt: text("Everything that the model needs to know: it sees nothing else.") },
+    required: ["prompt"],
+    async run({ caller }, { prompt }) {
+      let answer = "";
+      const body = { model: modelId, messages: [{ role: "user", content: String(prompt) }] };
+      await askModel(ai, body, caller.signal, {
+        text(delta) {
+          answer += delta;
+        },
+        reasoning: () => {},
+        toolStarted: () => {},
+        toolArguments: () => {},
+      });
+      return answer;
+    },
+  };
+}
+
+const specOf = (made: Made): GatekeeperCreationSpec =>
+  "vendorId" in made ? { type: made.type, vendorId: made.vendorId } : { type: made.type };
+
+/** A connection as a page holds it. */
+class GatekeeperTarget extends RpcTarget implements Gatekeeper {
+  #id: string;
+  #description: GatekeeperDescription;
+  #spec: GatekeeperCreationSpec;
+  constructor(id: string, description: GatekeeperDescription, spec: GatekeeperCreationSpec) {
+    super();
+    this.#id = id;
+    this.#description = description;
+    this.#spec = spec;
+  }
+  getId() {
+    return this.#id;
+  }
+  describe() {
+    return this.#description;
+  }
+  getCreationSpec() {
+    return this.#spec;
+  }
+}

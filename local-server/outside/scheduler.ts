@@ -1,0 +1,236 @@
+import { randomUUID } from "node:crypto";
+import { type RpcStub, RpcTarget } from "capnweb";
+import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
+import { Listeners, say } from "../listeners.ts";
+import { Refusal } from "../refusal.ts";
+import type { Session } from "../sessions.ts";
+import type { Store } from "../store.ts";
+import { framePage } from "./frame-page.ts";
+import PAGE from "./scheduler.html?raw";
+import type { Ability, Caller, OutsideService } from "./service.ts";
+
+type Row = {
+  id: string;
+  account_id: string;
+  workspace_id: string;
+  model_id: string;
+  title: string;
+  prompt: string;
+  days: string;
+  time: string;
+  paused: number;
+  next: number;
+  last: number | null;
+};
+type Change = () => void;
+type Collaborators = {
+  store: Store;
+  /** Begins a chat with the message, and lets the model answer it. */
+  startChat: (caller: Pick<Caller, "accountId" | "workspaceId">, message: string, modelId: string) => Promise<number>;
+};
+
+const ID = "scheduler";
+const DAYS = ["sunday", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday"];
+const LOOK_EVERY = 15_000;
+const ICON = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16" fill="none" stroke="#6c4bc4" stroke-width="1.5" stroke-linecap="round"><circle cx="8" cy="8" r="5.5"/><path d="M8 5v3l2 1.5"/></svg>`;
+const APP: GatekeeperApp = {
+  id: ID,
+  title: "Scheduled Tasks",
+  icon: { url: `data:image/svg+xml,${encodeURIComponent(ICON)}` },
+};
+
+/** The next time after `from` that lies on one of the days, or on any day without one, at "HH:MM" of this computer's clock. */
+export function nextRun(days: readonly number[], time: string, from: number): number {
+  const [hour = 0, minute = 0] = time.split(":").map(Number);
+  const day = new Date(from);
+  for (let ahead = 0; ahead <= 7; ahead++) {
+    const at = new Date(day.getFullYear(), day.getMonth(), day.getDate() + ahead, hour, minute);
+    if (at.getTime() > from && (!days.length || days.includes(at.getDay()))) return at.getTime();
+  }
+  // Only a night on which that hour is skipped leads here.
+  return from + 24 * 60 * 60_000;
+}
+
+/** Work that begins by itself. What was due while this server was off is made up for once. */
+export function createScheduler({ store, startChat }: Collaborators) {
+  store.define(`create table if not exists scheduled_tasks (
+    id text primary key,
+    connection_id text not null references connections(id) on delete cascade,
+    account_id text not null,
+    workspace_id text not null references workspaces(id) on delete cascade,
+    model_id text not null,
+    title text not null,
+    prompt text not null,
+    days text not null,
+    time text not null,
+    paused integer not null default 0,
+    next integer not null,
+    last integer
+  )`);
+  const audiences = new Map<string, Listeners<RpcStub<Change>>>();
+  const changed = (accountId: string) => audiences.get(accountId)?.tell((listener) => say(listener()));
+  const rowsOf = (accountId: string) =>
+    store.all<Row>("select * from scheduled_tasks where account_id = ? order by paused, next", accountId);
+  const daysOf = (row: Row): number[] => JSON.parse(row.days);
+  const describe = (row: Row) => ({
+    id: row.id,
+    title: row.title,
+    prompt: row.prompt,
+    when: whenInWords(daysOf(row), row.time),
+    workspaceId: row.workspace_id,
+    paused: row.paused === 1,
+    next: new Date(row.next),
+    ...(row.last && { last: new Date(row.last) }),
+  });
+
+  function own(accountId: string, id: unknown): Row {
+    const row = rowsOf(accountId).find((item) => item.id === id);
+    if (!row) throw new Refusal("This task doesn’t exist any more.");
+    return row;
+  }
+  async function run(row: Row) {
+    const now = Date.now();
+    const next = nextRun(daysOf(row), row.time, now);
+    store.run("update scheduled_tasks set next = ?, last = ? where id = ?", next, now, row.id);
+    changed(row.account_id);
+    await startChat({ accountId: row.account_id, workspaceId: row.workspace_id }, row.prompt, row.model_id);
+  }
+  function remove(accountId: string, id: unknown) {
+    store.run("delete from scheduled_tasks where id = ?", own(accountId, id).id);
+    changed(accountId);
+  }
+
+  const text = (description: string) => ({ type: "string", description });
+  const abilities: Record<string, Ability> = {
+    listTasks: {
+      description: "Names the person’s scheduled tasks, in all workspaces.",
+      parameters: {},
+      reads: true,
+      run: ({ caller }) => rowsOf(caller.accountId).map(describe),
+    },
+    schedule: {
+      description:
+        "Has an agent do recurring work. Each time, a new chat of this workspace begins with the prompt, and its agent knows nothing else of this conversation.",
+      parameters: {
+        title: text("Two to five words."),
+        prompt: text("The whole wish, with everything that the agent needs to know."),
+        time: text("The hour as HH:MM, on this computer’s clock."),
+        days: text("Days in English, parted by commas, such as “monday, thursday”. Leave it out for every day."),
+      },
+      required: ["title", "prompt", "time"],
+      changes(input) {
+        const { title, prompt, days, time } = checked(input);
+        return { title: `Schedule “${title}”`, description: `${whenInWords(days, time)}:\n\n${prompt}` };
+      },
+      run({ connectionId, caller }, input) {
+        const { title, prompt, days, time } = checked(input);
+        store.run(
+          `insert into scheduled_tasks (id, connection_id, account_id, workspace_id, model_id, title, prompt, days, time, next)
+           values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+          randomUUID(),
+          connectionId,
+          caller.accountId,
+          caller.workspaceId,
+          caller.author.id,
+          title,
+          prompt,
+          JSON.stringify(days),
+          time,
+          nextRun(days, time, Date.now()),
+        );
+        changed(caller.accountId);
+        return `It is scheduled: ${whenInWords(days, time)}. It runs while Velmo is open, or as soon as it is opened again.`;
+      },
+    },
+    removeTask: {
+      description: "Ends a scheduled task.",
+      parameters: { id: text("As `listTasks` gives it.") },
+      required: ["id"],
+      changes: () => ({ title: "End a scheduled task" }),
+      run({ caller }, { id }) {
+        remove(caller.accountId, id);
+        return "It won’t run again.";
+      },
+    },
+  };
+
+  /** What the page of scheduled tasks may do. */
+  class SchedulerUi extends RpcTarget {
+    #session: Session;
+    constructor(session: Session) {
+      super();
+      this.#session = session;
+    }
+    get #person() {
+      if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+      return this.#session.accountId;
+    }
+    list() {
+      return rowsOf(this.#person).map(describe);
+    }
+    /** Calls the listener after every change. */
+    follow(listener: RpcStub<Change>) {
+      const audience = audiences.get(this.#person) ?? new Listeners<RpcStub<Change>>();
+      audiences.set(this.#person, audience);
+      return audience.add(listener, this.#session.signal, () => {});
+    }
+    setPaused(id: string, paused: boolean) {
+      const row = own(this.#person, id);
+      const next = nextRun(daysOf(row), row.time, Date.now());
+      store.run("update scheduled_tasks set paused = ?, next = ? where id = ?", paused ? 1 : 0, next, row.id);
+      changed(row.account_id);
+    }
+    remove(id: string) {
+      remove(this.#person, id);
+    }
+    async runNow(id: string) {
+      await run(own(this.#person, id));
+    }
+  }
+
+  const isAdded = (accountId: string) =>
+    store.get("select id from connections where account_id = ? and vendor_id = ?", accountId, ID) !== undefined;
+  let timer: NodeJS.Timeout | undefined;
+  return {
+    service: { abilities: () => abilities } satisfies OutsideService,
+    apps: (accountId: string): GatekeeperApp[] => (isAdded(accountId) ? [APP] : []),
+    /** The page of scheduled tasks; null for whoever hasn't added them. */
+    app(session: Session, appId: unknown): GatekeeperFrame | null {
+      if (appId !== ID || !isAdded(session.accountId)) return null;
+      return { ui: new SchedulerUi(session), iframeHtml: framePage(PAGE) };
+    },
+    start() {
+      const look = () => {
+        for (const row of store.all<Row>("select * from scheduled_tasks where paused = 0 and next <= ?", Date.now())) {
+          run(row).catch((error) => console.error("a scheduled task did not begin:", error));
+        }
+      };
+      timer = setInterval(look, LOOK_EVERY).unref();
+    },
+    stop: () => clearInterval(timer),
+  };
+}
+
+function checked(input: Record<string, unknown>) {
+  const title = String(input.title ?? "")
+    .trim()
+    .slice(0, 100);
+  const prompt = String(input.prompt ?? "")
+    .trim()
+    .slice(0, 20_000);
+  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(String(input.time ?? "").trim()) ?? [];
+  if (!title || !prompt) throw new Refusal("A scheduled task needs a title and a prompt.");
+  if (!hour || !minute || Number(hour) > 23 || Number(minute) > 59) throw new Refusal("Give the time as HH:MM, such as 09:00.");
+  const names = String(input.days ?? "")
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .filter(Boolean);
+  const days = names.map((name) => DAYS.indexOf(name));
+  if (days.includes(-1)) throw new Refusal("Write the days in English, such as “monday, thursday”.");
+  return { title, prompt, time: `${hour.padStart(2, "0")}:${minute}`, days: [...new Set(days)].sort() };
+}
+
+function whenInWords(days: readonly number[], time: string): string {
+  const names = days.map((day) => DAYS[day]![0]!.toUpperCase() + DAYS[day]!.slice(1));
+  return `${names.length ? `Every ${new Intl.ListFormat("en").format(names)}` : "Every day"} at ${time}`;
+}

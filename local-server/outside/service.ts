@@ -1,0 +1,46 @@
+/** What the stand-ins of outside services have in common. */
+import type { ChatAuthor } from "../../server-api/index.ts";
+
+export type Input = Record<string, unknown>;
+
+/** Who works in which chat. */
+export type Caller = { accountId: string; workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
+/** What a call is about: one address, reached with one connected account. */
+export type Place = { connectionId: string; url: string; caller: Caller };
+
+/** One thing that a connection can be asked to do. */
+export type Ability = {
+  description: string;
+  parameters: Record<string, { type: string; description: string }>;
+  required?: string[];
+  /** It only looks at what is out there. */
+  reads?: boolean;
+  /** What it changes out there, in words on which a person decides before it happens. */
+  changes?: (input: Input) => { title: string; description?: string };
+  run: (place: Place, input: Input) => unknown;
+};
+
+/** A resource that a person can pick. */
+export type Choice = { url: string; title: string; note?: string };
+
+export type OutsideService = {
+  abilities: (url: string) => Record<string, Ability>;
+  /** What there is of a pattern; without it, the person writes an address. */
+  choices?: (connectionId: string, urlPattern: string) => Choice[];
+  /** How a resource is called there. */
+  titleOf?: (connectionId: string, url: string) => string | undefined;
+};
+
+/** The decoded parts of an address's path. */
+export function partsOf(url: string): string[] {
+  return new URL(url).pathname
+    .split("/")
+    .filter(Boolean)
+    .map((part) => {
+      try {
+        return decodeURIComponent(part);
+      } catch {
+        return part;
+      }
+    });
+}

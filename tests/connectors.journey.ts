@@ -1,0 +1,96 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+
+let app: Running;
+let page: Page;
+let person: Awaited<ReturnType<typeof newPerson>>;
+beforeAll(async () => {
+  app = await launch();
+  page = app.page;
+  person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+});
+afterAll(async () => {
+  person?.end();
+  await app?.stop();
+});
+
+const go = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
+const connected = () => page.getByRole("region", { name: "Connected" });
+/** Presses what opens a service's page, and gives that page. */
+async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
+  const opened = app.browser.contexts()[0]!.waitForEvent("page");
+  await press();
+  const popup = await opened;
+  await popup.waitForURL(/gatekeeper\/connect/);
+  return popup;
+}
+const gone = (popup: Page) => popup.isClosed() || popup.waitForEvent("close");
+
+test("a service is connected on its own page, and its account is widened, renewed and disconnected", async () => {
+  await go("/gatekeepers");
+  // Calling it off there changes nothing.
+  let popup = await vendorPage(() => button("Connect Document").click());
+  expect(await popup.getByRole("checkbox").count()).toBe(2);
+  await popup.getByRole("button", { name: "Cancel" }).click();
+  await gone(popup);
+
+  popup = await vendorPage(() => button("Connect Document").click());
+  await popup.getByLabel("Account").fill("ada@example.com");
+  await popup.getByRole("button", { name: "Connect" }).click();
+  await gone(popup);
+  // It appears by itself, and only what was asked for is granted.
+  await connected().getByText("ada@example.com").waitFor();
+  expect(await connected().getByRole("button").count()).toBe(1);
+  await button("Connect Folder").waitFor();
+  await button("Manage Document").click();
+  const dialog = page.getByRole("dialog", { name: "Sample Drive" });
+  expect(await dialog.getByRole("switch", { name: "Grant Document" }).isDisabled()).toBe(true);
+  await dialog.getByRole("switch", { name: "Grant Folder" }).click();
+  await dialog.getByText("1 resource to add").waitFor();
+  popup = await vendorPage(() => dialog.getByRole("button", { name: "Continue to Sample Drive" }).click());
+  await popup.getByLabel(/expire at once/).check();
+  await popup.getByRole("button", { name: "Allow" }).click();
+  await gone(popup);
+  await dialog.getByText("Credentials expired; reconnect from the Connectors page").waitFor();
+  await dialog.getByRole("button", { name: "Close" }).last().click();
+
+  await connected().getByText("Credentials expired").waitFor();
+  popup = await vendorPage(() => connected().getByRole("button", { name: "Reconnect" }).click());
+  await popup.getByRole("button", { name: "Allow" }).click();
+  await connected().getByText("Credentials expired").waitFor({ state: "detached" });
+
+  await connected().getByRole("button").click();
+  await button(/ada@example.com/).click();
+  await dialog.getByRole("button", { name: "Disconnect" }).click();
+  await dialog.getByText("Disconnect Sample Drive? Apps using this will lose access.").waitFor();
+  await dialog.getByRole("button", { name: "Yes, disconnect" }).click();
+  await page.getByText("Not connected").waitFor();
+});
+
+test("the person chooses what a service may reach, and a blocked window leaves the dialog open", async () => {
+  await go("/gatekeepers?connector=sample-drive");
+  await button("Connect Sample Drive").click();
+  const dialog = page.getByRole("dialog", { name: "Connect Sample Drive" });
+  const goOn = dialog.getByRole("button", { name: "Continue to Sample Drive" });
+  for (const name of ["Enable Folder", "Enable Document"]) await dialog.getByRole("switch", { name }).click();
+  await dialog.getByText("Select at least one resource to continue.").waitFor();
+  expect(await goOn.isDisabled()).toBe(true);
+  await dialog.getByRole("switch", { name: "Enable Folder" }).click();
+  await page.evaluate(() => {
+    Object.assign(window, { realOpen: window.open, open: () => null });
+  });
+  await goOn.click();
+  await page.getByText("Pop-up blocked. Please allow pop-ups and try again.").waitFor();
+  expect(await dialog.isVisible()).toBe(true);
+  await page.evaluate(() => {
+    window.open = (window as unknown as { realOpen: typeof window.open }).realOpen;
+  });
+  const popup = await vendorPage(() => goOn.click());
+  expect(await popup.getByRole("checkbox", { name: /drive.example/ }).count()).toBe(1);
+  await popup.close();
+  await until(async () => expect(await dialog.isVisible()).toBe(false));
+});

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
+import { closeBrowsers } from "../host/browser.ts";
 import { newHome } from "./launch.ts";
 
 const pages = new Map<string, string>();
@@ -15,6 +16,10 @@ let tabs: ReturnType<typeof createBrowserTabs>;
 let agent: ReturnType<typeof createBrowserAgent>;
 
 const allowed = new Set<string>();
+/** What the person was asked, and what they say. */
+const questions: string[] = [];
+let answer = false;
+let whileAsked = async () => {};
 /** Puts a page on the server and gives its address, at a host of its own. */
 function page(html: string, host = "127.0.0.1") {
   const path = `/${pages.size}`;
@@ -23,6 +28,8 @@ function page(html: string, host = "127.0.0.1") {
 }
 
 beforeAll(async () => {
+  // The last window's end would end this process too.
+  app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
   server = createServer((request, response) => {
     const html = pages.get(request.url ?? "");
@@ -32,6 +39,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, resolve));
   port = (server.address() as AddressInfo).port;
   const window = new BaseWindow({ width: 1200, height: 800 });
+  window.contentView.addChildView(new WebContentsView({ webPreferences: { partition: "agent-pages" } }));
   const logs = createPageLogs();
   let prepared = false;
   tabs = createBrowserTabs(window, {
@@ -52,6 +60,11 @@ beforeAll(async () => {
     tabs: () => tabs,
     permit: async (url) => (allowed.has(new URL(url).hostname) ? { ok: true } : { ok: false, reason: "Not this one." }),
     access: (url) => (allowed.has(new URL(url).hostname) ? "allowed" : "ask"),
+    async confirm({ message }) {
+      questions.push(message);
+      await whileAsked();
+      return { ok: answer };
+    },
     taskOf: async () => "task",
   });
   allowed.add("127.0.0.1");
@@ -60,13 +73,32 @@ afterAll(async () => {
   tabs?.destroy();
   server?.closeAllConnections();
   server?.close();
-  app.quit();
+  await closeBrowsers();
 });
 
 const call = async (name: string, args: Record<string, unknown> = {}) => {
   const { text = "", isError } = await agent.call(name, args);
   return isError ? `FAILED ${text}` : text;
 };
+
+/** Opens a page and gives a way to find things on it by their words. */
+async function open(html: string) {
+  const url = page(html);
+  const id = (await call("tabs_create", { url })).match(/agent-[\w-]+/)![0];
+  const find = async (query: string) => {
+    const found = await call("find", { query });
+    return found.match(/ref_\d+/)?.[0] ?? found;
+  };
+  return {
+    id,
+    url,
+    find,
+    click: async (words: string) => call("click", { ref: await find(words) }),
+    type: async (words: string, text: string, more = {}) => call("type", { ref: await find(words), text, ...more }),
+    read: (code: string) => tabs.inspect(id)!.contents.executeJavaScript(code),
+  };
+}
+const asked = () => questions.splice(0);
 
 test("a page is read with its frames, each under its own site's permission, and without what people type into secret fields", async () => {
   const banner = page("<button>Accept cookies</button>");
@@ -90,5 +122,134 @@ test("a page is read with its frames, each under its own site's permission, and 
   expect(await call("network_requests", { url_pattern: url })).toContain(`GET 200 mainFrame ${url}`);
   allowed.add("localhost");
   expect(await call("read_page", { filter: "interactive" })).toMatch(/- button "Win a car" \[ref_\d+\]/);
+  allowed.delete("localhost");
+});
+
+test("buttons that delete, buy or send wait for the person's word, whatever they look like", async () => {
+  const { click, read, find } = await open(`<html lang="en"><body><script>log = []</script>
+    <button onclick="log.push('items')">Deleted items</button>
+    <button onclick="log.push('account')" title="Ctrl+D"><img alt="Delete account" width=20 height=20></button>
+    <button onclick="log.push('buy')">${"Nice tea from the hills. ".repeat(8)}Buy now</button>
+    <button onclick="log.push('bestellt')">Zahlungspflichtig bestellen</button>
+    <button onclick="log.push('kup')" lang="pl">Dalej</button>
+    <div style="padding: 40px; width: 300px; text-align: center" onclick="log.push('mail')" aria-label="Mail from Ada" role="row">
+      <button onclick="event.stopPropagation(); log.push('trash')">Delete</button></div>
+    <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>`);
+  expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
+  expect(asked()).toEqual([]);
+  for (const words of ["Delete account", "Buy now", "Zahlungspflichtig", "Dalej"]) {
+    expect(await click(words)).toMatch(/^FAILED The user did not allow clicking/);
+    expect(asked()).toEqual([expect.stringMatching(new RegExp(`${words}.*on 127.0.0.1\\?$`))]);
+  }
+  const message = await find("Message");
+  expect(await call("type", { ref: message, text: "Hello", submit: true })).toMatch(
+    /^FAILED Typed the text, but did not press Enter/,
+  );
+  expect(await call("key", { key: "Control+Enter" })).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toHaveLength(2);
+  expect(await read("log")).toEqual(["items"]);
+
+  answer = true;
+  expect(await click("Delete account")).toMatch(/^Clicked/);
+  expect(asked()).toHaveLength(1);
+  // A press on the row is none on the button in its middle.
+  await click("Mail from Ada");
+  expect(await read("log")).toEqual(["items", "account", "mail"]);
+  answer = false;
+});
+
+test("what changed while the person was asked is not pressed", async () => {
+  const { id, click, read } = await open("<button onclick='document.title = 1'>Send</button>");
+  answer = true;
+  whileAsked = async () => void (await read("document.querySelector('button').textContent = 'Send money'"));
+  expect(await click("Send")).toMatch(/^FAILED The page has changed/);
+  whileAsked = async () => tabs.command(id, "takeover");
+  expect(await click("Send")).toMatch(/^FAILED The user has taken over this tab/);
+  whileAsked = async () => {};
+  expect(await call("navigate", { url: "about:blank" })).toMatch(/^FAILED The user has taken over/);
+  expect(await call("tabs_close", { tab_id: id })).toMatch(/^FAILED The user has taken over/);
+  tabs.command(id, "handback");
+  expect(await click("Send")).toMatch(/^Clicked/);
+  answer = false;
+  asked();
+});
+
+test("a ref names one element of one document", async () => {
+  const { url, find, click, read } = await open(`<button onclick="document.title = 'pressed'">Open Lunch</button>
+    <a href="#more">More</a><div style="position: fixed; inset: 150px 0 auto; height: 100px; z-index: 1; background: #fff">Cookies?</div>
+    <button style="position: absolute; top: 200px" id="under">Under</button><p style="width: 90px"><a href="#broken">A link over two lines</a></p>`);
+  const lunch = await find("Open Lunch");
+  expect(await call("click", { ref: lunch })).toMatch(/^Clicked ref_\d+ \("Open Lunch"\)/);
+  expect(await read("document.title")).toBe("pressed");
+  expect(await click("Under")).toMatch(/^FAILED Something else covers that element/);
+  await read("document.querySelector('button').textContent = 'Open Virus'");
+  expect(await call("click", { ref: lunch })).toMatch(/^FAILED The page has changed/);
+  expect(await click("two lines")).toMatch(/^Clicked.*#broken/);
+  const more = await find("More");
+  await call("navigate", { url: page("Elsewhere") });
+  await call("navigate", { url: "back" });
+  expect(tabs.state((await call("tabs_list")).match(/agent-[\w-]+(?=:[^\n]*$)/)![0])?.url).toBe(`${url}#broken`);
+  expect(await call("click", { ref: more })).toMatch(/^FAILED The page has changed/);
+  expect(await call("click", { ref: "ref_0" })).toMatch(/^FAILED "ref_0" is not an element from the last read/);
+});
+
+test("text goes where it belongs, and never into secret fields", async () => {
+  const { type, read, find, click } =
+    await open(`<input aria-label="Street" value="Main Street "><input type="date" aria-label="Day">
+    <input type="email" aria-label="Mail" value="a@b"><input readonly aria-label="Fixed"><select aria-label="Colour"><option>Red<option value="b"> Blue </select>
+    <input aria-label="Spinner speed"><input aria-label="Card notes"><input type="password" aria-label="Secret">
+    <input name="cardNumber" aria-label="Payment"><code-box></code-box>
+    <script>document.querySelector("code-box").attachShadow({ mode: "open" }).innerHTML = "<input autocomplete=one-time-code aria-label=Digits>"</script>`);
+  expect(await type("Street", "12")).toMatch(/^Typed 2 characters\./);
+  expect(await type("Day", "2026-12-30")).toMatch(/^Typed 10/);
+  expect(await type("Day", "tomorrow")).toMatch(/^FAILED The field did not take that value/);
+  expect(await type("Mail", ".com")).toMatch(/^Typed/);
+  expect(await type("Fixed", "x")).toMatch(/^FAILED The field did not take the text/);
+  expect(await type("Spinner speed", "3")).toMatch(/^Typed/);
+  expect(await type("Card notes", "a", { clear: true })).toMatch(/^Typed/);
+  expect(await call("select_option", { ref: await find("Colour"), option: " blue" })).toMatch(/^Chose "Blue"/);
+  for (const words of ["Secret", "Payment", "Digits"]) {
+    expect(await type(words, "1234")).toMatch(/^FAILED That is a password, one-time code or card field/);
+    await click(words);
+    expect(await call("key", { key: "7" })).toMatch(/^FAILED That is a password/);
+    expect(await call("type", { text: "7" })).toMatch(/^FAILED That is a password/);
+  }
+  expect(await type("Street", "x [value hidden by Velmo]")).toMatch(/^FAILED That text holds/);
+  expect(await read("[...document.querySelectorAll('input, select')].map((field) => field.value)")).toEqual([
+    "Main Street 12",
+    "2026-12-30",
+    "a@b.com",
+    "",
+    "b",
+    "3",
+    "a",
+    "",
+    "",
+  ]);
+});
+
+test("a page's own dialog waits for the person, and the click that opened it counts", async () => {
+  const { click } = await open("<button onclick='confirm(`Really?`)'>Go on</button>");
+  expect(await click("Go on")).toMatch(/^Clicked.*dialog of its own that waits for the user: "Really\?"/);
+  expect(await call("click", { ref: "ref_1" })).toMatch(/^FAILED The page shows a dialog/);
+});
+
+test("what lies in a frame is pressed under the frame's own rules", async () => {
+  const banner = page(
+    "<body style='height: 3000px'><button style='margin-top: 900px' onclick='parent.postMessage(1, `*`)'>Accept cookies</button>",
+    "localhost",
+  );
+  const { find, click, read } =
+    await open(`<div style="height: 1200px"></div><script>onmessage = () => document.querySelector("iframe").remove()</script>
+    <iframe src="${banner}" title="Consent" width="400" height="200" style="border: 9px solid; padding: 7px"></iframe>`);
+  expect(await find("Accept")).toMatch(/Nothing on the page matches/);
+  expect(await click("Consent")).toMatch(/^FAILED Not this one/);
+  allowed.add("localhost");
+  expect(await click("Accept")).toMatch(/^Clicked/);
+  await expect.poll(() => read("document.querySelector('iframe')")).toBeNull();
+  const other = await open(`<iframe src="${page("<input aria-label=Town>", "localhost")}"></iframe>`);
+  expect(await other.type("Town", "Bath")).toMatch(/^Typed 4/);
+  expect(await call("key", { key: "Backspace" })).toMatch(/^Pressed/);
+  expect(await call("find", { query: "town" })).toContain('value="Bat"');
   allowed.delete("localhost");
 });

@@ -5,6 +5,8 @@ test.each([
   ["localhost:3000", "http://localhost:3000/"],
   ["127.0.0.1:5173/app", "http://127.0.0.1:5173/app"],
   ["[::1]:8080", "http://[::1]:8080/"],
+  ["app.localhost:3000", "http://app.localhost:3000/"],
+  ["0.0.0.0:8000", "http://0.0.0.0:8000/"],
   ["192.168.0.5", "https://192.168.0.5/"],
   ["example.com/a?b", "https://example.com/a?b"],
   ["about:blank", "about:blank"],

@@ -1,20 +1,19 @@
 /** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
-import { setTimeout as pause } from "node:timers/promises";
-import type { WebContents } from "electron";
 import { isTabId } from "../../bridge/page-input.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import type { AgentTabs } from "../side-browser.ts";
+import { createActing } from "./acting.ts";
+import { type ChosenTab, failure, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { findInAxTree, formatAxTree } from "./outline.ts";
-import TEXT from "./page/text.js?raw";
 import { connectTo } from "./page-connection.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
-import { framesOf, readIn } from "./page-frames.ts";
-import { readableFrames, readTree } from "./read-page.ts";
+import { framesOf } from "./page-frames.ts";
+import { readableFrames, readText, readTree } from "./read-page.ts";
 import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
+import { ACTING_TOOLS } from "./tool-list.ts";
 
-const LOAD_WAIT_MS = 15_000;
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
 
 export type Collaborators = {
@@ -24,36 +23,11 @@ export type Collaborators = {
   permit: SiteConsent["permitAgentSite"];
   /** The same without a question. */
   access: SiteConsent["access"];
+  /** Asks the person before what cannot be taken back. */
+  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
   /** The task whose agent makes a call, where that can be told. */
   taskOf: (tool: string, args: ToolArguments) => Promise<string | null>;
 };
-
-/** A call's tab, as it was chosen for it. */
-export type ChosenTab = {
-  id: string;
-  tabs: AgentTabs;
-  page: WebContents;
-  task: string | null;
-};
-
-export const failure = (text: string): ToolResult => ({ text, isError: true });
-
-/** A number that was given as one or as text, within the tool's range. */
-export function numberFrom(value: unknown, { usual, least, most }: { usual: number; least: number; most: number }): number {
-  const given = typeof value === "number" ? value : typeof value === "string" && value.trim() ? Number(value) : Number.NaN;
-  return Number.isNaN(given) ? usual : Math.min(most, Math.max(least, Math.round(given)));
-}
-
-/** Waits until a load that was just asked for is over, for so long at most. */
-export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
-  await pause(150);
-  // A new page may not even have begun.
-  if (page.isDestroyed() || (!page.isLoading() && page.getURL())) return;
-  const over = new AbortController();
-  const stopped = new Promise<void>((resolve) => page.once("did-stop-loading", resolve));
-  await Promise.race([stopped, pause(limit, undefined, { signal: over.signal }).catch(() => {})]);
-  over.abort();
-}
 
 /** The address for what the agent names. One of the product itself is kept, so that the refusal can say what to do instead. */
 function agentUrl(input: unknown): string | null {
@@ -64,8 +38,9 @@ function agentUrl(input: unknown): string | null {
   return isSignedInVelmoAppUrl(full) ? new URL(full).href : null;
 }
 
-export function createBrowserAgent({ tabs: currentTabs, permit, access, taskOf }: Collaborators) {
+export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm, taskOf }: Collaborators) {
   const elements = createSeenElements();
+  const act = createActing({ permit, access, confirm });
   /** The tab that each task used last: it stays there, whatever the person looks at. */
   const lastTabs = new Map<string | null, string>();
   /** Where an agent works now, and for which task. */
@@ -98,9 +73,6 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, taskOf }
     lastTabs.set(task, id);
     return { id, tabs, page, task };
   }
-
-  const TAKEN_OVER =
-    "The user has taken over this tab. Do not act on it; tell them what you were doing and wait for them to hand it back.";
 
   function listTabs(tabs: AgentTabs): ToolResult {
     const lines = tabs
@@ -182,11 +154,8 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, taskOf }
     const most = numberFrom(args.max_chars, { usual: 20_000, least: 500, most: 200_000 });
     const connection = await connectTo(page, "read");
     const frames = readableFrames(await framesOf(connection), access);
-    type Text = { url: string; title: string; text: string; isSeen: boolean };
     const [main, ...others] = await Promise.all(
-      frames.map((frame) =>
-        readIn<Text>(connection, frame, TEXT).catch((error) => (frame.parent ? null : Promise.reject(error))),
-      ),
+      frames.map((frame) => readText(connection, frame).catch((error) => (frame.parent ? null : Promise.reject(error)))),
     );
     const inside = others.flatMap((other) => (other?.isSeen && other.text ? `[In a frame of the page]\n${other.text}` : []));
     const text = [main?.text, ...inside].filter(Boolean).join("\n\n");
@@ -237,6 +206,11 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, taskOf }
     if (refused) return refused;
 
     const { id } = tab;
+    if (ACTING_TOOLS.has(name)) {
+      if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+      drive(tabs, id, task);
+      return act(name, args, tab, (ref) => elements.get(tabs, id, ref));
+    }
     switch (name) {
       case "read_page":
         return read(tab, (nodes) => {

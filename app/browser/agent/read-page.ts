@@ -1,11 +1,21 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
 import type { AxNode } from "./outline.ts";
+import TEXT from "./page/text.js?raw";
 import type { PageConnection } from "./page-connection.ts";
-import { addressOf, framesOf, type PageFrame } from "./page-frames.ts";
+import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
+
+const TEXT_OF = TEXT.trim().replace(/;$/, "");
+
+/** What a frame says, for reading: its main part. */
+export type PageText = { url: string; title: string; text: string; isSeen: boolean };
+export const readText = (page: PageConnection, frame: PageFrame) => readIn<PageText>(page, frame, `(${TEXT_OF})()`);
+/** Everything that a frame says. */
+export const readAllText = async (page: PageConnection, frame: PageFrame) =>
+  (await readIn<{ all: string }>(page, frame, `(${TEXT_OF})(true)`)).all;
 
 type AccessTo = (url: string) => Access;
 

@@ -3,6 +3,7 @@ import { app } from "electron";
 import { JsonFile } from "../../common/json-file.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import type { Questions } from "../../questions/set-up.ts";
+import { callStopped } from "../../tools/call-context.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
@@ -42,6 +43,12 @@ export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl,
     },
     permit: consent.permitAgentSite,
     access: consent.access,
+    async confirm(words) {
+      const buttons = ["Allow once", "Don’t allow"];
+      const question = { type: "warning" as const, buttons, defaultId: 1, cancelId: 1, noLink: true, ...words };
+      const { response } = await questions.askOneAtATime(question);
+      return { ok: response === 0 && !callStopped() };
+    },
     taskOf: createCallers(engine.feed, "velmo_browser_"),
   });
   engine.events.on("stopped", consent.endRun);

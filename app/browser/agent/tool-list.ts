@@ -24,7 +24,7 @@ const tab_id = text(
 const OWN_SERVERS =
   "This is for other websites: a website on one of the user's connected SSH servers (such as a blog of theirs) is shown with velmo_remote_preview in the Preview panel, not here.";
 
-export const READING_TOOLS: readonly ToolDescriptor[] = [
+const READING_TOOLS: readonly ToolDescriptor[] = [
   tool(
     "tabs_list",
     "List the tabs open in the side panel browser: id, title, URL, and which one is on screen. The user can see these tabs and use them too.",
@@ -73,9 +73,59 @@ export const READING_TOOLS: readonly ToolDescriptor[] = [
   ),
 ];
 
-export const TAB_TOOLS: readonly ToolDescriptor[] = [
+const ref = text("An element's ref id from the last read_page or find of this tab, such as ref_12.");
+
+const ACT_TOOLS: readonly ToolDescriptor[] = [
+  tool(
+    "click",
+    "Click an element on a page (a link, button, checkbox, tab...) by its ref from read_page or find. Scrolls it into view first. Buttons that delete, pay, publish, send or merge ask the user first. Returns where the page is afterwards.",
+    { tab_id, ref, double: yesOrNo("Double-click.") },
+    ["ref"],
+  ),
+  tool(
+    "type",
+    "Type text into a field by its ref (or into the field that has focus, when no ref is given). Never into password, one-time-code or card fields: the user fills those in. `submit: true` presses Enter afterwards.",
+    {
+      tab_id,
+      ref,
+      text: text("What to type."),
+      clear: yesOrNo("Replace what the field holds instead of adding to it."),
+      submit: yesOrNo("Press Enter afterwards."),
+    },
+    ["text"],
+  ),
+  tool(
+    "key",
+    "Press a key on the page: Enter, Tab, Escape, Backspace, Delete, Space, ArrowUp/Down/Left/Right, Home, End, PageUp, PageDown, or a letter with Control/Shift/Alt such as Control+a. It goes to the element with focus, or to `ref` if given.",
+    { tab_id, ref, key: text() },
+    ["key"],
+  ),
+  tool(
+    "scroll",
+    "Scroll the page (or the element `ref`) up, down, left or right.",
+    { tab_id, ref, direction: text('"up", "down", "left" or "right".'), amount: number("Pixels (default 600).") },
+    ["direction"],
+  ),
+  tool("hover", "Move the pointer over an element by its ref, to open a menu or tooltip.", { tab_id, ref }, ["ref"]),
+  tool(
+    "select_option",
+    "Choose an option of a drop-down list (a select element) by its ref, by the option's text or value.",
+    { tab_id, ref, option: text("The option's text or value.") },
+    ["ref", "option"],
+  ),
+  tool(
+    "wait_for",
+    "Wait for something on the page, at most 20 seconds: until `text` appears, until `gone` disappears, or just `seconds` (at most 10).",
+    { tab_id, text: text(), gone: text(), seconds: number() },
+  ),
+  tool("reload", "Load the tab's current page again.", { tab_id }),
+];
+/** Those that change what a page shows or does. */
+export const ACTING_TOOLS: ReadonlySet<string> = new Set(ACT_TOOLS.map(({ name }) => name));
+
+const TAB_TOOLS: readonly ToolDescriptor[] = [
   tool("tabs_select", "Bring a tab to the front of the side panel.", { tab_id: text() }, ["tab_id"]),
   tool("tabs_close", "Close a tab you opened. The user's own tabs are not yours to close.", { tab_id: text() }, ["tab_id"]),
 ];
 
-export const BROWSER_TOOLS: readonly ToolDescriptor[] = [...READING_TOOLS, ...TAB_TOOLS];
+export const BROWSER_TOOLS: readonly ToolDescriptor[] = [...READING_TOOLS, ...ACT_TOOLS, ...TAB_TOOLS];

@@ -1,5 +1,5 @@
 // Runs beside the scripts of a web page: what it says, for reading.
-(() => {
+(/** @type {boolean} */ all = false) => {
   const MOST_DEEP = 400;
   const shown = (/** @type {Element} */ element) => getComputedStyle(element).display !== "none";
   /** Web components keep their text where the page's own text does not reach. */
@@ -22,6 +22,7 @@
   }
 
   const { body, title } = document;
+  if (all) return { all: body ? textOf(body) : "" };
   const articles = document.querySelectorAll("article");
   // One article among several is a teaser, not the page.
   const main = document.querySelector("main, [role=main]") ?? (articles.length === 1 ? articles[0] : null);
@@ -29,4 +30,4 @@
   const text = mainText.length > 200 || !body ? mainText : textOf(body);
   const isSeen = innerWidth > 40 && innerHeight > 20;
   return { url: location.href, title, text: text.replace(/\n{3,}/g, "\n\n").trim(), isSeen };
-})();
+};

@@ -1,0 +1,365 @@
+/** Carries out what the agent does on a page: with real clicks and keys, never blindly, and never past the person. */
+import { setTimeout as pause } from "node:timers/promises";
+import { containsHidden } from "../../common/secret-masks.ts";
+import { callStopped } from "../../tools/call-context.ts";
+import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { type ChosenTab, failure, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import { changesText, type Key, parseKey } from "./keys.ts";
+import type { Seen } from "./outline.ts";
+import { connectTo, type PageConnection } from "./page-connection.ts";
+import { clean, describeTab, quote } from "./page-content.ts";
+import {
+  type ElementInfo,
+  type Focus,
+  findElement,
+  focusedElement,
+  infoOf,
+  on,
+  openFrames,
+  type PageElement,
+  type Point,
+  pointOf,
+  pressedAt,
+  type Words,
+} from "./page-element.ts";
+import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
+import { protectedFieldReason } from "./protected-fields.ts";
+import { readAllText } from "./read-page.ts";
+import { describeRisk, type Risk, riskOf } from "./risk.ts";
+import type { SiteConsent } from "./site-consent.ts";
+import { siteOf } from "./site-policy.ts";
+
+const MAX_TYPED = 5000;
+const SETTLE_MS = 5_000;
+/** Fields that show a picker in place of a caret. */
+const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
+/** A field that people write messages in, where Enter sends. */
+const MESSAGE_FIELD =
+  /(?<!\p{L})(?:message|reply|comment|chat|nachricht|antwort|kommentar|réponse|commentaire|mensaje|respuesta|messaggio|mensagem|bericht)(?!\p{L})/iu;
+const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
+
+type Collaborators = {
+  access: SiteConsent["access"];
+  permit: SiteConsent["permitAgentSite"];
+  /** Asks the person about an action that cannot be taken back. */
+  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+};
+type Acting = ChosenTab & { connection: PageConnection; frames: PageFrame[]; seen: (ref: unknown) => Seen };
+
+class Refused extends Error {}
+const refuse = (text: string): never => {
+  throw new Refused(text);
+};
+
+export function createActing({ access, permit, confirm }: Collaborators) {
+  const siteName = (tab: Acting) => siteOf(tab.tabs.state(tab.id)?.url ?? "") ?? "this page";
+
+  async function elementOf(tab: Acting, ref: unknown): Promise<PageElement> {
+    return findElement(tab.connection, tab.seen(ref), tab.frames);
+  }
+
+  /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
+  async function askIfRisky(tab: Acting, risk: Risk | null) {
+    if (!risk) return;
+    const { id, tabs } = tab;
+    const { visit } = tabs.inspect(id)!;
+    const url = tabs.state(id)?.url;
+    const { ok } = await confirm(describeRisk(risk, siteName(tab)));
+    if (!ok) {
+      refuse(
+        `The user did not allow clicking “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
+      );
+    }
+    if (tabs.isPaused(id)) refuse(TAKEN_OVER);
+    if (tabs.inspect(id)?.visit !== visit || tabs.state(id)?.url !== url) refuse(CHANGED);
+  }
+
+  /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
+  async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
+    let isOver = false;
+    const sent = input()
+      .catch(() => {})
+      .finally(() => {
+        isOver = true;
+      });
+    while (!isOver && tab.connection.dialog() === null) await Promise.race([sent, pause(50)]);
+  }
+  const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
+    connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
+
+  async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
+    const text = modifiers & (2 | 4) ? undefined : produced;
+    const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
+    await send(tab, () =>
+      tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }),
+    );
+    await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
+  }
+
+  /** Where the page is after an action, with what waits for the person there and what it opened. */
+  async function report(tab: Acting, done: string, before = new Set<string>()): Promise<ToolResult> {
+    const { tabs, id, connection, page } = tab;
+    if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
+    const dialog = connection.dialog();
+    const opened = tabs.list().find((other) => before.size && !before.has(other.id));
+    const parts = [
+      done,
+      dialog !== null &&
+        `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Do not repeat the action.`,
+      opened && `It opened tab ${opened.id}.`,
+      `Page now: ${describeTab(tabs.state(id))}`,
+    ];
+    return { text: parts.filter(Boolean).join(" ") };
+  }
+
+  /** A page in a frame that the agent may not look into yet is asked about, and never pressed. */
+  async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolResult> {
+    const { node } = await tab.connection.send("DOM.describeNode", { objectId: element.objectId }, element.frame.session);
+    const frame = (await framesOf(tab.connection)).find(
+      ({ owner, parent }) => owner === node.backendNodeId && parent?.id === element.frame.id,
+    );
+    if (!frame) return failure("That frame shows no page now. Read the page again.");
+    const known = tab.frames.some(({ id }) => id === frame.id);
+    const answer = known ? { ok: true as const } : await permit(addressOf(frame));
+    if (!answer.ok) return failure(answer.reason);
+    return failure(
+      "That is a page within the page, and nothing was clicked. You may read it: call read_page again and use the refs in it.",
+    );
+  }
+
+  async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
+    const before = new Set(tab.tabs.list().map(({ id }) => id));
+    let agreed: string | null = null;
+    for (let tries = 0; tries < 4; tries++) {
+      const element = await elementOf(tab, ref);
+      const info = await infoOf(tab.connection, element);
+      if (info.isFrame) return askAboutFrame(tab, element);
+      const { inside, at } = await pointOf(tab.connection, element);
+      // What appears only under the pointer is judged too.
+      await mouse(tab, "mouseMoved", at);
+      await pause(60);
+      const pressed = await pressedAt(tab.connection, element, inside);
+      if (!pressed) continue;
+      const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
+      if (risk && agreed !== pressed.words) {
+        await askIfRisky(tab, risk);
+        agreed = pressed.words;
+        // The page had time to change: it is looked at anew.
+        continue;
+      }
+      const button = { button: "left", buttons: 1 };
+      for (const clickCount of double === true ? [1, 2] : [1]) {
+        await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
+        await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
+      }
+      const text = clean(pressed.words).slice(0, 60);
+      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}.`, before);
+    }
+    return failure(CHANGED);
+  }
+
+  /** What Enter would do in a field, as far as its surroundings tell. */
+  function riskOfEnter({
+    info,
+    words,
+  }: {
+    info: ElementInfo;
+    words: Pick<Words, "words" | "isButton" | "language">;
+  }): Risk | null {
+    if (!info.editable) return riskOf(words.words, words);
+    if (info.submit !== null) return riskOf(info.submit, { isButton: true, language: info.language });
+    if (!info.manyLines && !MESSAGE_FIELD.test(info.label)) return null;
+    return { category: "publish or send", name: `Enter in ${clean(info.label) || "this field"}` };
+  }
+
+  async function enterInto(tab: Acting, element: PageElement, { type }: ElementInfo, text: string, clear: boolean) {
+    const { connection } = tab;
+    if (SET_BY_VALUE.test(type)) {
+      if (await on<boolean>(connection, element, "set", text)) return;
+      const form = {
+        date: "2026-12-31",
+        time: "13:45",
+        "datetime-local": "2026-12-31T13:45",
+        month: "2026-12",
+        week: "2026-W53",
+      }[type];
+      refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
+    }
+    const before = await on<string>(connection, element, "value");
+    if (!(await on<boolean>(connection, element, "mark", clear))) {
+      await pressKey(tab, parseKey("End") as Key);
+    }
+    await connection.send("Input.insertText", { text });
+    const plain = (value: string) => value.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+    let after = before;
+    for (let waited = 0; waited < 400; waited += 50) {
+      await pause(50);
+      after = (await on<string | null>(connection, element, "value")) ?? "";
+      // Some fields empty themselves once they have made something of the text.
+      if (plain(after).includes(plain(text)) && (after !== before || clear)) return;
+    }
+    if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");
+    refuse("The field took only part of the text, or changed it. Read the page to see what it holds now.");
+  }
+
+  async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
+    if (typeof text !== "string" || !text) return failure("Nothing to type.");
+    if (text.length > MAX_TYPED) return failure(`That is more than ${MAX_TYPED} characters. Type it in parts.`);
+    if (containsHidden(text)) {
+      return failure(
+        "That text holds a [value hidden by Velmo] marker, not a real value. Velmo hides secrets from you; ask the user for what to type, or have them type it.",
+      );
+    }
+    let element: PageElement;
+    let info: ElementInfo;
+    if (ref !== undefined && ref !== null) {
+      element = await elementOf(tab, ref);
+      info = await infoOf(tab.connection, element);
+    } else {
+      const focus = await focusedElement(tab.connection, tab.frames);
+      if (!focus) {
+        return failure("No field has focus. Give the ref of the field to type into (click it first, or use read_page).");
+      }
+      ({ element, info } = focus);
+    }
+    const reason = protectedFieldReason(info);
+    if (reason) return failure(reason);
+    if (!info.editable) {
+      if (ref === undefined || ref === null) return failure("The element with focus is not a text field.");
+      return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
+    }
+    if (!(await on<boolean>(tab.connection, element, "focus"))) return failure("That field does not take the focus now.");
+    await enterInto(tab, element, info, text, clear === true);
+    if (submit !== true) return report(tab, `Typed ${text.length} characters.`);
+    try {
+      await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, language: "" } }));
+      // The focus may have gone elsewhere while the person was asked.
+      if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
+    } catch (error) {
+      return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
+    }
+    await pressKey(tab, parseKey("Enter") as Key);
+    return report(tab, `Typed ${text.length} characters and pressed Enter.`);
+  }
+
+  async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
+    const wanted = parseKey(name);
+    if ("error" in wanted) return failure(wanted.error);
+    const look = async (): Promise<Focus> => {
+      if (ref === undefined || ref === null) return focusedElement(tab.connection, tab.frames);
+      const element = await elementOf(tab, ref);
+      const info = await infoOf(tab.connection, element);
+      if (info.isFrame) refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
+      if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
+      return { element, info, words: await on<Words>(tab.connection, element, "words") };
+    };
+    let focus = await look();
+    const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;
+    if (reason) return failure(reason);
+    const presses = wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
+    const risk = presses && focus ? riskOfEnter(focus) : null;
+    if (risk) {
+      await askIfRisky(tab, risk);
+      focus = await look();
+      const now = focus && riskOfEnter(focus);
+      if (now?.name !== risk.name) return failure(CHANGED);
+    }
+    await pressKey(tab, wanted);
+    return report(tab, `Pressed ${name}.`);
+  }
+
+  async function scroll(tab: Acting, { ref, direction, amount }: ToolArguments): Promise<ToolResult> {
+    const ways: Record<string, [number, number]> = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] };
+    const way = typeof direction === "string" && Object.hasOwn(ways, direction) ? ways[direction] : undefined;
+    if (!way) return failure("direction must be up, down, left or right.");
+    const pixels = numberFrom(amount, { usual: 600, least: 1, most: 5_000 });
+    const middle = () =>
+      readIn<Point>(tab.connection, tab.frames[0]!, "({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })");
+    const at = ref === undefined || ref === null ? await middle() : (await pointOf(tab.connection, await elementOf(tab, ref))).at;
+    const wheel = { type: "mouseWheel", ...at, deltaX: way[0] * pixels, deltaY: way[1] * pixels } as const;
+    await send(tab, () => tab.connection.send("Input.dispatchMouseEvent", wheel));
+    await pause(200);
+    return report(tab, `Scrolled ${direction} ${pixels}px.`);
+  }
+
+  async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promise<ToolResult> {
+    const element = await elementOf(tab, ref);
+    if (typeof option !== "string" || !option) return failure("Which option?");
+    const reason = protectedFieldReason(await infoOf(tab.connection, element));
+    if (reason) return failure(reason);
+    type Choice = { error?: string; choices?: string[]; chosen?: string };
+    const { error, choices, chosen } = await on<Choice>(tab.connection, element, "choose", option);
+    if (error) return failure(error);
+    if (choices) return failure(`No such option. The choices are: ${choices.map((choice) => quote(choice)).join(", ")}.`);
+    return report(tab, `Chose ${quote(chosen!)}.`);
+  }
+
+  async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {
+    const wanted = typeof text === "string" ? text : null;
+    const unwanted = typeof gone === "string" ? gone : null;
+    if (wanted === null && unwanted === null) {
+      const wait = numberFrom(seconds, { usual: 1, least: 0, most: 10 });
+      for (const end = Date.now() + wait * 1_000; Date.now() < end && !callStopped(); ) await pause(100);
+      return report(tab, `Waited ${wait} s.`);
+    }
+    const end = Date.now() + 20_000;
+    for (;;) {
+      const frames = await openFrames(tab.connection, access);
+      const texts = await Promise.all(frames.map((frame) => readAllText(tab.connection, frame).catch(() => "")));
+      const now = texts.join("\n");
+      const isMissing = wanted !== null && !now.includes(wanted);
+      const isThere = unwanted !== null && now.includes(unwanted);
+      if (!isMissing && !isThere) return report(tab, wanted !== null ? `“${wanted}” is on the page.` : `“${unwanted}” is gone.`);
+      if (Date.now() > end || callStopped()) {
+        const what = isMissing ? `“${wanted}” has not appeared` : `“${unwanted}” is still there`;
+        return { ...(await report(tab, `Still waiting after 20 seconds: ${what}.`)), isError: true };
+      }
+      await pause(250);
+    }
+  }
+
+  const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<ToolResult>> = {
+    click,
+    type,
+    key,
+    scroll,
+    select_option: selectOption,
+    wait_for: waitFor,
+    async hover(tab, { ref }) {
+      const { at } = await pointOf(tab.connection, await elementOf(tab, ref));
+      await mouse(tab, "mouseMoved", at);
+      await pause(300);
+      return report(tab, `Pointer is over ${ref}.`);
+    },
+    async reload(tab) {
+      tab.page.reload();
+      await waitForLoad(tab.page);
+      return report(tab, "Reloaded.");
+    },
+  };
+
+  /** Acts in a tab whose site the agent may use. `seen` finds what a ref stands for, or fails. */
+  return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: Acting["seen"]): Promise<ToolResult> {
+    const connection = await connectTo(tab.page, "act on");
+    const dialog = connection.dialog();
+    if (dialog !== null) {
+      return failure(
+        `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
+      );
+    }
+    return tab.tabs.awake(tab.id, async () => {
+      const frames = await openFrames(connection, access);
+      try {
+        return await actions[name]!({ ...tab, connection, frames, seen }, args);
+      } catch (error) {
+        if (error instanceof Refused) return failure(error.message);
+        throw error;
+      } finally {
+        const sessions = new Set(frames.map(({ session }) => session));
+        for (const session of sessions) {
+          void connection.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-agent" }, session).catch(() => {});
+        }
+      }
+    });
+  };
+}

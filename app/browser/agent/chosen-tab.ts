@@ -1,0 +1,37 @@
+/** The tab that a tool call works in, and what its tools share. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { WebContents } from "electron";
+import type { ToolResult } from "../../tools/tool-server.ts";
+import type { AgentTabs } from "../side-browser.ts";
+
+const LOAD_WAIT_MS = 15_000;
+
+export type ChosenTab = {
+  id: string;
+  tabs: AgentTabs;
+  page: WebContents;
+  /** The task whose agent makes the call, where that can be told. */
+  task: string | null;
+};
+
+export const TAKEN_OVER =
+  "The user has taken over this tab. Do not act on it; tell them what you were doing and wait for them to hand it back.";
+
+export const failure = (text: string): ToolResult => ({ text, isError: true });
+
+/** A number that was given as one or as text, within the tool's range. */
+export function numberFrom(value: unknown, { usual, least, most }: { usual: number; least: number; most: number }): number {
+  const given = typeof value === "number" ? value : typeof value === "string" && value.trim() ? Number(value) : Number.NaN;
+  return Number.isNaN(given) ? usual : Math.min(most, Math.max(least, Math.round(given)));
+}
+
+/** Waits until a load that was just asked for is over, for so long at most. */
+export async function waitForLoad(page: WebContents, limit = LOAD_WAIT_MS) {
+  await pause(150);
+  // A new page may not even have begun.
+  if (page.isDestroyed() || (!page.isLoading() && page.getURL())) return;
+  const over = new AbortController();
+  const stopped = new Promise<void>((resolve) => page.once("did-stop-loading", resolve));
+  await Promise.race([stopped, pause(limit, undefined, { signal: over.signal }).catch(() => {})]);
+  over.abort();
+}

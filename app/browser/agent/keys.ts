@@ -1,0 +1,57 @@
+/** The keys that the agent may press, as Chromium takes them. */
+export type Key = { key: string; code: string; vk: number; text?: string; modifiers: number };
+
+const MODIFIER_BITS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, shift: 8 };
+const SHORTCUT = 1 | 2 | 4;
+
+const NAMED_KEYS: Record<string, Omit<Key, "modifiers">> = {
+  enter: { key: "Enter", code: "Enter", vk: 13, text: "\r" },
+  tab: { key: "Tab", code: "Tab", vk: 9 },
+  escape: { key: "Escape", code: "Escape", vk: 27 },
+  esc: { key: "Escape", code: "Escape", vk: 27 },
+  backspace: { key: "Backspace", code: "Backspace", vk: 8 },
+  delete: { key: "Delete", code: "Delete", vk: 46 },
+  space: { key: " ", code: "Space", vk: 32, text: " " },
+  arrowup: { key: "ArrowUp", code: "ArrowUp", vk: 38 },
+  arrowdown: { key: "ArrowDown", code: "ArrowDown", vk: 40 },
+  arrowleft: { key: "ArrowLeft", code: "ArrowLeft", vk: 37 },
+  arrowright: { key: "ArrowRight", code: "ArrowRight", vk: 39 },
+  home: { key: "Home", code: "Home", vk: 36 },
+  end: { key: "End", code: "End", vk: 35 },
+  pageup: { key: "PageUp", code: "PageUp", vk: 33 },
+  pagedown: { key: "PageDown", code: "PageDown", vk: 34 },
+};
+
+/** Reads a key such as "Enter" or "Control+a"; an error is a sentence for the agent. */
+export function parseKey(text: unknown): Key | { error: string } {
+  const parts = String(text ?? "")
+    .split("+")
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const name = parts.pop();
+  if (!name) return { error: "Which key?" };
+  let modifiers = 0;
+  for (const part of parts) {
+    const bit = Object.hasOwn(MODIFIER_BITS, part.toLowerCase()) && MODIFIER_BITS[part.toLowerCase()];
+    if (!bit) return { error: `${JSON.stringify(part)} is not a modifier key I can press (Control, Shift, Alt).` };
+    modifiers |= bit;
+  }
+  if (Object.hasOwn(NAMED_KEYS, name.toLowerCase())) return { ...NAMED_KEYS[name.toLowerCase()]!, modifiers };
+  if (!/^[a-z\d]$/i.test(name)) {
+    return {
+      error: `${JSON.stringify(name)} is not a key I can press. Use a named key (Enter, Tab, Escape, Backspace, Delete, Space, an arrow, Home, End, PageUp, PageDown) or a single letter or digit.`,
+    };
+  }
+  const upper = name.toUpperCase();
+  return {
+    key: name,
+    code: `${/\d/.test(name) ? "Digit" : "Key"}${upper}`,
+    vk: upper.charCodeAt(0),
+    ...(!(modifiers & SHORTCUT) && { text: name }),
+    modifiers,
+  };
+}
+
+/** Whether the key changes what a field holds. */
+export const changesText = ({ key, code, modifiers }: Key) =>
+  /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));

@@ -1,0 +1,174 @@
+/** One element of a page that the agent was shown: found again, and found on the page's surface. */
+import { setTimeout as pause } from "node:timers/promises";
+import { type AxNode, type Seen, seen } from "./outline.ts";
+import ON_ELEMENT from "./page/element.js?raw";
+import type { PageConnection } from "./page-connection.ts";
+import { framesOf, type PageFrame, worldIn } from "./page-frames.ts";
+import type { FieldInfo } from "./protected-fields.ts";
+import { readableFrames } from "./read-page.ts";
+import type { Access } from "./site-policy.ts";
+
+const DECLARATION = ON_ELEMENT.trim().replace(/;$/, "");
+const GONE = "That element is no longer on the page. Call read_page or find again.";
+const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
+const HIDDEN =
+  "That element has no visible box (it is hidden, collapsed or not on the page). Scroll, or open what hides it, then read again.";
+const COVERED = "Something else covers that element (a dialog, banner or menu). Close it or scroll, then read again.";
+
+export type Point = { x: number; y: number };
+type Place = Point | { error: "hidden" | "covered" };
+export type ElementInfo = FieldInfo & {
+  tag: string;
+  editable: boolean;
+  /** Enter may begin a new line in it. */
+  manyLines: boolean;
+  /** The words of the button that Enter presses; null without a form that has one. */
+  submit: string | null;
+  connected: boolean;
+  isFrame: boolean;
+  language: string;
+};
+export type PageElement = { frame: PageFrame; objectId: string; name: string };
+
+export async function handleOf(page: PageConnection, frame: PageFrame, backendNodeId: number): Promise<string> {
+  const executionContextId = await worldIn(page, frame);
+  const { object } = await page
+    .send("DOM.resolveNode", { backendNodeId, executionContextId, objectGroup: "velmo-agent" }, frame.session)
+    .catch(() => ({ object: null }));
+  if (!object?.objectId) throw new Error(GONE);
+  return object.objectId;
+}
+
+async function callOn(page: PageConnection, { frame, objectId }: PageElement, args: unknown[], returnByValue: boolean) {
+  const { result, exceptionDetails } = await page.send(
+    "Runtime.callFunctionOn",
+    {
+      functionDeclaration: DECLARATION,
+      objectId,
+      arguments: args.map((value) => ({ value })),
+      returnByValue,
+      objectGroup: "velmo-agent",
+    },
+    frame.session,
+  );
+  if (exceptionDetails) throw new Error("The page would not let that happen.");
+  return result;
+}
+
+/** Does one of the things that `page/element.js` can do. */
+export async function on<Value>(page: PageConnection, element: PageElement, action: string, ...args: unknown[]): Promise<Value> {
+  return (await callOn(page, element, [action, ...args], true)).value as Value;
+}
+
+/** What the browser itself calls an element, whatever scripts say about it. */
+async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<Seen | null> {
+  const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);
+  const node = (await asked.catch(() => null))?.nodes[0] as AxNode | undefined;
+  return node ? seen(node) : null;
+}
+
+/** The frames that the agent may use now. */
+export const openFrames = async (page: PageConnection, access: (url: string) => Access) =>
+  readableFrames(await framesOf(page), access);
+
+/** Finds an element that was read before. One that has become another since is refused. */
+export async function findElement(page: PageConnection, wanted: Seen, frames: readonly PageFrame[]): Promise<PageElement> {
+  const frame = wanted.frame ? frames.find(({ id }) => id === wanted.frame!.id) : frames[0];
+  if (!frame || (wanted.frame && frame.document !== wanted.frame.document)) throw new Error(CHANGED);
+  const element = { frame, objectId: await handleOf(page, frame, wanted.node), name: wanted.name };
+  const now = await describe(page, element);
+  if (now && (now.role !== wanted.role || now.name !== wanted.name)) throw new Error(CHANGED);
+  return element;
+}
+
+/** What is known of a field. Its name for screen readers counts as a label. */
+export async function infoOf(page: PageConnection, element: PageElement): Promise<ElementInfo> {
+  const info = await on<ElementInfo>(page, element, "info");
+  return { ...info, label: `${info.label} ${element.name}`.trim() };
+}
+
+/** The place inside its own frame at which to press it, once it stands still. */
+async function placeInFrame(page: PageConnection, element: PageElement): Promise<Point> {
+  const { objectId, frame } = element;
+  await page.send("DOM.scrollIntoViewIfNeeded", { objectId }, frame.session).catch(() => {});
+  let place = await on<Place>(page, element, "point");
+  for (let tries = 0; tries < 12; tries++) {
+    await pause(50);
+    const now = await on<Place>(page, element, "point");
+    const isStill = "error" in now ? "error" in place : !("error" in place) && now.x === place.x && now.y === place.y;
+    place = now;
+    if (isStill) break;
+  }
+  if ("error" in place) throw new Error(place.error === "hidden" ? HIDDEN : COVERED);
+  return place;
+}
+
+/** The same place as the whole page counts it. */
+export async function onPage(page: PageConnection, { frame }: PageElement, point: Point): Promise<Point> {
+  let at = point;
+  for (let inner = frame; inner.parent; inner = inner.parent) {
+    const owner = { frame: inner.parent, objectId: await handleOf(page, inner.parent, inner.owner!), name: "" };
+    const around = await on<Place>(page, owner, "through", at.x, at.y);
+    if ("error" in around) throw new Error(COVERED);
+    at = around;
+  }
+  return at;
+}
+
+/** Where to press an element: in its frame, and on the page. */
+export async function pointOf(page: PageConnection, element: PageElement): Promise<{ inside: Point; at: Point }> {
+  const inside = await placeInFrame(page, element);
+  return { inside, at: await onPage(page, element, inside) };
+}
+
+export type Words = { words: string; isButton: boolean; isEditable: boolean; language: string };
+const NO_WORDS: Words = { words: "", isButton: false, isEditable: false, language: "" };
+
+/** All that is written on an element and said about it. */
+export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {
+  const [found, named] = await Promise.all([on<Words>(page, element, "words"), describe(page, element)]);
+  const name = named?.name ?? "";
+  const words = !name || found.words.includes(name) ? found.words : found.words ? `${name} · ${found.words}` : name;
+  return { ...found, words };
+}
+
+/** The words of what a press at a place would press; null when that is no part of the element. */
+export async function pressedAt(page: PageConnection, element: PageElement, { x, y }: Point): Promise<Words | null> {
+  const { objectId } = await callOn(page, element, ["pressed", x, y], false);
+  return objectId ? wordsOf(page, { ...element, objectId }) : null;
+}
+
+export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;
+
+/** What has the focus, also inside web components and frames. Fails where the agent can't or may not look. */
+export async function focusedElement(page: PageConnection, frames: readonly PageFrame[]): Promise<Focus> {
+  const DEEPEST = `(() => {
+    let at = document.activeElement;
+    while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement;
+    return at === document.body || at === document.documentElement ? null : at;
+  })()`;
+  for (let frame = frames[0]; frame; ) {
+    const contextId = await worldIn(page, frame);
+    const { result } = await page.send(
+      "Runtime.evaluate",
+      { expression: DEEPEST, contextId, objectGroup: "velmo-agent" },
+      frame.session,
+    );
+    if (!result.objectId) return null;
+    const element: PageElement = { frame, objectId: result.objectId, name: "" };
+    const info = await on<ElementInfo>(page, element, "info");
+    if (!info.isFrame) {
+      if (info.tag.includes("-") && !info.editable) {
+        throw new Error("Which field has the focus cannot be seen from here. Give the ref of the field.");
+      }
+      element.name = (await describe(page, element))?.name ?? "";
+      const words = await wordsOf(page, element).catch(() => NO_WORDS);
+      return { element, info: { ...info, label: `${info.label} ${element.name}`.trim() }, words };
+    }
+    const { node } = await page.send("DOM.describeNode", { objectId: result.objectId }, frame.session);
+    const inner = frames.find(({ owner, parent }) => owner === node.backendNodeId && parent === frame);
+    if (!inner) throw new Error("The focus is in a frame of another site. Read the page, and use the refs of what you may use.");
+    frame = inner;
+  }
+  return null;
+}

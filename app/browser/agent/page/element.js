@@ -1,0 +1,178 @@
+// Runs beside the scripts of a web page, on one element of it; a run of text stands for the element around it.
+/** @this {any} */ (function (/** @type {string} */ action, /** @type {any[]} */ ...args) {
+  const node = this;
+  // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
+  const textOf = (/** @type {any} */ part) => part?.innerText ?? part?.textContent ?? "";
+  const element = node.nodeType === 3 ? (node.parentElement ?? node.getRootNode().host) : node;
+  const root = element.getRootNode();
+  const ACTIONABLE =
+    "button, a[href], input, select, textarea, summary, [contenteditable=''], [contenteditable=true], [onclick], [role=button], [role=link], [role^=menuitem], [role=tab], [role=option], [role=switch], [role=checkbox], [role=radio], [role=treeitem]";
+  const FRAME = "iframe, frame, object, embed";
+  const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|range|color|hidden)$/;
+
+  const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
+  /** What a press on a part presses. */
+  function actionableOf(/** @type {any} */ part) {
+    for (let at = part; at; at = parentOf(at)) if (at.matches(ACTIONABLE)) return at;
+    return null;
+  }
+  const deepest = (/** @type {any} */ found, /** @type {number} */ x, /** @type {number} */ y) => {
+    for (let inner = found; inner?.shadowRoot; ) {
+      inner = inner.shadowRoot.elementFromPoint(x, y);
+      if (!inner || inner === found) break;
+      found = inner;
+    }
+    return found;
+  };
+  /** A box that a page draws itself lies in the field's label, and the field is unseen. */
+  const own = [element, ...(element.labels ?? [])];
+  const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));
+
+  /** @returns {any} */
+  function boxes() {
+    if (node.nodeType === 3) {
+      const range = document.createRange();
+      range.selectNodeContents(node);
+      return [...range.getClientRects()];
+    }
+    const all = own.flatMap((part) => [...part.getClientRects()]);
+    return all.length ? all : [...element.children].flatMap((part) => [...part.getClientRects()]);
+  }
+  const SPOTS = [0.5, 0.25, 0.75, 0.1, 0.9];
+
+  const wordsOf = (/** @type {any} */ part) =>
+    [part.getAttribute("aria-label"), part.title, part.matches("input") ? part.value || part.alt : textOf(part)]
+      .filter(Boolean)
+      .join(" · ");
+  const isEditable = () =>
+    element.isContentEditable || element.matches("textarea") || (element.matches("input") && !BUTTON_TYPES.test(element.type));
+  const valueNow = () => (element.isContentEditable ? textOf(element) : element.value);
+  const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
+
+  /** @type {Record<string, (...args: any[]) => any>} */
+  const actions = {
+    info() {
+      const form = element.form ?? element.closest("form");
+      const buttons = form ? [...form.querySelectorAll("button, input"), ...form.elements] : [];
+      const submit = buttons.find((button) => /^(submit|image)$/.test(button.type) && !button.disabled);
+      const language = element.closest("[lang]")?.lang || document.documentElement.lang;
+      return {
+        tag: element.localName ?? "",
+        type: element.type ?? "",
+        autocomplete: element.autocomplete || element.getAttribute("autocomplete") || "",
+        name: element.getAttribute("name") ?? "",
+        id: element.id,
+        label: [textOf(element.labels?.[0]), element.getAttribute("aria-label"), element.getAttribute("placeholder")]
+          .filter(Boolean)
+          .join(" "),
+        editable: isEditable(),
+        manyLines: element.isContentEditable || element.matches("textarea"),
+        submit: submit ? wordsOf(submit) || "Submit" : null,
+        connected: node.isConnected,
+        isFrame: element.matches(FRAME),
+        language,
+      };
+    },
+
+    /** A place at which a press hits this element and, where there is one, no button inside it. */
+    point() {
+      let spare = null;
+      let isSeen = false;
+      for (const { left, right, top, bottom } of boxes()) {
+        const [from, to] = [Math.max(0, left), Math.min(innerWidth, right)];
+        const [above, below] = [Math.max(0, top), Math.min(innerHeight, bottom)];
+        if (to - from < 1 || below - above < 1) continue;
+        isSeen = true;
+        for (const down of SPOTS) {
+          for (const along of SPOTS) {
+            const [x, y] = [from + (to - from) * along, above + (below - above) * down];
+            const found = root.elementFromPoint(x, y);
+            if (!isOwn(found)) continue;
+            const hit = deepest(found, x, y);
+            if (!element.matches(FRAME) && hit.matches(FRAME)) continue;
+            const pressed = actionableOf(hit);
+            if (!pressed || own.includes(pressed) || pressed.contains(element)) return { x, y };
+            spare ??= { x, y };
+          }
+        }
+      }
+      return spare ?? { error: isSeen ? "covered" : "hidden" };
+    },
+
+    /** What a press at a place presses; null when that is no part of this element any more. */
+    pressed(x, y) {
+      const found = root.elementFromPoint(x, y);
+      if (!isOwn(found)) return null;
+      return actionableOf(deepest(found, x, y)) ?? element;
+    },
+    words: () => ({
+      words: wordsOf(element).slice(0, 5000),
+      isButton: element.matches("button, summary, [role=button], input[type=submit], input[type=button], input[type=image]"),
+      isEditable: isEditable(),
+      language: element.closest("[lang]")?.lang || document.documentElement.lang,
+    }),
+
+    /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */
+    through(x, y) {
+      const box = element.getBoundingClientRect();
+      const style = getComputedStyle(element);
+      const scale = element.offsetWidth ? box.width / element.offsetWidth : 1;
+      const at = {
+        x: box.left + (element.clientLeft + Number.parseFloat(style.paddingLeft) + x) * scale,
+        y: box.top + (element.clientTop + Number.parseFloat(style.paddingTop) + y) * scale,
+      };
+      return root.elementFromPoint(at.x, at.y) === element ? at : { error: "covered" };
+    },
+
+    focus() {
+      element.focus();
+      return root.activeElement === element || (element.isContentEditable && element.contains(root.activeElement));
+    },
+    isFocused: () => root.activeElement === element,
+    /** Marks everything in a field, or puts the caret behind it; false where that takes a key. */
+    mark(all) {
+      if (!element.isContentEditable) {
+        if (all) element.select();
+        // Fields for e-mail addresses and numbers have no caret that a script may move.
+        else if (element.selectionEnd === null) return false;
+        else element.setSelectionRange(element.value.length, element.value.length);
+        return true;
+      }
+      const range = document.createRange();
+      range.selectNodeContents(element);
+      if (!all) range.collapse(false);
+      const selection = getSelection();
+      selection?.removeAllRanges();
+      selection?.addRange(range);
+      return true;
+    },
+    value: () => valueNow(),
+    /** For fields that are no text, such as dates; false when the field does not take the value. */
+    set(value) {
+      const before = element.value;
+      element.value = value;
+      if (element.value === "" || !value.startsWith(element.value)) {
+        element.value = before;
+        return false;
+      }
+      tell("input");
+      tell("change");
+      return true;
+    },
+
+    choose(wanted) {
+      if (!element.matches("select")) return { error: "That element is not a drop-down list." };
+      const options = [...element.options];
+      const plain = (/** @type {string} */ text) => text.trim().toLowerCase();
+      const option =
+        options.find((item) => item.value === wanted || item.text.trim() === wanted) ??
+        options.find((item) => plain(item.value) === plain(wanted) || plain(item.text) === plain(wanted));
+      if (!option || option.disabled) return { choices: options.map((item) => item.text.trim()).slice(0, 200) };
+      option.selected = true;
+      tell("input");
+      tell("change");
+      return { chosen: option.text.trim() };
+    },
+  };
+  return actions[action]?.(...args);
+});

@@ -1,0 +1,96 @@
+/** Tells by its words whether a button does what can't be taken back, so that the person is asked before it is pressed. */
+export type Risk = {
+  category: "delete" | "spend money" | "publish or send" | "merge or approve" | "unknown";
+  /** The words that say so, as the person reads them. */
+  name: string;
+};
+
+const SHOWN = 120;
+/** By category, then by language. A category that comes first wins. */
+const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>> = {
+  delete: {
+    en: "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|close account|close my account|archive|unpublish",
+    de: "löschen|lösche|entfernen|verwerfen|vernichten|kündigen|deaktivieren|widerrufen|archivieren|stornieren",
+    fr: "supprimer|effacer|retirer|détruire|résilier|désactiver|révoquer|archiver",
+    es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar",
+    it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia",
+    pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar",
+    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren",
+  },
+  "spend money": {
+    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer",
+    de: "kaufen|bezahlen|zahlen|bestellen|zahlungspflichtig|zur kasse|abonnieren|spenden|überweisen|buchen|abheben",
+    fr: "payer|acheter|commander|abonner|faire un don|virer|transférer|réserver",
+    es: "pagar|comprar|pedir|realizar pedido|suscribirse|suscribirme|donar|transferir|reservar",
+    it: "paga|pagare|acquista|acquistare|compra|ordina|abbonati|dona|trasferisci|prenota",
+    pt: "pagar|comprar|encomendar|finalizar compra|assinar|doar|transferir|reservar",
+    nl: "betaal|betalen|koop|kopen|bestel|bestellen|afrekenen|abonneren|doneren|overmaken|boeken",
+  },
+  "publish or send": {
+    en: "publish|post|tweet|send|share|reply|comment|invite|submit review|make public|make it public|change visibility",
+    de: "veröffentlichen|senden|absenden|abschicken|verschicken|versenden|teilen|antworten|kommentieren|einladen|posten",
+    fr: "publier|envoyer|partager|répondre|commenter|inviter|poster",
+    es: "publicar|enviar|compartir|responder|comentar|invitar",
+    it: "pubblica|invia|inviare|condividi|rispondi|commenta|invita",
+    pt: "publicar|enviar|compartilhar|partilhar|responder|comentar|convidar",
+    nl: "publiceren|plaatsen|verzenden|versturen|verstuur|delen|beantwoorden|reageren|uitnodigen",
+  },
+  "merge or approve": {
+    en: "merge|approve|confirm|force-push|force push|deploy|release",
+    de: "zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
+    fr: "fusionner|approuver|confirmer|déployer",
+    es: "fusionar|aprobar|confirmar|desplegar",
+    it: "unisci|approva|conferma|distribuisci",
+    pt: "mesclar|aprovar|confirmar|implantar",
+    nl: "samenvoegen|goedkeuren|bevestigen|uitrollen",
+  },
+};
+const LANGUAGES = new Set(Object.keys(RISKY.delete));
+const PATTERNS = Object.entries(RISKY).map(
+  ([category, words]) =>
+    [category, new RegExp(`(?<![\\p{L}\\p{N}_])(?:${Object.values(words).join("|")})(?![\\p{L}\\p{N}_])`, "iu")] as [
+      Risk["category"],
+      RegExp,
+    ],
+);
+/** A letter that none of these languages has. */
+const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
+
+type About = {
+  /** The language that the page says it is in. */
+  language?: string;
+  isButton?: boolean;
+};
+
+/** The risk that a button's words tell of; a button in a language that is not known here is one too. */
+export function riskOf(words: string, { language = "", isButton = false }: About = {}): Risk | null {
+  const line = words.replace(/\s+/g, " ").trim();
+  if (!line) return null;
+  for (const [category, pattern] of PATTERNS) {
+    const found = pattern.exec(line);
+    if (!found) continue;
+    // What was found has to be among the words that the person reads.
+    const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
+    return { category, name: line.slice(from, from + SHOWN) };
+  }
+  const known = !language || LANGUAGES.has(language.toLowerCase().split("-")[0]!);
+  const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
+  return isButton && isForeign ? { category: "unknown", name: line.slice(0, SHOWN) } : null;
+}
+
+const EFFECTS: Record<Risk["category"], string> = {
+  delete: "delete or remove something",
+  "spend money": "spend or move money",
+  "merge or approve": "merge, approve or release something",
+  "publish or send": "publish or send something",
+  unknown: "",
+};
+
+/** The question before it, in the person's words. */
+export function describeRisk({ category, name }: Risk, site: string): { message: string; detail: string } {
+  const effect =
+    category === "unknown"
+      ? "Velmo can’t tell what this does, since it doesn’t know the page’s language well enough."
+      : `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`;
+  return { message: `Let Velmo Code click “${name}” on ${site}?`, detail: `${effect} Choose Allow only if you asked for it.` };
+}

@@ -1,0 +1,61 @@
+import { expect, test, vi } from "vitest";
+import { runToolCall } from "../../tools/call-context.ts";
+import { createSiteConsent } from "./site-consent.ts";
+
+function setUp() {
+  let saved: { always: string[] } | null = { always: ["tea.example"] };
+  const answers: ((response: number) => void)[] = [];
+  const signals: (AbortSignal | undefined)[] = [];
+  const consent = createSiteConsent({
+    appUrl: "https://velmo.example",
+    servers: () => [],
+    file: {
+      load: () => saved,
+      save(value) {
+        saved = value;
+        return true;
+      },
+    },
+    askInDialog: (_options, signal) =>
+      new Promise((resolve) => {
+        signals.push(signal);
+        answers.push((response) => resolve({ response, checkboxChecked: false }));
+        signal?.addEventListener("abort", () => resolve({ response: 2, checkboxChecked: false }));
+      }),
+  });
+  return { ...consent, answers, signals, saved: () => saved };
+}
+
+test("calls for one site share one question; only what was allowed for good is kept", async () => {
+  const { permitAgentSite, answers, endRun, access, saved, forget } = setUp();
+  const calls = ["https://a.example/1", "https://www.a.example/2"].map(permitAgentSite);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  answers[0]!(0);
+  expect(await Promise.all(calls)).toEqual([{ ok: true }, { ok: true }]);
+  endRun();
+  expect(access("https://a.example")).toBe("ask");
+  const always = permitAgentSite("https://a.example");
+  answers[1]!(1);
+  await always;
+  endRun();
+  expect([access("https://a.example"), saved()]).toEqual(["allowed", { always: ["a.example", "tea.example"] }]);
+  const denied = permitAgentSite("https://b.example");
+  answers[2]!(2);
+  expect(await denied).toEqual({
+    ok: false,
+    reason: expect.stringMatching(/^The user did not allow Velmo Code to use b\.example/),
+  });
+  forget();
+  expect([access("https://tea.example"), saved()]).toEqual(["ask", { always: [] }]);
+});
+
+test("the question closes with the last call that waits for it", async () => {
+  const { permitAgentSite, signals } = setUp();
+  const calls = [new AbortController(), new AbortController()];
+  const answers = calls.map(({ signal }) => runToolCall(signal, () => permitAgentSite("https://a.example")));
+  calls[0]!.abort();
+  expect(signals[0]?.aborted).toBe(false);
+  calls[1]!.abort();
+  expect(signals[0]?.aborted).toBe(true);
+  expect((await Promise.all(answers)).map(({ ok }) => ok)).toEqual([false, false]);
+});

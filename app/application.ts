@@ -101,7 +101,6 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       password: join(folder, `password-${PRELOAD_FILE}`),
     },
   });
-  setUpServerTools({ engine, servers, activity: activity.remote });
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {
     session: sessionStore,
@@ -112,6 +111,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     activity: activity.store,
     questions: questions.relay,
     servers,
+    serverTools: setUpServerTools({ engine, servers, activity: activity.remote }),
     browser,
     preview: setUpPreview({ windows, browser: () => services.browser }),
     bringForward: () => bringForward(windows.mainAppWindow()),

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { createRemoteTools } from "../app/remote/agent-tools/remote-tools.ts";
 import { AuditLog } from "../app/remote/audit-log.ts";
+import { BackupStore } from "../app/remote/change-backups.ts";
 import { Connections } from "../app/remote/connections.ts";
 import { HostStore } from "../app/remote/hosts.ts";
 import { ServerContext } from "../app/remote/server-context.ts";
@@ -29,6 +30,7 @@ export function agentOn(lab: ServerLab) {
   onTestFinished(() => connections.closeAll());
   const audit = new AuditLog(join(folder, "remote-activity.jsonl"));
   const context = new ServerContext(join(folder, "remote-context.json"));
+  const backups = new BackupStore(join(folder, "remote-backups"));
   /** What the activity panel was told. */
   const shown: Record<string, unknown>[] = [];
   const tools = createRemoteTools({
@@ -36,6 +38,7 @@ export function agentOn(lab: ServerLab) {
     connections,
     audit,
     context,
+    backups,
     ask: person,
     activity: {
       connection: (entry) => void shown.push({ kind: "connection", ...entry }),
@@ -53,6 +56,7 @@ export function agentOn(lab: ServerLab) {
     store,
     connections,
     context,
+    backups,
     person,
     shown,
     records: () => audit.recent(),

@@ -14,6 +14,7 @@ export function registerServerIpc({ handleFromStudio }: Bridge, services: ShellS
   handleFromStudio("remote:forget-password", (_message, { id }) => services.servers?.forgetPassword(text(id)) ?? missing);
   handleFromStudio("remote:pick-key", ({ window }) => services.servers?.pickKey(window) ?? null);
   handleFromStudio("remote:activity", () => services.servers?.activity() ?? []);
+  handleFromStudio("remote:undo", (_message, { backupId }) => services.serverTools?.undo(backupId) ?? missing);
   handleFromStudio("remote:settings", () => services.servers?.settings() ?? { connectWithoutAsking: false });
   handleFromStudio(
     "remote:set-settings",

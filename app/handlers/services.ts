@@ -4,6 +4,7 @@ import type { ActivityStore } from "../engine/activity/store.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { EngineBridge } from "../engine/studio/engine-bridge.ts";
 import type { QuestionRelay } from "../questions/question-relay.ts";
+import type { ServerTools } from "../remote/agent-tools/set-up.ts";
 import type { Servers } from "../remote/set-up.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
@@ -28,6 +29,7 @@ export type ShellServices = {
   browser?: SideBrowser;
   github?: GithubAuth;
   servers?: Servers;
+  serverTools?: ServerTools;
 };
 
 /** Signing in to GitHub on the person's behalf. */

@@ -26,5 +26,5 @@ export const numberArg = (value: unknown, usual: number, [least, most]: [number,
   Math.min(most, Math.max(least, Number(value) || usual));
 
 const CONFIGURATION = /(?:^|\/)(?:\.env[^/]*|\.[\w-]+rc|[^/]*\.(?:ya?ml|ini|conf|cnf|cfg|config|toml|properties|env))$/i;
-/** Whether a file holds settings: there, names in small letters have secrets for values too. */
-export const isConfiguration = (path: string): boolean => CONFIGURATION.test(path);
+/** In files with settings, names in small letters have secrets for values too. */
+export const textKind = (path: string) => (CONFIGURATION.test(path) ? "configuration" : "text");

@@ -5,12 +5,12 @@ import {
   type Answer,
   clipText,
   fail,
-  isConfiguration,
   MAX_TEXT,
   numberArg,
   refuseMasks,
   type ToolArgs,
   textArg,
+  textKind,
   UNTRUSTED,
 } from "./answers.ts";
 import type { ServerAccess } from "./server-access.ts";
@@ -65,7 +65,7 @@ export function createExec({ ask, activity, clean, connections, report, place }:
       report({ ...about, decision: "allowed", decidedBy, error });
       return fail(`Could not run it on ${host.name}: ${error}`);
     };
-    const kind = command.split(/[\s'"=]+/).some(isConfiguration) ? "configuration" : "text";
+    const kind = command.split(/[\s'"=]+/).some((word) => textKind(word) === "configuration") ? "configuration" : "text";
     const mask = (text: string) => clean(host, text, kind);
     let step: ReturnType<typeof activity.exec> | undefined;
     try {

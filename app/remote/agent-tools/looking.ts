@@ -1,5 +1,5 @@
 /** The tools that look at a server's files: `list`, `read` and `search`. */
-import { type Answer, clipText, fail, isConfiguration, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
 import { filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { search as searchFiles } from "./shell-files.ts";
@@ -8,8 +8,6 @@ import { hasShell } from "./shell-script.ts";
 const LONGEST_LINE = 2_000;
 const LONGEST_PATTERN = 1_000;
 const LABELS = { dir: "dir ", link: "link", file: "file", other: "file" };
-
-const kindOf = (path: string) => (isConfiguration(path) ? "configuration" : "text");
 
 /** The lines from `offset` on, numbered. */
 export function numberLines(text: string, { offset, limit }: { offset: number; limit: number }) {
@@ -26,7 +24,7 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
   return { total: lines.length, text: clipText(numbered.join("\n")) + more };
 }
 
-export function createLookingTools({ ask, activity, clean, report, target }: ServerAccess) {
+export function createLookingTools({ ask, activity, clean, report, sees, target }: ServerAccess) {
   /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
   async function askToRead({ host, workspace, file, rel }: Target): Promise<Answer | null> {
     const why = host.askBeforeChanges ? fileQuestion("read", rel) : null;
@@ -58,8 +56,9 @@ export function createLookingTools({ ask, activity, clean, report, target }: Ser
       if (refused) return refused;
       const read = await (await filesOf(session)).readFile(session, file);
       activity.file({ host, op: "read", path: file, ok: read.ok, ...(!read.ok && { error: read.error }) });
+      if (read.ok || read.missing) sees(host, file, read.ok ? read.hash : null);
       if (!read.ok) return fail(clean(host, read.error));
-      const { total, text } = numberLines(clean(host, read.text, kindOf(file)), {
+      const { total, text } = numberLines(clean(host, read.text, textKind(file)), {
         offset: Math.floor(numberArg(args.offset, 1, [1, Number.MAX_SAFE_INTEGER])),
         limit: Math.floor(numberArg(args.limit, 2_000, [1, 5_000])),
       });
@@ -82,7 +81,7 @@ export function createLookingTools({ ask, activity, clean, report, target }: Ser
       const lines = matches.text.split("\n").map((line) => {
         const from = line.startsWith(`${workspace}/`) ? line.slice(workspace.length + 1) : line;
         const [, path = "", text = ""] = /^([^:]*:\d+:)(.*)$/s.exec(from) ?? [];
-        return path ? path + clean(host, text, kindOf(path.replace(/:\d+:$/, ""))) : from;
+        return path ? path + clean(host, text, textKind(path.replace(/:\d+:$/, ""))) : from;
       });
       return { text: clean(host, heading + (clipText(lines.join("\n").trimEnd()) || "(no matches)")) };
     },

@@ -5,6 +5,7 @@ import { looksSecret } from "../../common/looks-secret.ts";
 import { maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { AuditLog } from "../audit-log.ts";
+import type { BackupStore } from "../change-backups.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerContext } from "../server-context.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
@@ -29,6 +30,7 @@ export type Collaborators = {
   activity: ActivityReports;
   /** What was found on each server at the last first look. */
   context: ServerContext;
+  backups: BackupStore;
 };
 
 /** Where a command runs; a folder of null is where the account lands. */
@@ -59,6 +61,9 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   const { store, connections, ask, activity } = given;
   const report = createReports(audit, activity);
   const homes = new Map<string, string>();
+  /** What each file held when the agent last saw it. */
+  const seen = new Map<string, string | null>();
+  const seenKey = (host: ServerRecord, file: string) => `${host.id} ${file}`;
 
   /** A server's text as the agent may see it. */
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
@@ -186,7 +191,20 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     return { ok: true, host, workspace, file, rel: relativeTo(workspace, file), session: reached.session };
   }
 
-  return { ...given, report, clean, usableHost, reach, homeOf, place, target };
+  return {
+    /** Notes the hash of what a file holds, or null when it isn't there. */
+    sees: (host: ServerRecord, file: string, hash: string | null) => void seen.set(seenKey(host, file), hash),
+    /** What the agent saw last; undefined when it never looked. */
+    lastSeen: (host: ServerRecord, file: string) => seen.get(seenKey(host, file)),
+    ...given,
+    report,
+    clean,
+    usableHost,
+    reach,
+    homeOf,
+    place,
+    target,
+  };
 }
 
 export type ServerAccess = ReturnType<typeof createServerAccess>;

@@ -1,7 +1,9 @@
 /** Lends the server tools to the agent. */
-import { app } from "electron";
+import { join } from "node:path";
+import { app, safeStorage } from "electron";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
+import { BackupStore } from "../change-backups.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import { REMOTE_TOOLS } from "./tool-table.ts";
@@ -11,9 +13,25 @@ const CALL_TIMEOUT_MS = 2_400_000;
 
 type Collaborators = { engine: Pick<LocalEngine, "lendTools">; servers: Servers; activity: ActivityReports };
 
+function canSeal() {
+  try {
+    return safeStorage.isEncryptionAvailable();
+  } catch {
+    return false;
+  }
+}
+
 export function setUpServerTools({ engine, servers, activity }: Collaborators) {
   const { store, audit, askAboutRemote, sessions, context, sshConfig } = servers;
-  const tools = createRemoteTools({ store, audit, ask: askAboutRemote, connections: sessions, context, activity, sshConfig });
+  const backups = new BackupStore(join(app.getPath("userData"), "remote-backups"), {
+    ...(canSeal() && {
+      seal: (bytes: Buffer) => safeStorage.encryptString(bytes.toString("base64")),
+      unseal: (sealed: Buffer) => Buffer.from(safeStorage.decryptString(sealed), "base64"),
+    }),
+    onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
+  });
+  const ask = askAboutRemote;
+  const tools = createRemoteTools({ store, audit, ask, connections: sessions, context, backups, activity, sshConfig });
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",
@@ -26,4 +44,7 @@ export function setUpServerTools({ engine, servers, activity }: Collaborators) {
       call: tools.call,
     },
   });
+  return { undo: tools.undo };
 }
+
+export type ServerTools = ReturnType<typeof setUpServerTools>;

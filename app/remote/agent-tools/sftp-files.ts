@@ -1,16 +1,28 @@
 /** Files of a server whose account keeps files and runs no commands. */
+import { randomBytes } from "node:crypto";
 import { dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
 import {
   asText,
+  type BytesRead,
+  changedSince,
+  conflict,
   type Entry,
   isFolderError,
   type Listing,
+  MAX_BACKUP_BYTES,
   MAX_READ,
   missing,
+  readMode,
+  readOwner,
   refuse,
+  sha256,
   type TextRead,
+  tooLargeToKeep,
   tooLongToRead,
+  toWrite,
+  type WriteOptions,
+  type Written,
 } from "./file-results.ts";
 import type { Account } from "./shell-script.ts";
 
@@ -80,4 +92,122 @@ function listDir(session: Account, dir: string, { limit = 500 } = {}): Promise<L
   });
 }
 
-export const overSftp = { realPaths, homeFolder, readFile, listDir };
+async function mkdirp(sftp: SFTPWrapper, dir: string): Promise<void> {
+  const found = await statOrNull(sftp, dir);
+  if (found?.isDirectory()) return;
+  if (found) throw new Error(`${dir} is not a folder`);
+  await mkdirp(sftp, dirname(dir));
+  await ask((done) => sftp.mkdir(dir, done));
+}
+
+const statOrNull = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
+  ask<Stats>((done) => sftp.stat(path, done)).catch((error) => {
+    if (isMissing(error)) return null;
+    throw error;
+  });
+
+/** Puts a file in the place of another; without the server's help there is a moment in which neither is there. */
+async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
+  try {
+    return await ask((done) => sftp.ext_openssh_rename(temporary, file, done));
+  } catch {
+    // An older server, or one of another make.
+  }
+  const aside = `${temporary}.old`;
+  const moved = await ask((done) => sftp.rename(file, aside, done)).then(
+    () => true,
+    (error) => {
+      if (!isMissing(error)) throw error;
+      return false;
+    },
+  );
+  try {
+    await ask((done) => sftp.rename(temporary, file, done));
+  } catch (error) {
+    if (moved) await ask((done) => sftp.rename(aside, file, done));
+    throw error;
+  }
+  if (moved) await ask((done) => sftp.unlink(aside, done)).catch(() => {});
+}
+
+async function writeFile(
+  session: Account,
+  path: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): Promise<Written> {
+  const checked = toWrite(content, options);
+  if (!checked.ok) return checked;
+  const { expect, mode, owner } = options;
+  return withSftp(session, async (sftp) => {
+    let temporary = "";
+    let swapping = false;
+    try {
+      // A link stays, and what it leads to is changed.
+      const file = await realPath(sftp, path);
+      const check = async (): Promise<{ problem?: Written; found: Stats | null }> => {
+        const found = await statOrNull(sftp, file);
+        if (found?.isDirectory()) return { problem: isFolderError(path), found };
+        if (expect === undefined) return { found };
+        const now = found ? sha256(await ask<Buffer>((done) => sftp.readFile(file, done))) : null;
+        return now === expect ? { found } : { problem: changedSince(path), found };
+      };
+      const first = await check();
+      if (first.problem) return first.problem;
+      await mkdirp(sftp, dirname(file));
+      const name = join(dirname(file), `.velmo-write.${randomBytes(4).toString("hex")}`);
+      temporary = name;
+      await ask((done) => sftp.writeFile(name, checked.bytes, { mode: 0o600, flag: "wx" }, done));
+      if (owner && !first.found) {
+        const [user = 0, group = 0] = owner.split(":").map(Number);
+        await ask((done) => sftp.chown(name, user, group, done)).catch(() => {});
+      }
+      const permissions = first.found ? first.found.mode & 0o7777 : Number.parseInt(mode ?? "644", 8);
+      await ask((done) => sftp.chmod(name, permissions, done));
+      const second = await check();
+      if (!second.problem) {
+        swapping = true;
+        await swap(sftp, name, file);
+        temporary = "";
+      }
+      return second.problem ?? { ok: true };
+    } catch (error) {
+      // A connection that broke here doesn't say which of the two is there now.
+      return { ...refuse(`Could not write ${path}: ${messageOf(error)}`), ...(swapping && { unknown: true as const }) };
+    } finally {
+      const name = temporary;
+      if (name) await ask((done) => sftp.unlink(name, done)).catch(() => {});
+    }
+  });
+}
+
+function removeFile(session: Account, file: string, { expect }: { expect?: string } = {}): Promise<Written> {
+  return withSftp(session, async (sftp) => {
+    try {
+      if (expect && sha256(await ask<Buffer>((done) => sftp.readFile(file, done))) !== expect) {
+        return conflict(`${file} changed on the server since Velmo Code made it.`);
+      }
+      await ask((done) => sftp.unlink(file, done));
+      return { ok: true };
+    } catch (error) {
+      return isMissing(error) ? { ok: true } : refuse(`Could not remove the file: ${messageOf(error)}`);
+    }
+  });
+}
+
+function readBytes(session: Account, file: string): Promise<BytesRead> {
+  return withSftp(session, async (sftp) => {
+    try {
+      const found = await ask<Stats>((done) => sftp.stat(file, done));
+      if (found.isDirectory()) return isFolderError(file);
+      if (found.size > MAX_BACKUP_BYTES) return tooLargeToKeep(file, found.size);
+      const bytes = await ask<Buffer>((done) => sftp.readFile(file, done));
+      const mode = readMode((found.mode & 0o7777).toString(8).padStart(3, "0"));
+      return { ok: true, bytes, hash: sha256(bytes), mode, owner: readOwner(`${found.uid}:${found.gid}`) };
+    } catch (error) {
+      return isMissing(error) ? missing(file) : refuse(`Could not read ${file}: ${messageOf(error)}`);
+    }
+  });
+}
+
+export const overSftp = { realPaths, homeFolder, readFile, listDir, writeFile, removeFile, readBytes };

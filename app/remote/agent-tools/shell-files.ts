@@ -11,6 +11,7 @@ import {
   type TextRead,
   tooLongToRead,
 } from "./file-results.ts";
+import { readBytes, removeFile, writeFile } from "./shell-changes.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
 const TYPES: Record<string, Entry["type"]> = { f: "file", d: "dir", l: "link" };
@@ -68,4 +69,4 @@ fi; echo "status:$?" >&2; } | head -n ${maxLines}`;
   return { ok: true as const, text: code === null ? `${text}… (the search was not finished in time)\n` : text };
 }
 
-export const overShell = { realPaths, homeFolder, readFile, listDir };
+export const overShell = { realPaths, homeFolder, readFile, listDir, writeFile, removeFile, readBytes };

@@ -1,0 +1,124 @@
+/** The tools that change files on a server: `write` and `edit`. What was there is copied to this computer first. */
+import { lineDiff } from "../../common/line-diff.ts";
+import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
+import { sha256 } from "./file-results.ts";
+import { confirmInside, filesOf } from "./remote-files.ts";
+import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+
+type Text = { text: string; hash: string } | null;
+
+/** The agent never sees how a line ends, so what it writes takes the ends that the file has. */
+function withItsEnds(text: string, given: string, wanted: string): [string, string] {
+  const isMixed = /(?<!\r)\n/.test(text);
+  if (!text.includes("\r\n") || (isMixed && text.includes(given))) return [given, wanted];
+  const windows = (part: string) => part.replace(/\r?\n/g, "\r\n");
+  return [windows(given), windows(wanted)];
+}
+
+export function createChangingTools({ ask, backups, clean, lastSeen, report, sees, target }: ServerAccess) {
+  const conflicted = ({ host, rel }: Target) =>
+    fail(
+      `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
+    );
+
+  /** The file's text, null when there is none, or the answer that stands in the way. */
+  async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: Answer }> {
+    const read = await (await filesOf(session)).readFile(session, file);
+    if (!read.ok) return read.missing ? { before: null } : { answer: fail(clean(host, read.error)) };
+    if (!read.lossy) return { before: read };
+    return {
+      answer: fail(
+        `${rel} is not UTF-8 text: Velmo Code does not rewrite it, since writing it back would change bytes it cannot show. Ask the user to convert it, or change it another way with their approval.`,
+      ),
+    };
+  }
+
+  /** Has the person decide about a live file, with the change before them. What stands in the way, or null. */
+  async function askToChange(at: Target, before: Text, after: string): Promise<Answer | null> {
+    const { host, workspace, file, rel, session } = at;
+    const live = host.role === "production" ? "on a production server" : "on a server set to ask before changes";
+    const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? `It is a live file ${live}.`}`;
+    const detail = lineDiff(before?.text ?? null, after);
+    if ((await ask({ kind: "file", host, file, reason, detail })) !== "yes") {
+      report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
+      return fail(`The user did not allow changing ${rel}. Do not try to change it another way.`);
+    }
+    // While the question was open, a link may have come to lead elsewhere.
+    const inside = host.askBeforeChanges ? await confirmInside(session, workspace, file) : null;
+    return inside?.ok === false ? fail(inside.error) : null;
+  }
+
+  async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<Answer> {
+    const { host, file, rel, session } = at;
+    const guarded = host.askBeforeChanges || host.role === "production";
+    const refused = guarded ? await askToChange(at, before, after) : null;
+    if (refused) return refused;
+
+    const afterHash = sha256(after);
+    const backupId = backups.save({ host, file, content: before?.text ?? null, afterHash });
+    const about = { kind: "write", host, file, decision: "allowed", decidedBy: guarded ? "user" : "open" };
+    const written = await (await filesOf(session)).writeFile(session, file, after, { expect: before?.hash ?? null });
+    if (!written.ok) {
+      // Nobody knows whether the old content is still there, so its copy stays.
+      if (written.unknown) report({ ...about, error: written.error, backupId });
+      else {
+        backups.discard(backupId);
+        report({ ...about, error: written.error });
+      }
+      return written.conflict ? conflicted(at) : fail(clean(host, written.error));
+    }
+    sees(host, file, afterHash);
+    report({ ...about, how, backupId, created: before === null });
+
+    // Masked before they are compared: a few lines out of a key's middle are not known for what they are.
+    const masked = (text: string) => clean(host, text, textKind(file));
+    const diff = lineDiff(before && masked(before.text), masked(after));
+    const shown = diff === "(no changes)" && before?.text !== after ? "(only hidden values changed)" : diff;
+    const did = before ? "Changed" : "Created";
+    return { text: clean(host, `${did} ${rel} on ${host.name} (the user can undo it):\n${clipText(shown)}`) };
+  }
+
+  return {
+    async write(args: ToolArgs): Promise<Answer> {
+      const { content } = args;
+      if (typeof content !== "string") return fail("Give the file’s content.");
+      const masked = refuseMasks(content);
+      if (masked) return masked;
+      const at = await target(args);
+      if (!at.ok) return fail(at.error);
+      const found = await current(at);
+      if ("answer" in found) return found.answer;
+      // A whole new text replaces everything, so it must be made from what the file holds now.
+      const known = lastSeen(at.host, at.file);
+      if (known !== undefined && known !== (found.before?.hash ?? null)) return conflicted(at);
+      return change(at, found.before, content, "write");
+    },
+
+    async edit(args: ToolArgs): Promise<Answer> {
+      const { old_string: given, new_string: wanted } = args;
+      if (typeof given !== "string" || typeof wanted !== "string" || !given) return fail("Give old_string and new_string.");
+      if (given === wanted) return fail("old_string and new_string are the same.");
+      const masked = refuseMasks(given, wanted);
+      if (masked) return masked;
+      const at = await target(args);
+      if (!at.ok) return fail(at.error);
+      const { rel } = at;
+      const found = await current(at);
+      if ("answer" in found) return found.answer;
+      const { before } = found;
+      if (!before) return fail(`${rel} does not exist; use write to create it.`);
+      const { text } = before;
+      const [from, to] = withItsEnds(text, given, wanted);
+      const pieces = text.split(from);
+      const count = pieces.length - 1;
+      if (!count) return fail(`old_string was not found in ${rel}. Read the file again and copy the text exactly.`);
+      if (count > 1 && !args.replace_all) {
+        return fail(
+          `old_string appears ${count} times in ${rel}. Include more surrounding lines to make it unique, or set replace_all.`,
+        );
+      }
+      if (from === to) return fail("old_string and new_string are the same.");
+      return change(at, before, pieces.join(to), "edit");
+    },
+  };
+}

@@ -1,0 +1,171 @@
+/** The tool that deletes on a server. Everything that goes is copied to this computer first. */
+import { dirname } from "node:path/posix";
+import type { Change } from "../change-backups.ts";
+import { isInsideRemoteDir } from "../server-folders.ts";
+import { type Answer, fail, type ToolArgs } from "./answers.ts";
+import { MAX_BACKUP_BYTES } from "./file-results.ts";
+import { type Copied, kindOf, listTree, type PathKind, readLink, removeCopied, type TreeEntry } from "./folder-trees.ts";
+import { filesOf, relativeTo } from "./remote-files.ts";
+import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+import { hasShell } from "./shell-script.ts";
+
+const MOST_ENTRIES = 200;
+const MOST_BYTES = 4 * MAX_BACKUP_BYTES;
+const MOST_NAMED = 10;
+
+type Copy = Copied & { backupId: string };
+
+export function createDelete({ ask, backups, clean, homeOf, report, sees, target }: ServerAccess) {
+  /** Whether a folder holds the project or the account's home, sign-in included. */
+  async function holdsTooMuch({ host, workspace, file, session }: Target): Promise<boolean | string> {
+    const home = await homeOf(host, session);
+    if (!home.ok) return home.error;
+    const kept = [workspace, home.home, host.defaultDir ?? workspace];
+    // Under another name it is the same folder.
+    const [real, ...places] = (await (await filesOf(session)).realPaths(session, [file, ...kept])) ?? [];
+    if (!real) return "The server could not resolve that path (it needs GNU coreutils `realpath`).";
+    return (
+      file === "/" ||
+      real === "/" ||
+      [...kept, ...places].some((place) => [file, real].some((at) => isInsideRemoteDir(place, at)))
+    );
+  }
+
+  /** What would go with a path, or why it can't. */
+  async function whatGoes(at: Target, kind: PathKind): Promise<TreeEntry[] | string> {
+    const { rel, file, session } = at;
+    if (kind !== "dir") {
+      const link = kind === "link" ? await readLink(session, file) : "";
+      if (link === null) return `Could not note where the link ${rel} points, so nothing was deleted.`;
+      return [{ type: kind === "link" ? "l" : "f", size: 0, mode: "", link, path: file }];
+    }
+    const listed = await listTree(session, file);
+    const tooMany = `${rel} holds more than ${MOST_ENTRIES} files, too many to copy to the user’s computer first, so nothing was deleted. Delete it in smaller parts, or tell the user.`;
+    if (!listed.ok) return listed.more ? tooMany : `${listed.error}\nNothing was deleted.`;
+    const { entries } = listed;
+    if (countOf(entries) > MOST_ENTRIES) return tooMany;
+    const bytes = entries.reduce((sum, { type, size }) => sum + (type === "f" ? size : 0), 0);
+    if (bytes <= MOST_BYTES) return entries;
+    return `${rel} holds ${Math.round(bytes / 1e6)} MB, too much to copy to the user’s computer first, so nothing was deleted. Tell the user.`;
+  }
+
+  /** Copies one thing; a sentence when that can't be done. */
+  async function copy({ host, workspace, session }: Target, { type, mode, link, path }: TreeEntry): Promise<Copy | string> {
+    const keep = (change: Omit<Change, "host" | "file">) => backups.save({ host, file: path, ...change });
+    if (type === "l") return { type, was: link, path, backupId: keep({ kind: "delete-link", content: link }) };
+    if (type === "d") return { type, was: "", path, backupId: keep({ kind: "delete-dir", content: "", mode }) };
+    const read = await (await filesOf(session)).readBytes(session, path);
+    if (read.ok) {
+      const { bytes: content, hash, mode, owner } = read;
+      return { type: "f", was: hash, path, backupId: keep({ kind: "delete", content, mode, owner }) };
+    }
+    if (read.tooLarge) return `${read.error} Nothing was deleted; tell the user.`;
+    return `Could not copy ${relativeTo(workspace, path)} first, so nothing was deleted: ${read.error}`;
+  }
+
+  async function copyAll(at: Target, entries: TreeEntry[]): Promise<Copy[] | string> {
+    const copies: Copy[] = [];
+    const giveUp = (why: string) => {
+      for (const { backupId } of copies) backups.discard(backupId);
+      return why;
+    };
+    try {
+      for (const entry of entries) {
+        // Pipes and sockets hold nothing; one that is in use keeps its folder.
+        if (entry.type === "other") continue;
+        const copied = await copy(at, entry);
+        if (typeof copied === "string") return giveUp(copied);
+        copies.push(copied);
+      }
+      return copies;
+    } catch (error) {
+      return giveUp(`Could not copy everything first, so nothing was deleted: ${(error as Error).message}`);
+    }
+  }
+
+  return async function remove(args: ToolArgs): Promise<Answer> {
+    const at = await target(args);
+    if (!at.ok) return fail(at.error);
+    const { host, file, rel, session } = at;
+    if (!(await hasShell(session))) {
+      return fail(`${host.name} gives this account file access only (SFTP), so nothing can be deleted there. Tell the user.`);
+    }
+    const kind = await kindOf(session, file);
+    if (!kind) return fail(`Could not tell what ${rel} is on ${host.name}.`);
+    if (kind === "missing") return fail(`${rel} does not exist on ${host.name}.`);
+    if (kind === "dir") {
+      const tooMuch = await holdsTooMuch(at);
+      if (typeof tooMuch === "string") return fail(tooMuch);
+      if (tooMuch) {
+        return fail(
+          "That is a whole project folder or the root of the server: Velmo Code will not delete it. Name something inside it.",
+        );
+      }
+      if (args.recursive !== true) return fail(`${rel} is a folder. Set recursive to delete it with everything in it.`);
+    }
+
+    const about = { kind: "write", host, file, how: "delete" };
+    const why = host.askBeforeChanges ? fileQuestion("write", rel) : null;
+    const asks = host.askBeforeChanges && (why !== null || kind === "dir");
+    if (asks) {
+      const what = kind === "dir" ? "this folder and everything in it" : "it";
+      const reason = [`Velmo Code wants to delete ${what}.`, why].filter(Boolean).join(" ");
+      if ((await ask({ kind: "file", host, file, reason })) !== "yes") {
+        report({ ...about, decision: "refused", decidedBy: "user" });
+        return fail(`The user did not allow deleting ${rel}. Do not try to delete it another way.`);
+      }
+    }
+
+    const entries = await whatGoes(at, kind);
+    if (typeof entries === "string") return fail(clean(host, entries));
+    const copies = await copyAll(at, entries);
+    if (typeof copies === "string") return fail(clean(host, copies));
+
+    const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : host.askBeforeChanges ? "rule" : "open" };
+    const record = ({ path, backupId }: Copy) => report({ ...decided, file: path, deleted: true, backupId });
+    // A removal that breaks off half-way must have left a way back to everything.
+    if (kind === "dir") copies.forEach(record);
+    const left = await removeCopied(session, copies);
+    for (const { path } of copies) sees(host, path, null);
+    if (!left) {
+      if (kind !== "dir") copies.forEach(record);
+      const error = `The server did not say whether ${rel} was deleted. Look before you go on; everything in it was copied first.`;
+      report({ ...decided, error });
+      return fail(error);
+    }
+    const stayed = new Set(left);
+    for (const { path, backupId } of copies) if (stayed.has(path)) backups.discard(backupId);
+    if (kind !== "dir") copies.filter(({ path }) => !stayed.has(path)).forEach(record);
+    if (stayed.has(file)) {
+      const error = await whyLeft(at, kind, copies, stayed);
+      report({ ...decided, error });
+      return fail(clean(host, error));
+    }
+    const count = countOf(entries);
+    const items = kind === "dir" ? ` (${count} item${count === 1 ? "" : "s"})` : "";
+    return {
+      text: `Deleted ${rel} on ${host.name}${items}. Everything was copied to the user’s computer first, so they can undo it from Servers.`,
+    };
+  };
+
+  async function whyLeft({ host, workspace, file, rel, session }: Target, kind: PathKind, copies: Copy[], stayed: Set<string>) {
+    if (kind !== "dir") {
+      const now = await (await filesOf(session)).readBytes(session, file);
+      const same = now.ok && now.hash === copies[0]?.was;
+      return same
+        ? `${rel} could not be deleted: the account may not change its folder.`
+        : `${rel} changed on ${host.name} while it was being deleted: nothing was deleted. Look at it again.`;
+    }
+    const listed = await listTree(session, file);
+    const rest = listed.ok ? listed.entries.filter(({ type }) => type !== "d").map(({ path }) => path) : [...stayed];
+    const names = rest.slice(0, MOST_NAMED).map((path) => relativeTo(workspace, path));
+    const more = rest.length > MOST_NAMED ? ` and ${rest.length - MOST_NAMED} more` : "";
+    return `Not all of ${rel} was deleted. This came or changed meanwhile, or may not be removed by this account, and was left: ${names.join(", ") || rel}${more}. Look at it again.`;
+  }
+}
+
+/** Files, links and empty folders: what people would count. */
+function countOf(entries: readonly TreeEntry[]): number {
+  const full = new Set(entries.map(({ path }) => dirname(path)));
+  return entries.filter(({ type, path }) => type !== "d" || !full.has(path)).length;
+}

@@ -1,0 +1,107 @@
+/** Links and folders on a server whose account runs commands, and what lies in a folder. */
+import type { Result } from "../../bridge/records.ts";
+import { conflict, refuse, type Written } from "./file-results.ts";
+import { type Account, runScript } from "./shell-script.ts";
+
+const MOST_RECORDS = 4_000;
+/** A server's system takes no longer word than 128 KB, and a command is one. */
+const LONGEST_COMMAND = 90_000;
+
+export type TreeEntry = {
+  type: "f" | "l" | "d" | "other";
+  size: number;
+  mode: string;
+  /** Where a link points. */
+  link: string;
+  path: string;
+};
+export type PathKind = "dir" | "file" | "link" | "missing";
+
+export async function kindOf(session: Account, path: string): Promise<PathKind | null> {
+  const script = `if [ -L "$1" ]; then echo link; elif [ -d "$1" ]; then echo dir; elif [ -e "$1" ]; then echo file; else echo missing; fi`;
+  const { code, text } = await runScript(session, script, [path], { timeoutMs: 20_000 });
+  const kinds: PathKind[] = ["dir", "file", "link", "missing"];
+  return (code === 0 && kinds.find((kind) => kind === text.trim())) || null;
+}
+
+/** Everything in a folder and the folder itself. Unless all of it is sure to be listed, nothing is: it may be about to go. */
+export async function listTree(session: Account, dir: string): Promise<Result<{ entries: TreeEntry[] }, { more: true }>> {
+  const script = `{ find "$1" -printf '%y\\0%s\\0%m\\0%l\\0%p\\0'; echo "status:$?" >&2; } | head -z -n ${MOST_RECORDS * 5}`;
+  const options = { timeoutMs: 60_000, maxBytes: 8_000_000 };
+  const { text, error, whole } = await runScript(session, script, [dir], options);
+  const fields = text.split("\0").slice(0, -1);
+  if (fields.length >= MOST_RECORDS * 5) return { ...refuse("too many"), more: true };
+  if (!whole || error !== "status:0" || fields.length % 5) {
+    return refuse(error.replace(/\s*^status:\d+$/m, "").slice(0, 400) || `Could not list ${dir}.`);
+  }
+  const entries: TreeEntry[] = [];
+  for (let at = 0; at < fields.length; at += 5) {
+    const [type = "", size, mode = "", link = "", path = ""] = fields.slice(at, at + 5);
+    entries.push({ type: /^[fld]$/.test(type) ? (type as "f") : "other", size: Number(size), mode, link, path });
+  }
+  return { ok: true, entries };
+}
+
+export async function readLink(session: Account, path: string): Promise<string | null> {
+  const { code, text } = await runScript(session, 'readlink -n -- "$1"', [path], { timeoutMs: 20_000 });
+  return code === 0 ? text : null;
+}
+
+const done = (code: number | null, error: string, otherwise: string, taken: string): Written => {
+  if (code === 0) return { ok: true };
+  return code === 4 ? conflict(taken) : refuse(error || otherwise);
+};
+
+/** Makes a link where nothing is. */
+export async function makeLink(session: Account, target: string, path: string): Promise<Written> {
+  const script = `if [ -e "$2" ] || [ -L "$2" ]; then exit 4; fi
+mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
+  const { code, error } = await runScript(session, script, [target, path], { timeoutMs: 20_000 });
+  return done(code, error, "Could not make the link.", `${path} exists now.`);
+}
+
+/** Makes a folder with its permissions; one that is there stays as it is. */
+export async function makeDir(session: Account, dir: string, mode: string | null): Promise<Written> {
+  const script = `[ ! -d "$1" ] || exit 0
+if [ -e "$1" ] || [ -L "$1" ]; then exit 4; fi
+mkdir -p -- "$1" && { [ -z "$2" ] || chmod "$2" -- "$1"; }`;
+  const { code, error } = await runScript(session, script, [dir, mode], { timeoutMs: 20_000 });
+  return done(code, error, "Could not make the folder.", `${dir} exists now.`);
+}
+
+/** One thing to be removed, if it still is what was copied: a file's hash, or where a link points. */
+export type Copied = { type: "f" | "l" | "d"; was: string; path: string };
+
+const REMOVE = `while [ $# -gt 0 ]; do
+  case $1 in
+    f) if [ -f "$3" ] && [ ! -L "$3" ]; then now=$(sha256sum < "$3"); [ "\${now%% *}" = "$2" ] && rm -f -- "$3"; fi ;;
+    l) [ -L "$3" ] && [ "$(readlink -n -- "$3"; echo .)" = "$2." ] && rm -f -- "$3" ;;
+    d) [ -d "$3" ] && [ ! -L "$3" ] && rmdir -- "$3" ;;
+  esac
+  if [ -e "$3" ] || [ -L "$3" ]; then printf '%s\\0' "$3"; fi
+  shift 3
+done 2>/dev/null
+exit 0`;
+
+/**
+ * Removes what was copied, and folders that are empty then. What came or changed in the meantime stays. Gives the paths that
+ * are still there; null when the server didn't say.
+ */
+export async function removeCopied(session: Account, entries: readonly Copied[]): Promise<string[] | null> {
+  const folders = entries.filter(({ type }) => type === "d").sort((a, b) => b.path.length - a.path.length);
+  const waiting = [...entries.filter(({ type }) => type !== "d"), ...folders];
+  const left: string[] = [];
+  while (waiting.length) {
+    const args: string[] = [];
+    for (let length = 0; waiting.length && length < LONGEST_COMMAND; ) {
+      const { type, was, path } = waiting.shift()!;
+      args.push(type, was, path);
+      length += Buffer.byteLength(was + path) + 20;
+    }
+    const options = { timeoutMs: 120_000, maxBytes: 1_000_000 };
+    const run = await runScript(session, REMOVE, args, options).catch(() => null);
+    if (run?.code !== 0 || !run.whole) return null;
+    left.push(...run.text.split("\0").slice(0, -1));
+  }
+  return left;
+}

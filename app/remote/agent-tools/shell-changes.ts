@@ -1,0 +1,109 @@
+/** Changes files on a server whose account runs commands: whole or not at all, and only while they are what they were. */
+import {
+  type BytesRead,
+  changedSince,
+  conflict,
+  isFolderError,
+  MAX_BACKUP_BYTES,
+  missing,
+  readMode,
+  readOwner,
+  refuse,
+  sha256,
+  tooLargeToKeep,
+  toWrite,
+  type WriteOptions,
+  type Written,
+} from "./file-results.ts";
+import { type Account, runScript } from "./shell-script.ts";
+
+/** Links are followed, so that what they lead to is changed. The last look comes right before the new content takes its place. */
+const WRITE_SCRIPT = `f=$(realpath -m -- "$1") || exit 5
+check() {
+  case $3 in
+    absent) [ ! -e "$f" ] || exit 4 ;;
+    hash) [ -f "$f" ] || exit 4; now=$(sha256sum < "$f") || exit 5; [ "\${now%% *}" = "$2" ] || exit 4 ;;
+  esac
+}
+check "$@"
+[ ! -d "$f" ] || exit 6
+d=$(dirname -- "$f"); mkdir -p -- "$d" || exit 5
+tmp=$(mktemp "$d/.velmo-write.XXXXXX") || exit 5
+trap 'rm -f -- "$tmp"' EXIT
+trap 'exit 5' HUP INT TERM
+cat > "$tmp" || exit 5
+[ "$(wc -c < "$tmp" | tr -d ' ')" = "$4" ] || exit 7
+if [ -e "$f" ]; then
+  cp --attributes-only --preserve=mode,ownership -- "$f" "$tmp" 2>/dev/null || {
+    chown --reference="$f" -- "$tmp" || chgrp --reference="$f" -- "$tmp"
+    chmod --reference="$f" -- "$tmp"
+  } 2>/dev/null
+else
+  [ -z "$6" ] || chown "$6" -- "$tmp" 2>/dev/null
+  chmod "\${5:-$(printf %o $(( 0666 & ~$(umask) )))}" -- "$tmp"
+fi
+check "$@"
+mv -fT -- "$tmp" "$f" || exit 5
+trap - EXIT`;
+
+export async function writeFile(
+  session: Account,
+  file: string,
+  content: string | Uint8Array,
+  options: WriteOptions = {},
+): Promise<Written> {
+  const checked = toWrite(content, options);
+  if (!checked.ok) return checked;
+  const { bytes } = checked;
+  const { expect, mode, owner } = options;
+  const kind = expect === undefined ? "any" : expect === null ? "absent" : "hash";
+  const args = [file, expect, kind, bytes.length, mode, owner];
+  const timeoutMs = Math.min(900_000, 60_000 + Math.ceil(bytes.length / 50_000) * 1_000);
+  const { code, error } = await runScript(session, WRITE_SCRIPT, args, { timeoutMs, input: bytes });
+  if (code === 0) return { ok: true };
+  if (code === 4) return changedSince(file);
+  if (code === 6) return isFolderError(file);
+  if (code === 7) {
+    return refuse(
+      `The write of ${file} was interrupted (the connection or the server stopped before all of it arrived), so the file was not changed.`,
+    );
+  }
+  if (code !== null) return refuse(error || `Could not write ${file}.`);
+  // It may have been written all the same, or be written yet.
+  const now = await runScript(session, 'sha256sum < "$1"', [file], { timeoutMs: 30_000 }).catch(() => null);
+  if (now?.code === 0 && now.text.startsWith(sha256(bytes))) return { ok: true };
+  const why = `The server did not answer while ${file} was being written, so it may have changed or not: read it again before you go on.`;
+  return { ...refuse(why), unknown: true };
+}
+
+/** What isn't there counts as removed. A link goes itself, and never what it leads to. */
+export async function removeFile(session: Account, file: string, { expect }: { expect?: string } = {}): Promise<Written> {
+  const script = `[ -e "$1" ] || [ -L "$1" ] || exit 0
+if [ -n "$2" ]; then now=$(sha256sum < "$1") || exit 5; [ "\${now%% *}" = "$2" ] || exit 4; fi
+rm -f -- "$1"`;
+  const { code, error } = await runScript(session, script, [file, expect], { timeoutMs: 20_000 });
+  if (code === 0) return { ok: true };
+  if (code === 4) return conflict(`${file} changed on the server since Velmo Code made it.`);
+  return { ...refuse(error || "Could not remove the file."), ...(code === null && { unknown: true }) };
+}
+
+/** A file's bytes, to be kept before it is changed. */
+export async function readBytes(session: Account, file: string): Promise<BytesRead> {
+  const script = `if [ -d "$1" ]; then exit 3; fi
+[ -e "$1" ] || exit 2
+about=$(stat -c '%s %a %u:%g' -- "$1" 2>/dev/null) || about=0
+echo "$about"
+[ "\${about%% *}" -le ${MAX_BACKUP_BYTES} ] || exit 6
+head -c ${MAX_BACKUP_BYTES + 1} -- "$1"`;
+  const options = { timeoutMs: 120_000, maxBytes: MAX_BACKUP_BYTES + 200 };
+  const { code, bytes: output, error, whole } = await runScript(session, script, [file], options);
+  const end = output.indexOf("\n");
+  const [size, mode, owner] = output.toString("latin1", 0, Math.max(0, end)).split(" ");
+  const bytes = output.subarray(end + 1);
+  if (code === 2) return missing(file);
+  if (code === 3) return isFolderError(file);
+  if (code === 6) return tooLargeToKeep(file, Number(size));
+  if (bytes.length > MAX_BACKUP_BYTES) return tooLargeToKeep(file, bytes.length);
+  if (code !== 0 || !whole) return refuse(error || `Could not read ${file}.`);
+  return { ok: true, bytes, hash: sha256(bytes), mode: readMode(mode), owner: readOwner(owner) };
+}

@@ -1,0 +1,170 @@
+/** Copies of what the agent changed on the person's servers, made before each change, so that it can be undone. */
+import { isUtf8 } from "node:buffer";
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { writeFileAtomic } from "../common/atomic-write.ts";
+import { isRecord } from "../common/is-record.ts";
+import { JsonFile } from "../common/json-file.ts";
+import { looksSecret } from "../common/looks-secret.ts";
+import type { ServerRecord } from "./server-profile.ts";
+
+const MAX_COUNT = 2_000;
+const MAX_BYTES = 300 * 1_024 * 1_024;
+
+export type ChangeKind = "write" | "delete" | "delete-link" | "delete-dir";
+export type Backup = {
+  id: string;
+  at: string;
+  hostId: string;
+  hostName: string;
+  /** Where the server was: one that was removed and set up again has another id. */
+  address?: Pick<ServerRecord, "host" | "port" | "username">;
+  file: string;
+  /** False when nothing was there before the change. */
+  existed: boolean;
+  size: number;
+  /** Of what the agent wrote: whatever is there later that differs is not the agent's. */
+  afterHash: string | null;
+  restored: boolean;
+  kind: ChangeKind;
+  binary: boolean;
+  mode: string | null;
+  owner: string | null;
+  sealed: boolean;
+};
+export type Kept = Backup & {
+  /** What was there; null when nothing was, or when it can't be read any more. */
+  bytes: Buffer | null;
+  unreadable: boolean;
+};
+export type Change = {
+  host: Pick<ServerRecord, "id" | "name" | "host" | "port" | "username">;
+  file: string;
+  content: string | Uint8Array | null;
+  afterHash?: string | null;
+  kind?: ChangeKind;
+  mode?: string | null;
+  owner?: string | null;
+};
+type Options = {
+  /** Makes bytes unreadable for everybody but this user. */
+  seal?: (bytes: Buffer) => Buffer;
+  unseal?: (sealed: Buffer) => Buffer;
+  /** Told how many of the oldest copies made room. */
+  onEvict?: (count: number) => void;
+};
+
+const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0);
+
+export class BackupStore {
+  readonly #folder: string;
+  readonly #options: Options;
+  readonly #index: JsonFile<Backup[]>;
+  /** Secrets that can't be sealed: on disk anybody could read them, so they last as long as this run. */
+  readonly #inMemory = new Map<string, Buffer>();
+  #entries: Backup[] | null = null;
+
+  constructor(folder: string, options: Options = {}) {
+    this.#folder = folder;
+    this.#options = options;
+    this.#index = new JsonFile(join(folder, "index.json"), {
+      what: "the list of changes that can be undone",
+      understand: (stored) => (Array.isArray(stored) ? stored.filter((entry) => isRecord(entry)) : null) as Backup[] | null,
+    });
+  }
+
+  /** Keeps a copy and gives its id. It fails when the copy can't be written: then nothing may be changed. */
+  save({ host, file, content, afterHash = null, kind = "write", mode = null, owner = null }: Change): string {
+    const id = randomUUID();
+    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    const bytes = content === null ? null : Buffer.from(content);
+    const sealed = bytes !== null && this.#keep(id, file, bytes);
+    const entry: Backup = {
+      id,
+      at: new Date().toISOString(),
+      hostId: host.id,
+      hostName: host.name,
+      address: { host: host.host, port: host.port, username: host.username },
+      file,
+      existed: content !== null,
+      size: bytes?.length ?? 0,
+      afterHash,
+      restored: false,
+      kind,
+      binary: bytes !== null && !isText(bytes),
+      mode,
+      owner,
+      sealed,
+    };
+    const entries = [...this.list(), entry];
+    let total = entries.reduce((sum, { size }) => sum + size, 0);
+    let dropped = 0;
+    while (entries.length - dropped > MAX_COUNT || total > MAX_BYTES) total -= entries[dropped++]!.size;
+    const oldest = entries.splice(0, dropped);
+    if (!this.#write(entries)) {
+      this.#forget(id);
+      throw new Error("The copy for Undo could not be kept, so nothing was changed.");
+    }
+    for (const { id } of oldest) this.#forget(id);
+    if (dropped) this.#options.onEvict?.(dropped);
+    return id;
+  }
+
+  get(id: unknown): Kept | null {
+    const entry = this.list().find((item) => item.id === id);
+    if (!entry) return null;
+    if (!entry.existed) return { ...entry, bytes: null, unreadable: false };
+    try {
+      const stored = this.#inMemory.get(entry.id) ?? readFileSync(this.#file(entry.id));
+      const bytes = entry.sealed ? this.#options.unseal?.(stored) : stored;
+      return { ...entry, bytes: bytes ?? null, unreadable: !bytes };
+    } catch {
+      return { ...entry, bytes: null, unreadable: true };
+    }
+  }
+
+  /** Forgets the copy for a change that was not made. */
+  discard(id: string) {
+    const entries = this.list().filter((entry) => entry.id !== id);
+    if (entries.length === this.list().length) return;
+    this.#write(entries);
+    this.#forget(id);
+  }
+
+  markRestored(id: string) {
+    this.#write(this.list().map((entry) => (entry.id === id ? { ...entry, restored: true } : entry)));
+  }
+
+  /** Oldest first. */
+  list = (): readonly Backup[] => {
+    this.#entries ??= this.#index.load() ?? [];
+    return this.#entries;
+  };
+
+  #file = (id: string) => join(this.#folder, `${id}.bak`);
+
+  /** Gives whether the copy is sealed. */
+  #keep(id: string, file: string, bytes: Buffer): boolean {
+    let sealed: Buffer | undefined;
+    try {
+      sealed = this.#options.seal?.(bytes);
+    } catch (error) {
+      console.warn("[velmo] a copy could not be sealed:", (error as Error).message);
+    }
+    if (!sealed && looksSecret(file, isText(bytes) ? bytes.toString("utf8") : null)) this.#inMemory.set(id, bytes);
+    else writeFileAtomic(this.#file(id), sealed ?? bytes);
+    return Boolean(sealed);
+  }
+
+  #forget(id: string) {
+    this.#inMemory.delete(id);
+    rmSync(this.#file(id), { force: true });
+  }
+
+  #write(entries: Backup[]): boolean {
+    const saved = this.#index.save(entries);
+    if (saved) this.#entries = entries;
+    return saved;
+  }
+}

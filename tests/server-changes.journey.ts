@@ -1,0 +1,242 @@
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  unlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { BackupStore } from "../app/remote/change-backups.ts";
+import { agentOn } from "./agent-on-servers.ts";
+import { type Account, type ServerLab, startServerLab } from "./server-lab.ts";
+
+let lab: ServerLab;
+beforeAll(async () => {
+  lab = await startServerLab();
+});
+afterAll(() => lab?.stop());
+beforeEach(() => {
+  vi.stubEnv("SSH_AUTH_SOCK", "");
+  return () => vi.unstubAllEnvs();
+});
+
+/** Each test works in a folder of its own in an account's home. */
+function site(name: string, account: Account = "words") {
+  const root = join(lab.home(account), name);
+  const { uid, gid } = statSync(lab.home(account));
+  const own = (path: string) => {
+    for (let at = path; at.startsWith(root); at = dirname(at)) chownSync(at, uid, gid);
+    return path;
+  };
+  mkdirSync(root);
+  return {
+    root: own(root),
+    path: (file: string) => join(root, file),
+    put(file: string, content: string | Buffer, mode = 0o644) {
+      const path = join(root, file);
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, content);
+      chmodSync(path, mode);
+      return own(path);
+    },
+    folder(file: string, mode = 0o755) {
+      mkdirSync(join(root, file), { recursive: true });
+      chmodSync(join(root, file), mode);
+      return own(join(root, file));
+    },
+    text: (file: string) => readFileSync(join(root, file), "utf8"),
+  };
+}
+
+const CHANGED = expect.stringMatching(/^The file has changed since Velmo Code’s edit/);
+
+test.each(["words", "files"] as const)(
+  "as %s: a change shows what it did, keeps the file's nature, and is undone once",
+  async (account) => {
+    const { call, add, undo, records } = agentOn(lab);
+    const { root, put, text, path } = site("edits", account);
+    const host = add(account, { defaultDir: root }).name;
+    put("real.php", "a\r\nb\r\nc\r\n", 0o640);
+    symlinkSync("real.php", path("index.php"));
+    const edited = await call("edit", { host, path: "index.php", old_string: "a\nb", new_string: "a\nB$&" });
+    expect(edited.text).toBe(`Changed index.php on ${host} (the user can undo it):\n@@ line 1 @@\n a\r\n-b\r\n+B$&\r\n c\r\n `);
+    expect([text("real.php"), lstatSync(path("index.php")).isSymbolicLink()]).toEqual(["a\r\nB$&\r\nc\r\n", true]);
+    expect(statSync(path("real.php")).mode & 0o777).toBe(0o640);
+    expect(statSync(path("real.php")).uid).toBe(statSync(root).uid);
+
+    const { backupId } = records().at(-1) as { backupId: string };
+    writeFileSync(path("real.php"), "mine");
+    expect(await undo(backupId)).toEqual({ ok: false, error: CHANGED });
+    expect(text("real.php")).toBe("mine");
+    writeFileSync(path("real.php"), "a\r\nB$&\r\nc\r\n");
+    expect(await undo(backupId)).toEqual({ ok: true });
+    expect(text("real.php")).toBe("a\r\nb\r\nc\r\n");
+    expect(await undo(backupId)).toEqual({ ok: false, error: "That change was already undone." });
+
+    expect((await call("write", { host, path: "new/deep.txt", content: "" })).text).toContain(`Created new/deep.txt on ${host}`);
+    expect(text("new/deep.txt")).toBe("");
+    expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
+    expect(existsSync(path("new/deep.txt"))).toBe(false);
+    expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
+  },
+);
+
+test("what somebody else saved meanwhile stands", async () => {
+  const { call, add, person, backups } = agentOn(lab);
+  const { root, put, text, path } = site("shared");
+  const host = add("words", { defaultDir: root }).name;
+  put("a.txt", "one");
+  const write = (content: string) => call("write", { host, path: "a.txt", content });
+  await call("read", { host, path: "a.txt" });
+  writeFileSync(path("a.txt"), "theirs");
+  expect((await write("mine")).text).toMatch(/^a\.txt changed on words after you read it/);
+  await call("read", { host, path: "a.txt" });
+  expect((await write("mine")).isError).toBeUndefined();
+  expect((await write("mine too")).isError).toBeUndefined();
+
+  // The same while the person thinks about it.
+  const live = add("any", { username: "words", name: "live", role: "production", defaultDir: root }).name;
+  person.mockImplementationOnce(async () => {
+    writeFileSync(path("a.txt"), "theirs again");
+    return "yes";
+  });
+  const late = await call("edit", { host: live, path: "a.txt", old_string: "mine", new_string: "ours" });
+  expect([late.isError, text("a.txt")]).toEqual([true, "theirs again"]);
+  expect(person.mock.calls[0]![0]).toMatchObject({
+    kind: "file",
+    reason: "Velmo Code wants to change it. It is a live file on a production server.",
+    detail: "@@ line 1 @@\n-mine too\n+ours too",
+  });
+  person.mockResolvedValueOnce("no");
+  const before = backups.list().length;
+  expect((await call("write", { host: live, path: "b.txt", content: "x" })).text).toContain("did not allow changing b.txt");
+  expect([existsSync(path("b.txt")), backups.list().length]).toEqual([false, before]);
+});
+
+test("a write that breaks off leaves the old file whole", async () => {
+  const { connections, add, call } = agentOn(lab);
+  const { root, put, text } = site("broken");
+  const host = add("words", { defaultDir: root });
+  put("a.txt", "old");
+  const session = await connections.get(host.id);
+  await call("list", { host: host.name });
+  const run = session.exec.bind(session);
+  vi.spyOn(session, "exec").mockImplementation((command, options = {}) => {
+    const { input } = options;
+    if (input === undefined) return run(command, options);
+    // Half of it is sent when the line goes dead.
+    return run(command, { ...options, input: input.slice(0, input.length / 2) });
+  });
+  const answer = await call("write", { host: host.name, path: "a.txt", content: "new".repeat(500_000) });
+  expect(answer.text).toContain("was interrupted");
+  expect([text("a.txt"), readdirSync(root)]).toEqual(["old", ["a.txt"]]);
+});
+
+test("a deleted folder comes back piece by piece, and nothing goes that was not copied", async () => {
+  const { call, add, undo, records, backups } = agentOn(lab);
+  const { root, put, folder, path, text } = site("deleting");
+  const host = add("words", { defaultDir: root }).name;
+  const remove = (name: string, recursive = true) => call("delete", { host, path: name, recursive });
+  folder("old", 0o700);
+  put("old/a 'b'.txt", "a", 0o600);
+  put("old/in/new\nline", Buffer.from([0, 255]));
+  folder("old/empty", 0o750);
+  symlinkSync("/etc", path("old/link"));
+  chownSync(path("old"), statSync(root).uid, statSync(root).gid);
+  expect((await remove("old", false)).text).toBe("old is a folder. Set recursive to delete it with everything in it.");
+  expect((await remove("old")).text).toMatch(/^Deleted old on words \(4 items\)\. Everything was copied/);
+  expect([existsSync(path("old")), existsSync("/etc/passwd")]).toEqual([false, true]);
+  const made = records().flatMap(({ backupId }) => (typeof backupId === "string" ? [backupId] : []));
+  // The innermost first: whatever stood around it comes back as well.
+  for (const id of made.reverse()) expect(await undo(id)).toEqual({ ok: true });
+  expect([text("old/a 'b'.txt"), readFileSync(path("old/in/new\nline")), readlinkSync(path("old/link"))]).toEqual([
+    "a",
+    Buffer.from([0, 255]),
+    "/etc",
+  ]);
+  expect(["old", "old/a 'b'.txt", "old/empty"].map((name) => statSync(path(name)).mode & 0o777)).toEqual([0o700, 0o600, 0o750]);
+
+  const kept = backups.list().length;
+  for (let count = 0; count < 201; count++) put(`many/${count}`, "");
+  put("big/one", Buffer.alloc(26_214_401));
+  put("big/two", "");
+  expect((await remove("many")).text).toContain("holds more than 200 files");
+  expect((await remove("big")).text).toContain("more than the 26.2144 MB Velmo keeps a copy of. Nothing was deleted");
+  for (const name of [".", "..", "~", "/", `${root}/../../words`]) {
+    expect((await remove(name)).text).toContain("That is a whole project folder or the root of the server");
+  }
+  expect([readdirSync(path("many")).length, readdirSync(path("big")).length, backups.list().length]).toEqual([201, 2, kept]);
+
+  unlinkSync(path("old/link"));
+  symlinkSync("big", path("alias"));
+  expect((await remove("alias")).isError).toBeUndefined();
+  expect([existsSync(path("alias")), existsSync(path("big/two"))]).toEqual([false, true]);
+});
+
+test("what comes into a folder while it is deleted stays and is named", async () => {
+  const { call, add, backups } = agentOn(lab);
+  const { root, put, path } = site("busy");
+  const host = add("words", { defaultDir: root }).name;
+  put("old/a", "a");
+  put("old/b", "b");
+  const save = backups.save.bind(backups);
+  vi.spyOn(backups, "save").mockImplementation((change) => {
+    put("old/upload", "new");
+    if (change.file.endsWith("/b")) writeFileSync(path("old/b"), "changed");
+    return save(change);
+  });
+  const answer = await call("delete", { host, path: "old", recursive: true });
+  expect(answer).toEqual({ isError: true, text: expect.stringMatching(/was left: old\/(?:b, old\/upload|upload, old\/b)\./) });
+  expect(readdirSync(path("old")).sort()).toEqual(["b", "upload"]);
+});
+
+test("on a server that asks first a folder is deleted only with the person's word, and a rebuilt server keeps its Undo", async () => {
+  const { call, add, person, store, undo, records } = agentOn(lab);
+  const { root, put, path, text } = site("asking");
+  const server = add("words", { defaultDir: root, askBeforeChanges: true });
+  const host = server.name;
+  put("a/b.txt", "b");
+  put("c.txt", "c");
+  person.mockResolvedValueOnce("no");
+  expect((await call("delete", { host, path: "a", recursive: true })).text).toContain("did not allow deleting a.");
+  expect((await call("delete", { host, path: "c.txt" })).isError).toBeUndefined();
+  expect([person.mock.calls.length, existsSync(path("a/b.txt")), existsSync(path("c.txt"))]).toEqual([1, true, false]);
+  const { backupId } = records().at(-1) as { backupId: string };
+  store.remove(server.id);
+  expect(await undo(backupId)).toEqual({ ok: false, error: "That server is no longer in the list." });
+  add("words", { defaultDir: root });
+  expect(await undo(backupId)).toEqual({ ok: true });
+  expect(text("c.txt")).toBe("c");
+});
+
+test("copies can't be read on the disk, and make room for newer ones", () => {
+  const { folder } = agentOn(lab);
+  const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me" };
+  const turn = (bytes: Buffer) => Buffer.from(bytes.map((byte) => byte ^ 85));
+  const evicted = vi.fn();
+  const sealed = new BackupStore(join(folder, "sealed"), { seal: turn, unseal: turn });
+  const id = sealed.save({ host, file: "/a/.env", content: "A=hunter22" });
+  const onDisk = () => readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
+  const inClear = () => onDisk().filter((path) => statSync(path).isFile() && readFileSync(path).includes("hunter22"));
+  expect(inClear()).toEqual([]);
+  expect(new BackupStore(join(folder, "sealed"), { unseal: turn }).get(id)?.bytes?.toString()).toBe("A=hunter22");
+  expect(new BackupStore(join(folder, "sealed")).get(id)).toMatchObject({ unreadable: true, bytes: null });
+
+  // Without a way to seal, a secret lasts as long as the run.
+  const open = new BackupStore(join(folder, "open"));
+  const secret = open.save({ host, file: "/a/.env", content: "A=hunter22" });
+  expect([open.get(secret)?.bytes?.toString(), inClear()]).toEqual(["A=hunter22", []]);
+  expect(new BackupStore(join(folder, "open")).get(secret)?.unreadable).toBe(true);
+
+  const full = new BackupStore(join(folder, "sealed"), { onEvict: evicted });
+  for (let count = 0; count < 3; count++) full.save({ host, file: "/a/b", content: Buffer.alloc(101 * 1_024 * 1_024) });
+  expect([full.get(id), evicted.mock.calls]).toEqual([null, [[2]]]);
+});

@@ -4,6 +4,7 @@
  */
 import { readdirSync, readFileSync } from "node:fs";
 
+const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
 /** The disk's clock is a little behind. */
@@ -18,39 +19,50 @@ export type Activity = {
 const MARK = /(?:^|\0)VELMO_COMMAND=/;
 
 export function createActivityWatch() {
-  type Process = { parent: number; isMarked: boolean; seen: number };
-  const processes = new Map<number, Process>();
+  /** By process number, as the system writes it. */
+  type Process = { parent: string; isMarked: boolean; isSure: boolean };
+  let processes = new Map<string, Process>();
+  let commands: string[] = [];
+  let newest: string | undefined;
   let looks: { from: number; to: number; idle: boolean }[] = [];
   let last: { at: number; state: string } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  function isCommand(pid: number): boolean {
-    for (let next = processes.get(pid); next; next = processes.get(next.parent)) if (next.isMarked) return true;
+  function isCommand(started: Process): boolean {
+    for (let next: Process | undefined = started; next; next = processes.get(next.parent)) if (next.isMarked) return true;
     return false;
+  }
+
+  /** Processes are only read while they are new: there are hundreds, and this is done many times a second. */
+  function followProcesses() {
+    // Its last word is the number of the newest process.
+    const latest = readOrNothing("/proc/loadavg").trim().split(" ").at(-1);
+    const isAllKnown = latest && latest === newest && [...processes.values()].every(({ isSure }) => isSure);
+    if (isAllKnown) return;
+    newest = latest;
+    const present = new Map<string, Process>();
+    for (const pid of readdirSync("/proc")) {
+      if (pid > ":") continue;
+      let process = processes.get(pid);
+      if (!process?.isSure) {
+        const [, parent = ""] = /^\d+ \(.*\) \S (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
+        const isMarked = MARK.test(readOrNothing(`/proc/${pid}/environ`));
+        // One that has only just been made may still have the environment of the one that made it.
+        process = { parent, isMarked, isSure: isMarked || process !== undefined };
+      }
+      present.set(pid, process);
+    }
+    processes = present;
+    commands = [...processes].filter(([, process]) => isCommand(process)).map(([pid]) => pid);
   }
 
   /** How often each thread of each command has run, and how much room those that are over have taken: it only grows. */
   function look(): string {
-    const pids = readdirSync("/proc").map(Number).filter(Boolean);
-    const present = new Set(pids);
-    for (const pid of processes.keys()) if (!present.has(pid)) processes.delete(pid);
-    for (const pid of pids) {
-      const known = processes.get(pid);
-      // A process that has only just been made may still have the environment of the one that made it.
-      if (known && (known.isMarked || known.seen > 1)) continue;
-      const [, parent] = /^\d+ \(.*\) \S (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
-      if (parent === undefined) continue;
-      const isMarked = MARK.test(readOrNothing(`/proc/${pid}/environ`));
-      processes.set(pid, { parent: Number(parent), isMarked, seen: (known?.seen ?? 0) + 1 });
-    }
-    const states: string[] = [];
-    for (const pid of pids) {
-      if (!isCommand(pid)) continue;
-      // The page faults of its ended children, counted when it hears of their end.
-      states.push(`${pid} ${readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]}`);
-      states.push(...threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
-    }
-    return states.join();
+    followProcesses();
+    // The page faults of ended children are counted when their parent hears of the end; commands are children of this process.
+    const ended = [OWN, ...commands].map((pid) => readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]);
+    const runs = commands.flatMap((pid) => threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
+    return [...commands, ...ended, ...runs].join();
   }
 
   function note() {
@@ -90,7 +102,7 @@ function readOrNothing(file: string): string {
     return "";
   }
 }
-function threadsOf(pid: number): string[] {
+function threadsOf(pid: string): string[] {
   try {
     return readdirSync(`/proc/${pid}/task`);
   } catch {

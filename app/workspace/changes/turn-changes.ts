@@ -25,7 +25,7 @@ const LOOK_SHARE = 10;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
 /** Something that happened in a folder. `kind` tells a folder that was made or moved from a change of a file. */
-type Happening = Difference & { kind: "file" | "made" | "moved"; seenBy: number };
+type Happening = Difference & { kind: "file" | "made" | "moved"; unseenAt: number; seenBy: number };
 
 /** A folder in which tasks work, as it was when it was last looked at. */
 type Watch = {
@@ -258,7 +258,6 @@ export class ChangeTracker {
         changes.truncated = false;
         changes.made.clear();
       }
-      if (paths === null) changes.undone.clear();
       await this.#keep(task, changes);
       return { ok: true };
     });
@@ -344,13 +343,13 @@ export class ChangeTracker {
     else if (!isAway) {
       const { moved, made, differences } = compareSnapshots(seen, now);
       for (const move of moved) this.#follow(watch, move);
-      const seenBy = Date.now();
+      const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };
       for (const { to, mark, ...move } of moved) {
-        watch.open.push({ kind: "moved", path: to, before: null, after: mark, seenBy, ...move });
+        watch.open.push({ kind: "moved", path: to, before: null, after: mark, ...looks, ...move });
       }
-      for (const folder of made) watch.open.push({ kind: "made", seenBy, ...nothing, ...folder });
-      for (const difference of differences) watch.open.push({ kind: "file", seenBy, ...difference });
+      for (const folder of made) watch.open.push({ kind: "made", ...looks, ...nothing, ...folder });
+      for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
       // What can't be seen for now is taken to be as it was.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;

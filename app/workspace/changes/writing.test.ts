@@ -13,7 +13,7 @@ const command = (more: Partial<Writing> = {}): Writing => ({
 });
 
 test("what changes while a command only waits is not its work, even a file that it names", () => {
-  const change = { path: "notes.txt", since: 5_000, at: 5_000, seenBy: 9_100 };
+  const change = { path: "notes.txt", since: 5_000, at: 5_000, unseenAt: 4_000, seenBy: 9_100 };
   const writer = command({ command: "touch notes.txt; sleep 5" });
   expect(authorOf("/shop", change, [writer], () => true)).toBe(null);
   expect(authorOf("/shop", change, [writer], () => null)).toEqual({ writers: [writer], sure: true });

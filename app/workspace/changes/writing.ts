@@ -27,15 +27,15 @@ export type Writing = {
   waited?: { from: number; to: number };
 };
 
-/** Something that happened between two times, and was seen before a third. */
-type Happened = { path: string; since: number; at: number; seenBy: number };
+/** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
+type Happened = { path: string; since: number; at: number; unseenAt: number; seenBy: number };
 /** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program. */
 export type Author = { writers: Writing[]; sure: boolean };
 
 const outside = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
 const nested = (a: string, b: string) => !outside(relative(a, b)) || !outside(relative(b, a));
-const covers = ({ start, end }: Writing, { since, at, seenBy }: Happened) =>
-  start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS;
+const covers = ({ start, end }: Writing, { since, at, unseenAt, seenBy }: Happened) =>
+  start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS && unseenAt <= end;
 function owns({ paths }: Writing, file: string): boolean {
   for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
   return false;

@@ -90,7 +90,20 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
           {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{files(putBack)} put back.</Notice>}
-          {lost > 0 && <Notice>{files(lost, "other ")} changed that can't be put back.</Notice>}
+          {lost > 0 && (
+            <Notice
+              action={
+                rows?.length === 0 &&
+                !working && (
+                  <Button size="small" disabled={changes.busy} onClick={() => void changes.keep(null)}>
+                    Dismiss
+                  </Button>
+                )
+              }
+            >
+              {files(lost, "other ")} changed that can't be put back.
+            </Notice>
+          )}
           {listed?.from === "shell" && listed.truncated && (
             <Notice>
               This folder has more files than can be watched at once, so changes are listed for the files that were read.

@@ -28,9 +28,11 @@ export function createActivityWatch() {
   let last: { at: number; state: string } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
+  /** One of this application's, also when what started it is over; other applications have commands too. */
   function isCommand(started: Process): boolean {
-    for (let next: Process | undefined = started; next; next = processes.get(next.parent)) if (next.isMarked) return true;
-    return false;
+    let first: Process | null = null;
+    for (let next: Process | undefined = started; next; next = processes.get(next.parent)) if (next.isMarked) first = next;
+    return first !== null && (first.parent === OWN || first.parent === "1");
   }
 
   /** Processes are only read while they are new: there are hundreds, and this is done many times a second. */

@@ -24,8 +24,11 @@ export function createActivityWatch() {
   let processes = new Map<string, Process>();
   let commands: string[] = [];
   let newest: string | undefined;
-  let looks: { from: number; to: number; idle: boolean }[] = [];
-  let last: { at: number; state: string } | null = null;
+  let wasQuiet = false;
+  /** When some command did something, latest last. */
+  let busy: { from: number; to: number }[] = [];
+  let began = Number.POSITIVE_INFINITY;
+  let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
   /** One of this application's, also when what started it is over; other applications have commands too. */
@@ -37,18 +40,21 @@ export function createActivityWatch() {
 
   /** Processes are only read while they are new: there are hundreds, and this is done many times a second. */
   function followProcesses() {
-    // Its last word is the number of the newest process.
+    // Its last word is the number of the newest process, which may be listed only a moment later.
     const latest = readOrNothing("/proc/loadavg").trim().split(" ").at(-1);
-    const isAllKnown = latest && latest === newest && [...processes.values()].every(({ isSure }) => isSure);
-    if (isAllKnown) return;
+    const isQuiet = latest !== undefined && latest === newest;
+    const isAllKnown = isQuiet && wasQuiet && [...processes.values()].every(({ isSure }) => isSure);
+    wasQuiet = isQuiet;
     newest = latest;
+    if (isAllKnown) return;
     const present = new Map<string, Process>();
     for (const pid of readdirSync("/proc")) {
       if (pid > ":") continue;
       let process = processes.get(pid);
       if (!process?.isSure) {
-        const [, parent = ""] = /^\d+ \(.*\) \S (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
-        const isMarked = MARK.test(readOrNothing(`/proc/${pid}/environ`));
+        const [, state, parent = ""] = /^\d+ \(.*\) (\S) (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
+        // One that is over already has no environment any more.
+        const isMarked = (state === "Z" && parent === OWN) || MARK.test(readOrNothing(`/proc/${pid}/environ`));
         // One that has only just been made may still have the environment of the one that made it.
         process = { parent, isMarked, isSure: isMarked || process !== undefined };
       }
@@ -70,18 +76,23 @@ export function createActivityWatch() {
   function note() {
     const at = Date.now();
     const state = look();
-    const idle = state === last?.state;
-    const latest = looks.at(-1);
-    if (latest?.idle === idle && latest.to === last?.at) latest.to = at;
-    else if (last) looks.push({ from: last.at, to: at, idle });
-    last = { at, state };
-    if (looks[0] && at - looks[0].to > KEPT_MS) looks = looks.slice(1);
+    const sawNone = commands.length === 0;
+    if (last && state !== last.state) {
+      // A short command may have come and gone between two looks, and be counted only at the third.
+      const from = sawNone && last.sawNone ? last.before : last.at;
+      const latest = busy.at(-1);
+      if (latest && latest.to >= from) latest.to = at;
+      else busy.push({ from, to: at });
+    }
+    last = { at, state, sawNone, before: last?.at ?? at };
+    if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
   }
 
   return {
     start() {
       if (process.platform !== "linux" || timer) return;
       last = null;
+      began = Date.now();
       timer = setInterval(note, INTERVAL_MS).unref();
       note();
     },
@@ -90,9 +101,8 @@ export function createActivityWatch() {
       timer = undefined;
     },
     wasIdle({ since, at }: { since: number; at: number }): boolean | null {
-      const near = looks.filter(({ from, to }) => from - TICK_MS <= at && since <= to);
-      if (near.length === 0) return null;
-      return near.every(({ idle }) => idle);
+      if (since < began || !last || since > last.at) return null;
+      return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
     },
   };
 }

@@ -42,7 +42,7 @@ function owns({ paths }: Writing, file: string): boolean {
 }
 
 /** On a busy computer the engine's word that a tool goes on comes seconds after that. */
-const LATE_NEWS_MS = 3_000;
+const LATE_NEWS_MS = 10_000;
 const wasWaiting = ({ waited }: Writing, { at }: Happened) =>
   waited !== undefined && waited.from <= at && at < waited.to - LATE_NEWS_MS;
 

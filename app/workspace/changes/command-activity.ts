@@ -20,7 +20,7 @@ const MARK = /(?:^|\0)VELMO_COMMAND=/;
 
 export function createActivityWatch() {
   /** By process number, as the system writes it. */
-  type Process = { parent: string; isMarked: boolean; isSure: boolean };
+  type Process = { parent: string; isMarked: boolean; reads: number; isSure: boolean };
   let processes = new Map<string, Process>();
   let commands: string[] = [];
   let newest: string | undefined;
@@ -54,9 +54,11 @@ export function createActivityWatch() {
       if (!process?.isSure) {
         const [, state, parent = ""] = /^\d+ \(.*\) (\S) (\d+)/s.exec(readOrNothing(`/proc/${pid}/stat`)) ?? [];
         // One that is over already has no environment any more.
-        const isMarked = (state === "Z" && parent === OWN) || MARK.test(readOrNothing(`/proc/${pid}/environ`));
-        // One that has only just been made may still have the environment of the one that made it.
-        process = { parent, isMarked, isSure: isMarked || process !== undefined };
+        const environment = readOrNothing(`/proc/${pid}/environ`);
+        const isMarked = (state === "Z" && parent === OWN) || MARK.test(environment);
+        // One that has only just been made may still have the environment of the one that made it, or none for a moment.
+        const reads = (process?.reads ?? 0) + 1;
+        process = { parent, isMarked, reads, isSure: isMarked || reads > (environment ? 2 : 10) };
       }
       present.set(pid, process);
     }

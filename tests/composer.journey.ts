@@ -123,17 +123,17 @@ test("a resource that is chosen by name stands where the caret was, and the pers
   await type("See now");
   for (let step = 0; step < 3; step++) await press("ArrowLeft");
   await page.getByRole("button", { name: "Add resource" }).click();
-  const dialog = page.getByRole("dialog", { name: "Add resource" });
-  await dialog.getByRole("button", { name: /^Folder/ }).waitFor();
-  await page.keyboard.type("folder");
-  await press("Enter");
-  await until(async () => expect(await dialog.getByLabel("Link or name").inputValue()).toMatch(/folders\/$/));
-  await page.keyboard.type("plans");
-  await dialog.getByRole("button", { name: /eve@example.com/ }).click();
+  const dialog = page.getByRole("dialog");
+  await page.getByPlaceholder("Search services, apps, data sources...").waitFor();
+  await page.keyboard.type("drive folder");
+  await dialog.getByRole("button", { name: /^Folder/ }).click();
+  await dialog.getByRole("button", { name: "Use eve@example.com" }).click();
+  await page.frameLocator('iframe[title="Resource configurator"]').getByText("recipes").click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
   await dialog.waitFor({ state: "detached" });
   await until(async () => expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Message"));
   await page.keyboard.type("right ");
-  await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*plans right now$/));
+  await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*recipes right now$/));
 });
 
 test("the tokens' layer has every letter where the text box has it, wrapped and scrolled", async () => {

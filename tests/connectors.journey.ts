@@ -94,3 +94,57 @@ test("the person chooses what a service may reach, and a blocked window leaves t
   await popup.close();
   await until(async () => expect(await dialog.isVisible()).toBe(false));
 });
+
+test("a new connection reaches exactly what the person picks on the service's own page", async () => {
+  const { url } = await person.account.connectAccount("sample-drive");
+  const form = new URLSearchParams({ name: "ada@example.com", allow: "https://drive.example/documents/:document" });
+  await fetch(url, { method: "POST", body: form });
+  await page.setViewportSize({ width: 900, height: 600 });
+  await go("/gallery/composer");
+  await button("Add resource").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
+  await dialog.getByRole("button", { name: /^Document/ }).click();
+  const add = dialog.getByRole("button", { name: "Add connection" });
+  const frame = dialog.locator('iframe[title="Resource configurator"]');
+  const picker = page.frameLocator('iframe[title="Resource configurator"]');
+  await picker.getByText("Cardamom buns").waitFor();
+  expect(await add.isDisabled()).toBe(true);
+
+  // However tall it makes itself, it is cut off at the form's edge, and the buttons stay in reach.
+  const inside = await frame.elementHandle().then((element) => element!.contentFrame());
+  const isCovered = () =>
+    add.evaluate((element) => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return document.elementFromPoint(left + width / 2, top + height / 2)?.closest("button") !== element;
+    });
+  expect([await isCovered(), (await frame.boundingBox())!.height]).toEqual([false, expect.any(Number)]);
+  await picker.getByText("Cardamom buns").click();
+  await until(async () => expect(await add.isEnabled()).toBe(true));
+
+  // A picker that begins a second conversation loses the first, and the person can open it anew.
+  await inside!.evaluate(() => {
+    const { port2 } = new MessageChannel();
+    window.parent.postMessage({ type: "handshake" }, "*", [port2]);
+  });
+  await dialog.getByText("Configurator is no longer available.").waitFor();
+  await dialog.getByRole("button", { name: "Try again" }).click();
+  await picker.getByText("Cardamom buns").click();
+  await add.click();
+  await dialog.waitFor({ state: "detached" });
+  await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
+});
+
+test("a model and a set-up agent are connections too", async () => {
+  await go("/gallery/composer");
+  await button("Add resource").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: /^AI Model/ }).click();
+  await dialog
+    .getByRole("button", { name: /^AI Model/ })
+    .last()
+    .click();
+  await dialog.getByRole("button", { name: "Create connection" }).click();
+  await dialog.waitFor({ state: "detached" });
+  await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Velmo Pro"));
+});

@@ -1,11 +1,20 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  lazy,
+  Suspense,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { isSendKeyEvent } from "../foundation/preferences.ts";
 import { guardPrivateKey } from "../foundation/private-keys.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
-import { AddResourceDialog } from "./add-resource-dialog.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
@@ -36,6 +45,10 @@ import {
 import { useAttachmentTray } from "./use-attachment-tray.ts";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
+
+const NewConnectionDialog = lazy(() =>
+  import("../connections/new-connection-dialog.tsx").then((module) => ({ default: module.NewConnectionDialog })),
+);
 
 /** A menu that somebody opened before the box was there would close when it loses the focus. */
 function focusUnlessMenu(box: HTMLElement | null) {
@@ -110,7 +123,7 @@ export function ChatComposer(props: ComposerProps) {
     suggestPrompts: props.suggestPrompts,
     onSelect: (prompt, from, to) => box.edit((current) => replaceRange(current, from, to, prompt)),
   });
-  const picker = useConnectionPicker(box, mirror, textBox, host, api !== undefined && !disabled && !plain);
+  const picker = useConnectionPicker(box, mirror, textBox, host, branding, api !== undefined && !disabled && !plain);
 
   const [adding, setAdding] = useState(false);
 
@@ -367,7 +380,19 @@ export function ChatComposer(props: ComposerProps) {
       </div>
       <FileInput inputRef={fileChooser} onFiles={addFiles} />
       <FileInput inputRef={folderChooser} folder onFiles={addFolder} />
-      {adding && api && <AddResourceDialog api={api} textBox={textBox} onConnect={picker.add} onClose={() => setAdding(false)} />}
+      {adding && api && (
+        <Suspense>
+          <NewConnectionDialog
+            getWorkspace={getWorkspace}
+            onCreated={picker.mention}
+            onClose={() => {
+              setAdding(false);
+              // Not before the dialog is gone: it holds the focus.
+              setTimeout(() => textBox.current?.focus());
+            }}
+          />
+        </Suspense>
+      )}
       {slash.popup}
       {suggestions.popup}
     </div>

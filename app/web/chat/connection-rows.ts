@@ -2,6 +2,7 @@
 import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import {
+  CATCH_ALL,
   classifyUrlAgainstPattern,
   containsWords,
   matchesResourceWords,
@@ -29,8 +30,6 @@ export type ConnectItem = { kind: "connect"; resource: ConnectorResource; vendor
 export type PickerItem = RefineItem | AccountItem | ConnectItem;
 export type PickerGroup = { resource: ConnectorResource; vendor: GatekeeperVendor; items: (AccountItem | ConnectItem)[] };
 
-/** Any address at all: offered when nothing more fitting is. */
-const CATCH_ALL = "https://*";
 const RANK = { full: 0, prefix: 1, none: 2 };
 
 export function connectionRows(

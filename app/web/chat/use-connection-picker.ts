@@ -1,5 +1,8 @@
+import type { RpcStub } from "capnweb";
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import type { Gatekeeper } from "../../../server-api/index.ts";
 import { normalizeResourceUrl, urlPlaceholders } from "../connections/resource-patterns.ts";
+import type { VendorBranding } from "../foundation/vendors.ts";
 import type { ComposerProps } from "./composer-props.ts";
 import type { PickerKeys } from "./connection-picker.tsx";
 import { type AccountItem, refinedUrl } from "./connection-rows.ts";
@@ -8,6 +11,7 @@ import { insertToken, LOGO_SPACER, replaceRange, shownTokens, snapOutOfToken, to
 import type { TokenBox } from "./use-token-box.ts";
 
 const URL_IN_TEXT = /https?:\/\/[^\s)>\]]*/g;
+type GatekeeperStub = RpcStub<Gatekeeper>;
 let lastPlace = 0;
 
 /** The picker for the address at the caret, and what becomes of that address. */
@@ -16,6 +20,7 @@ export function useConnectionPicker(
   mirror: RefObject<TokenMirrorHandle | null>,
   textBox: RefObject<HTMLTextAreaElement | null>,
   host: RefObject<ComposerProps>,
+  branding: VendorBranding,
   enabled: boolean,
 ) {
   const { draft, caret } = box;
@@ -62,16 +67,22 @@ export function useConnectionPicker(
     return next ? { from: from + next.start, to: from + next.end } : null;
   }
 
-  /** Makes the connection, and the token that stands for it; null when the account may not reach the address. */
-  async function connect({ account, vendor }: AccountItem, url: string) {
+  /** The token that stands for a connection. */
+  async function tokenFor(gatekeeper: GatekeeperStub) {
+    const [gatekeeperId, description, { vendorId }] = await Promise.all([
+      gatekeeper.getId(),
+      gatekeeper.describe(),
+      gatekeeper.getCreationSpec(),
+    ]);
+    const title = (vendorId && branding.get(vendorId)?.logoUrl ? LOGO_SPACER : "") + description.title;
+    return { title, token: { kind: "capsule", gatekeeperId, description, vendorId } as const };
+  }
+  /** Makes the connection, and its token; null when the account may not reach the address. */
+  async function connect({ account }: AccountItem, url: string) {
     const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(url));
     if (!gatekeeper) return null;
     try {
-      const [gatekeeperId, description] = await Promise.all([gatekeeper.getId(), gatekeeper.describe()]);
-      return {
-        title: (vendor.description.logo?.url ? LOGO_SPACER : "") + description.title,
-        token: { kind: "capsule", gatekeeperId, description, vendorId: vendor.id } as const,
-      };
+      return await tokenFor(gatekeeper);
     } finally {
       gatekeeper[Symbol.dispose]();
     }
@@ -83,15 +94,13 @@ export function useConnectionPicker(
     keys,
     busy,
     bottom,
-    /** Connects a resource that was chosen elsewhere, and mentions it at the caret. */
-    async add(item: AccountItem, url: string): Promise<boolean> {
-      const made = await connect(item, url);
-      if (!made) return false;
+    /** Mentions a connection that was made elsewhere, at the caret. */
+    async mention(gatekeeper: GatekeeperStub) {
+      const made = await tokenFor(gatekeeper);
       box.edit((current) => {
         const at = snapOutOfToken(Math.min(box.latest().caret, current.text.length), shownTokens(current), "nearest");
         return insertToken(current, at, at, made.title, made.token);
       });
-      return true;
     },
     goOn() {
       const element = textBox.current;

@@ -111,3 +111,18 @@ export function normalizeResourceUrl(text: string): string {
   const whole = address && !/^https?:\/\//i.test(address) ? `https://${address}` : address;
   return whole.replace(/\/\*$/, "");
 }
+
+/** Any address at all: offered when nothing more fitting is. */
+export const CATCH_ALL = "https://*";
+
+/** Whether a whole address is one of the pattern, with or without a slash at its end. */
+export function urlPatternAccepts(urlPattern: string, url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  if (urlPattern === CATCH_ALL) return /^https?:$/.test(new URL(url).protocol);
+  try {
+    const pattern = new URLPattern(urlPattern);
+    return pattern.test(url) || pattern.test(url.endsWith("/") ? url.replace(/\/+$/, "") : `${url}/`);
+  } catch {
+    return false;
+  }
+}

@@ -14,7 +14,7 @@ type DialogProps = {
   dismissable?: boolean;
   /** The buttons: the one that goes on last, at the right. */
   footer?: ReactNode;
-  /** The head stays where it is while what doesn't fit scrolls under it. */
+  /** Head and buttons stay where they are while what doesn't fit scrolls between them. */
   scrolls?: boolean;
   /** A picture across the top; the title then stands in the middle, large. */
   art?: ReactNode;
@@ -72,8 +72,8 @@ export function Dialog({
                 <Primitive.Title className={art ? "text-title" : "text-[16px] leading-6"}>{title}</Primitive.Title>
                 {description && <Primitive.Description className="text-ink-soft">{description}</Primitive.Description>}
               </div>
-              {scrolls ? <div>{children}</div> : children}
-              {footer && <div className="mt-1 flex flex-wrap justify-end gap-2">{footer}</div>}
+              {scrolls ? <div className="ui-dialog-body">{children}</div> : children}
+              {footer && <div className={`flex flex-wrap justify-end gap-2 ${scrolls ? "pb-5" : "mt-1"}`}>{footer}</div>}
             </div>
             {dismissable && (
               <Primitive.Close asChild>

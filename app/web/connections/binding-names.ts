@@ -1,0 +1,28 @@
+/** The names by which an agent's or an app's code sees what it may use. */
+
+const RESERVED = new Set(
+  `break case catch class const continue debugger default delete do else enum export extends false finally for function if import in
+  instanceof new null return super switch this throw true try typeof var void while with await implements interface let package
+  private protected public static yield`.split(/\s+/),
+);
+
+/** What is wrong with a name, or null. */
+function bindingNameProblem(name: string): string | null {
+  const says = (reason: string) => `Invalid binding name "${name}": ${reason}`;
+  if (!/^[A-Za-z_]\w*$/.test(name)) {
+    return says("binding names must be JavaScript identifiers (letters, digits, and '_', not starting with a digit).");
+  }
+  if (RESERVED.has(name)) return says("this is a reserved word in JavaScript.");
+  if (name === "prototype" || name in Object.prototype) return says("this name collides with a built-in object property.");
+  return null;
+}
+
+/** What is wrong with the names together, or null. */
+export function bindingsProblem(names: readonly string[]): string | null {
+  for (const [index, name] of names.entries()) {
+    const problem = bindingNameProblem(name);
+    if (problem) return problem;
+    if (names.indexOf(name) < index) return `Two bindings are both named "${name}".`;
+  }
+  return null;
+}

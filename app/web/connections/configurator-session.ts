@@ -1,0 +1,160 @@
+import { newMessagePortRpcSession, type RpcStub, RpcTarget } from "capnweb";
+import { answerFrameReady, handshakePort } from "../foundation/frame-documents.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { rateLimitCapability } from "./rate-limit.ts";
+
+/** A service's page on which the person picks one resource, with the object that it may call. */
+export type ConfiguratorFrame = Awaited<ReturnType<AccountStub["startResourceConfigurator"]>>;
+
+const LIMITS = {
+  maxConcurrency: 4,
+  maxCallsPerMinute: 120,
+  maxPendingCalls: 32,
+  onRateLimit: "reject",
+  label: "Resource configurator",
+} as const;
+const LEAST_HEIGHT = 80;
+const MOST_HEIGHT = 720;
+/** What stays of the window around the frame. */
+const AROUND = 120;
+const MOST_SCROLL = 1000;
+const PATIENCE = 5_000;
+
+export type Heights = { frame: number; layout: number };
+export const FIRST_HEIGHTS: Heights = { frame: LEAST_HEIGHT, layout: LEAST_HEIGHT };
+
+/** The frame's own height, and the one that it takes in the form; null for what is no number. */
+export function heightsFor(frame: unknown, layout: unknown, windowHeight: number): Heights | null {
+  if (!Number.isFinite(frame)) return null;
+  const most = Math.max(LEAST_HEIGHT, Math.min(MOST_HEIGHT, windowHeight - AROUND));
+  const fit = (height: unknown) => Math.min(most, Math.max(LEAST_HEIGHT, Math.ceil(height as number)));
+  return { frame: fit(frame), layout: fit(Number.isFinite(layout) ? layout : frame) };
+}
+const scrollStep = (value: unknown) => Math.min(MOST_SCROLL, Math.max(-MOST_SCROLL, Number(value) || 0));
+
+type Told = {
+  initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
+  resize: (heights: Heights) => void;
+  /** Whether the person has chosen something. */
+  selection: (ready: boolean) => void;
+  scroll: (x: number, y: number) => void;
+  /** Where the frame is in the window. */
+  place: () => { top: number; height: number };
+  closed: () => void;
+};
+
+/** Everything that the frame can reach. */
+class ConfiguratorHost extends RpcTarget {
+  #gatekeeper: RpcTarget;
+  #told: Told;
+  constructor(gatekeeper: RpcTarget, told: Told) {
+    super();
+    this.#gatekeeper = gatekeeper;
+    this.#told = told;
+  }
+  get gatekeeper() {
+    return this.#gatekeeper;
+  }
+  getInitialResource() {
+    return this.#told.initialResource();
+  }
+  resize(frame: unknown, layout?: unknown) {
+    const heights = heightsFor(frame, layout, window.innerHeight);
+    if (heights) this.#told.resize(heights);
+  }
+  setSelectionReady(ready: unknown) {
+    this.#told.selection(Boolean(ready));
+  }
+  forwardScroll(x: unknown, y: unknown) {
+    this.#told.scroll(scrollStep(x), scrollStep(y));
+  }
+}
+
+/** What the studio may ask of the frame. */
+interface Picker extends RpcTarget {
+  updateViewport(top: number, windowHeight: number): void;
+  windowResized(): void;
+  collectResourceUrl(): string;
+}
+
+/**
+ * The conversation with one picker in its sandboxed frame. A frame that loads another page, or begins anew, loses it for good, and
+ * what it had asked for is not done any more.
+ */
+export class ConfiguratorSession {
+  #page: ConfiguratorFrame;
+  #told: Told;
+  #picker: RpcStub<Picker> | null = null;
+  #endLimits = () => {};
+  #isReady = false;
+  #loads = 0;
+  #closed = false;
+
+  constructor(page: ConfiguratorFrame, told: Told) {
+    this.#page = page;
+    this.#told = told;
+  }
+
+  /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
+  receive(event: MessageEvent, frame: Window | null | undefined) {
+    if (!frame || event.source !== frame || event.origin !== "null" || this.#closed) return;
+    const port = handshakePort(event);
+    if (port) {
+      if (!this.#picker) return this.#connect(port);
+      port.close();
+      return this.#fail();
+    }
+    if (!answerFrameReady(event.data, frame, this.#isReady ? null : this.#page.iframeHtml)) return;
+    if (this.#isReady) this.#fail();
+    this.#isReady = true;
+  }
+  /** The frame's document loads once, and once more when its page is written into it. */
+  loaded() {
+    if (++this.#loads > (this.#isReady ? 2 : 1)) this.#fail();
+  }
+
+  #connect(port: MessagePort) {
+    const { capability, close } = rateLimitCapability(this.#page.ui as never, LIMITS);
+    this.#endLimits = close;
+    this.#picker = newMessagePortRpcSession<Picker>(port, new ConfiguratorHost(capability, this.#told));
+    this.moved();
+  }
+  #tell(call: PromiseLike<unknown> | undefined) {
+    // A picker need not care where it is.
+    call?.then(undefined, () => {});
+  }
+  moved() {
+    const { top, height } = this.#told.place();
+    this.#tell(this.#picker?.updateViewport(top, height));
+  }
+  resized() {
+    this.#tell(this.#picker?.windowResized());
+  }
+
+  /** The address of what the person chose. */
+  async collect(): Promise<string> {
+    if (this.#closed) throw new Error("Configurator is no longer available.");
+    if (!this.#picker) throw new Error("Configurator is not ready.");
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<never>((_resolve, reject) => {
+      const sentence = "Configurator did not provide its resource URL. Please try again.";
+      timer = setTimeout(() => reject(new Error(sentence)), PATIENCE);
+    });
+    try {
+      return await Promise.race([this.#picker.collectResourceUrl(), late]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  #fail() {
+    this.close();
+    this.#told.closed();
+  }
+  close() {
+    this.#closed = true;
+    this.#endLimits();
+    this.#picker?.[Symbol.dispose]();
+    this.#picker = null;
+  }
+}

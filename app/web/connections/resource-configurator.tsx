@@ -1,0 +1,133 @@
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { GATEKEEPER_FRAME_URL } from "../foundation/frame-documents.ts";
+import { oncePerFrame } from "../foundation/next-frame.ts";
+import { useTheme } from "../foundation/theme-provider.tsx";
+import { Button } from "../ui/index.ts";
+import { type ConfiguratorFrame, ConfiguratorSession, FIRST_HEIGHTS } from "./configurator-session.ts";
+
+export type PickedResource = { collect: () => Promise<string> };
+
+type Props = {
+  page: ConfiguratorFrame;
+  /** What is chosen to begin with. */
+  initialUrl?: string;
+  urlPattern: string;
+  onSelection: (ready: boolean) => void;
+  onRestart: () => void;
+  ref: Ref<PickedResource>;
+};
+
+/** Scrolls the nearest area around an element that can be scrolled. */
+function scrollAround(element: Element | null, x: number, y: number) {
+  for (let area = element?.parentElement; area && area !== document.documentElement; area = area.parentElement) {
+    if (getComputedStyle(area).overflowY === "visible") continue;
+    if (area.scrollHeight > area.clientHeight) area.scrollBy({ left: x, top: y });
+    return;
+  }
+}
+
+/**
+ * A service's own picker, in a sandboxed frame of the form. It scrolls with the form and is cut off at its edge, however tall it
+ * makes itself: a list that opens in it may lie over what follows in the form, and never over its buttons. Give it a key for each page.
+ */
+export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection, onRestart, ref }: Props) {
+  const { resolvedThemeMode } = useTheme();
+  const place = useRef<HTMLDivElement>(null);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [heights, setHeights] = useState(FIRST_HEIGHTS);
+  const [closed, setClosed] = useState(false);
+  const now = useRef({ initialUrl, urlPattern, onSelection });
+  now.current = { initialUrl, urlPattern, onSelection };
+  const [scrolling] = useState(() => {
+    const sum = { x: 0, y: 0 };
+    const frame = oncePerFrame(() => {
+      const limit = (value: number) => Math.min(1000, Math.max(-1000, value));
+      const [x, y] = [limit(sum.x), limit(sum.y)];
+      Object.assign(sum, { x: 0, y: 0 });
+      if (x || y) scrollAround(place.current, x, y);
+    });
+    return {
+      add(x: number, y: number) {
+        sum.x += x;
+        sum.y += y;
+        frame.ask();
+      },
+      cancel: frame.cancel,
+    };
+  });
+  const [session] = useState(
+    () =>
+      new ConfiguratorSession(page, {
+        initialResource() {
+          const { initialUrl: resourceUrl, urlPattern: resourceUrlPattern } = now.current;
+          return resourceUrl && resourceUrlPattern ? { resourceUrl, resourceUrlPattern } : null;
+        },
+        resize: setHeights,
+        selection: (ready) => now.current.onSelection(ready),
+        scroll: scrolling.add,
+        place: () => ({ top: place.current?.getBoundingClientRect().top ?? 0, height: window.innerHeight }),
+        closed: () => setClosed(true),
+      }),
+  );
+  useImperativeHandle(ref, () => ({ collect: () => session.collect() }), [session]);
+
+  // Before the frame can say anything.
+  useLayoutEffect(() => {
+    const receive = (event: MessageEvent) => session.receive(event, frame.current?.contentWindow);
+    window.addEventListener("message", receive);
+    return () => {
+      window.removeEventListener("message", receive);
+      session.close();
+      scrolling.cancel();
+    };
+  }, [session, scrolling]);
+  useEffect(() => {
+    let top = Number.NaN;
+    const measure = oncePerFrame(() => {
+      const next = place.current?.getBoundingClientRect().top;
+      if (next === undefined || next === top) return;
+      top = next;
+      session.moved();
+    });
+    const resized = () => {
+      measure.ask();
+      session.resized();
+    };
+    measure.ask();
+    window.addEventListener("resize", resized);
+    document.addEventListener("scroll", measure.ask, true);
+    return () => {
+      measure.cancel();
+      window.removeEventListener("resize", resized);
+      document.removeEventListener("scroll", measure.ask, true);
+    };
+  }, [session, heights]);
+
+  if (closed) {
+    return (
+      <ConfiguratorNote role="alert">
+        Configurator is no longer available.
+        <Button size="small" className="ml-auto" onClick={onRestart}>
+          Try again
+        </Button>
+      </ConfiguratorNote>
+    );
+  }
+  return (
+    <div ref={place} className="relative z-1" style={{ height: heights.layout }}>
+      <iframe
+        ref={frame}
+        src={GATEKEEPER_FRAME_URL}
+        title="Resource configurator"
+        sandbox="allow-scripts"
+        className="absolute inset-x-0 top-0 block w-full border-0 bg-transparent"
+        style={{ height: heights.frame, colorScheme: resolvedThemeMode }}
+        onLoad={() => session.loaded()}
+      />
+    </div>
+  );
+}
+
+export const ConfiguratorNote = (props: React.ComponentProps<"p">) => (
+  <p {...props} className="flex min-h-12 items-center gap-3 rounded-card border border-line px-4 py-2 text-ink-soft" />
+);

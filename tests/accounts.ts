@@ -22,13 +22,19 @@ export async function newAccount({ server }: { server: string }, name: string): 
   }
 }
 
-/** Makes an account that is set up, and works on it as another device of the person would. */
+/** Works on an account as another device of the person would. */
+export async function connectAs({ server }: Pick<Running, "server">, token: string) {
+  const root = newWebSocketRpcSession<PublicApi>(`${server.replace(/^http/, "ws")}/api`);
+  const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
+  return { account, end: () => root[Symbol.dispose]() };
+}
+
+/** Makes an account that is set up, and works on it like the above. */
 export async function newPerson(app: Pick<Running, "server">, name: string) {
   const token = await newAccount(app, name);
-  const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace(/^http/, "ws")}/api`);
-  const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
-  await account.completeOnboarding();
-  return { token, account, end: () => root[Symbol.dispose]() };
+  const connected = await connectAs(app, token);
+  await connected.account.completeOnboarding();
+  return { token, ...connected };
 }
 
 /** The application's page with the person signed in. */

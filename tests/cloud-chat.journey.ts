@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -127,16 +127,8 @@ test("what the agent made is accepted under the running app, and taken back agai
 test("a message written while the server is away is sent once when it is back", async () => {
   const { page } = app;
   await page.context().setOffline(false);
-  const { execFileSync } = await import("node:child_process");
-  const killServer = () => {
-    const row = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" })
-      .split("\n")
-      .map((line) => line.trim().split(/\s+/))
-      .find(([parent, , ...args]) => Number(parent) === app.process.pid && args.at(-1)?.endsWith("/run.js"));
-    process.kill(Number(row![1]), "SIGKILL");
-  };
   model.say({ text: "Eight places are left." });
-  killServer();
+  killServer(app);
   await box().fill("How many places are left?");
   await box().press("Enter");
   await page.getByText("Eight places are left.").waitFor({ timeout: 60_000 });

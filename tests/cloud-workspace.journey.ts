@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { killServer, launch, type Running, until } from "./launch.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -71,13 +71,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().locator("#tried", { hasText: '["undefined",null,"no network",0]' }).waitFor();
   await frame().getByLabel("Name").fill("half a name");
 
-  const server = app.process.pid;
-  const { execFileSync } = await import("node:child_process");
-  const row = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" })
-    .split("\n")
-    .map((line) => line.trim().split(/\s+/))
-    .find(([parent, , ...args]) => Number(parent) === server && args.at(-1)?.endsWith("/run.js"));
-  process.kill(Number(row![1]), "SIGKILL");
+  killServer(app);
   await frame().getByRole("button", { name: "Add one" }).click();
   await frame().getByText("Sum 2").waitFor({ timeout: 60_000 });
   expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -178,4 +178,13 @@ export async function until<T>(attempt: () => T | Promise<T>, limit = 30_000): P
       await new Promise((resolve) => setTimeout(resolve, 100));
     }
   }
+}
+
+/** Ends the built-in server as a crash would; it comes back by itself. */
+export function killServer({ process: shell }: Running) {
+  const [, pid] = execFileSync("ps", ["-eo", "ppid=,pid=,args="], { encoding: "utf8" })
+    .split("\n")
+    .map((line) => line.trim().split(/\s+/))
+    .find(([parent, , ...args]) => Number(parent) === shell.pid && args.at(-1)?.endsWith("/run.js"))!;
+  process.kill(Number(pid), "SIGKILL");
 }

@@ -17,6 +17,16 @@ export function proposedChanges(messages: readonly ChatMessage[], [first]: reado
   return proposed;
 }
 
+/** Whether everything that may still be proposed is among the loaded messages. */
+export function knowsAllProposed(messages: readonly ChatMessage[], compactions: readonly CompactionBoundary[]): boolean {
+  const earliest = messages[0]?.sequence ?? 0;
+  return (
+    earliest === 0 ||
+    compactions.some(({ to }) => earliest === to) ||
+    messages.some((entry) => entry.type === "merge" && entry.mergeThrough >= earliest - 1)
+  );
+}
+
 /** The last entry that accepting takes in; null when there is nothing to accept. */
 export function acceptPoint(proposed: readonly Proposed[], compactedTo: number | undefined): number | null {
   const point = Math.max(proposed.at(-1)?.sequence ?? -1, (compactedTo ?? 0) - 1);

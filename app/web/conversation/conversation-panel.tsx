@@ -10,6 +10,7 @@ import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { PendingChanges } from "./change-rows.tsx";
+import { type ChatCode, useChatCode } from "./chat-code.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import type { ChatReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
@@ -37,6 +38,8 @@ type Props = {
   /** The apps that exist only in a chat, which go with it. */
   draftApps: (chatId: number) => readonly string[];
   onReport: (reports: ChatReports) => void;
+  /** What the chat on screen would change of the code. The same function every time. */
+  onChatCode: (code: ChatCode) => void;
   onNavigate: (chatId: number | null, options?: { replace?: boolean }) => void;
   onOpenApp: (appId: number) => void;
   /** All the code that a running call of the chat on screen has so far; null when it is over. */
@@ -83,6 +86,7 @@ export function ConversationPanel(props: Props) {
   const messages = useMemo(() => (chat ? messagesOf(chat) : []), [chat, revision]);
   const all = useMemo(() => [...store.chats.values()].flatMap((item) => item.metadata ?? []), [store, version]);
   useReports({ store, version, chatId, onReport: props.onReport });
+  useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
 
   const [openFailure, setOpenFailure] = useState<string | null>(null);
   const [tries, setTries] = useState(0);

@@ -86,6 +86,7 @@ export {
   Presentation,
   RefreshCw,
   RotateCcw,
+  Rows2,
   Search,
   Server,
   Settings,

@@ -8,6 +8,7 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
 import { tryApp } from "./app-frame/try-app.ts";
+import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
 import { useAppChoice } from "./pane/use-app-choice.ts";
@@ -55,7 +56,10 @@ type Props = {
 /** The chats at the left, what they made at the right. */
 export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRename }: Props) {
   const [chats, setChats] = useState<ChatReports>(NO_REPORTS);
-  const choice = useAppChoice({ apps, metadata, chats });
+  const [reloads, setReloads] = useState(0);
+  const reload = useCallback(() => setReloads((count) => count + 1), []);
+  const { code, accepted } = useSharedCode({ workspaceId: metadata.id, overseer, apps, onEdited: reload });
+  const choice = useAppChoice({ apps, metadata, chats, accepted });
   const { chatId, draftChatId, selected, paneOpen } = choice;
   const app = useApp(overseer, selected?.id);
   const sizes = usePaneSizes();
@@ -72,12 +76,11 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const onAppLog = useCallback((entry: ConsoleLogEntry) => logs.add("client", [entry]), [logs]);
 
   // A finished turn may have changed the app; whether it did is found out behind the running one.
-  const [reloads, setReloads] = useState(0);
   const wasActive = useRef(false);
   useEffect(() => {
-    if (wasActive.current && !chats.agentActive) setReloads((count) => count + 1);
+    if (wasActive.current && !chats.agentActive) reload();
     wasActive.current = chats.agentActive;
-  }, [chats.agentActive]);
+  }, [chats.agentActive, reload]);
   const [documentRevision, setDocumentRevision] = useState(0);
 
   const [preview] = useState(() => new DocumentPreview());
@@ -124,6 +127,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             logs={logs}
             draftApps={(id) => apps.filter((item) => item.chatId === id).map(({ title }) => title)}
             onReport={setChats}
+            onChatCode={code.showChat}
             onNavigate={choice.goToChat}
             onOpenApp={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
@@ -149,6 +153,8 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               app={app}
               selected={selected}
               choice={choice}
+              code={code}
+              chats={chats}
               reloadTrigger={reloads}
               documentRevision={documentRevision}
               maximized={sizes.maximized}

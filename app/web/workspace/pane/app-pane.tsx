@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
+import type { ChatReports } from "../../conversation/chat-reports.ts";
 import {
   Columns2,
   ExternalLink,
@@ -15,6 +16,8 @@ import {
   X,
 } from "../../ui/index.ts";
 import { AppFrame } from "../app-frame/app-frame.tsx";
+import { CodeWorkspace } from "../code/code-workspace.tsx";
+import type { SharedCode } from "../code/shared-code.ts";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
@@ -26,6 +29,8 @@ type Props = {
   app: RpcStub<Brimlo>;
   selected: Workpiece;
   choice: AppChoice;
+  code: SharedCode;
+  chats: ChatReports;
   reloadTrigger: number;
   documentRevision: number;
   maximized: boolean;
@@ -38,6 +43,7 @@ export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId } = choice;
   const fullScreen = useFullScreen();
+  const { activeFile, agentActive } = props.chats;
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
     {
@@ -53,6 +59,19 @@ export function AppPane(props: Props) {
           isVisible={shown}
           onConsoleLog={props.onConsoleLog}
           onEscape={fullScreen.on ? fullScreen.leave : undefined}
+        />
+      ),
+    },
+    {
+      tab: "code",
+      label: "Code",
+      view: (shown) => (
+        <CodeWorkspace
+          code={props.code}
+          filesRoot={selected.filesRoot}
+          streamingActiveFile={activeFile?.workpieceId === selected.id ? activeFile.filename : null}
+          isAgentActive={agentActive}
+          isVisible={shown}
         />
       ),
     },

@@ -16,13 +16,19 @@ import {
   type ViewMode,
 } from "./view-mode.ts";
 
-type Given = { apps: readonly Workpiece[]; metadata: BrimloMetadata; chats: ChatReports };
+type Given = {
+  apps: readonly Workpiece[];
+  metadata: BrimloMetadata;
+  chats: ChatReports;
+  /** Whether accepted code is there; null until that is known. */
+  accepted: boolean | null;
+};
 
 /**
  * Which chat and which app are shown, and on which tab: as the address says, as the person chose, or as the agent's work leads.
  * What the person chose during a turn holds until its end.
  */
-export function useAppChoice({ apps, metadata, chats }: Given) {
+export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const { id } = metadata;
   const { chat: routeChat, w, m } = useSearch({ from: "/workspace/$id" });
   const navigate = useNavigate({ from: "/workspace/$id" });
@@ -33,16 +39,22 @@ export function useAppChoice({ apps, metadata, chats }: Given) {
   const personPicked = useRef(false);
 
   const { chatIds, agentActive, activeFile, anyProposed, proposed } = chats;
-  const onlyFirstChat = chatIds?.length === 1 && chatIds[0] === 0 && !leftChats;
+  const onlyFirstChat = chatIds?.length === 1 && chatIds[0] === 0 && !accepted && !leftChats;
   const chatId = routeChat ?? (onlyFirstChat ? 0 : null);
   const visible = appsOfChat(apps, chatId);
   const wanted = mode?.mode === "app" ? mode.appId : undefined;
   const selected = firstOf(visible, w, wanted, metadata.defaultBrimloId);
-  const hasCode = anyProposed || activeFile !== null || apps.some((app) => app.chatId === undefined);
+  const hasCode = anyProposed || activeFile !== null || accepted;
   /** One chat, nothing built: the conversation has the whole page. */
   const firstTalk = !hasCode && onlyFirstChat && visible.length <= 1;
-  const ready = chatIds !== null;
+  const ready = chatIds !== null && hasCode !== null;
   const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
+
+  // The one chat keeps its place once there is something beside it.
+  const staysInChat = ready && !firstTalk && onlyFirstChat && routeChat === undefined;
+  useEffect(() => {
+    if (staysInChat) void navigate({ search: (before) => ({ ...before, chat: 0 }), replace: true });
+  }, [staysInChat, navigate]);
 
   const remember = (next: ViewMode) => {
     setMode(next);

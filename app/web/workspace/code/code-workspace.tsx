@@ -1,0 +1,172 @@
+import { lazy, Suspense, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { Button, Download, EmptyState, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
+import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
+import { DiffControls } from "./diff-controls.tsx";
+import { useDiffLayout } from "./diff-layout.ts";
+import type { DiffModel } from "./diff-model.ts";
+import { downloadFile, fileOperations } from "./file-operations.ts";
+import { FileChanges, filesIn } from "./files.ts";
+import type { SharedCode } from "./shared-code.ts";
+import { useOpenFile } from "./use-open-file.ts";
+
+const CodeFileEditor = lazy(async () => ({ default: (await import("./code-file-editor.tsx")).CodeFileEditor }));
+const DiffView = lazy(async () => ({ default: (await import("./diff-view.tsx")).DiffView }));
+
+type Props = {
+  code: SharedCode;
+  /** The map that holds the app's files. */
+  filesRoot: string;
+  /** The file of this app that the agent is writing. */
+  streamingActiveFile: string | null;
+  isAgentActive: boolean;
+  isVisible: boolean;
+};
+
+/** The code of one app: as it is accepted, or as the chosen chat would change it. Others see each edit as it is made. */
+export function CodeWorkspace(props: Props) {
+  const { code, isVisible } = props;
+  const { phase } = useSyncExternalStore(code.subscribe, code.get);
+  if (phase === "loading") return <p className="flex h-full items-center justify-center text-ink-soft">Loading code files...</p>;
+  if (phase === "failed") {
+    return (
+      <EmptyState
+        className="h-full"
+        icon={<TriangleAlert />}
+        title="The code couldn’t be loaded"
+        description="Nothing of it is lost."
+        actionLabel="Try again"
+        onAction={code.retry}
+      />
+    );
+  }
+  return <OpenCode {...props} isVisible={isVisible} />;
+}
+
+function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisible }: Props) {
+  const { chatId, draft, streaming, connectionIssue, refusal } = useSyncExternalStore(code.subscribe, code.get);
+  const shown = streaming ?? draft;
+  const isDiffMode = shown !== null;
+  const editLocked = streaming !== null;
+  const base = filesIn(code.base, filesRoot);
+  const branch = shown && filesIn(shown, filesRoot);
+  const edited = draft ? filesIn(draft, filesRoot) : base;
+
+  const changes = useMemo(() => new FileChanges(base, branch), [base, branch]);
+  const { names, statuses } = useSyncExternalStore(changes.subscribe, changes.get);
+  const { openFile, isGone, pick, show } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
+  const layout = useDiffLayout();
+  const [model, setModel] = useState<DiffModel | null>(null);
+  const list = useRef<CodeFileListHandle>(null);
+  const deeds = useMemo(() => fileOperations(code, edited), [code, edited]);
+  const download = (name: string) => downloadFile(name, (branch ?? base).get(name)?.toString());
+  if (!isVisible) return <div className="h-full" />;
+
+  const create = (name: string, content?: string) => {
+    const created = deeds.create(name, content);
+    if (created) show(name);
+    return created;
+  };
+  const putBack = editLocked || openFile === null ? undefined : (content: string) => void create(openFile, content);
+  return (
+    <div className="@container flex h-full flex-col">
+      {connectionIssue && (
+        <p role="status" className="flex flex-none items-center gap-2 bg-warn-tint px-4 py-2 text-warn">
+          <TriangleAlert className="size-4 flex-none" />
+          Connection issue - changes will be saved when connection is restored
+        </p>
+      )}
+      {refusal && (
+        <Notice
+          tone="bad"
+          className="m-2 flex-none"
+          title="Your last changes aren’t saved"
+          action={
+            <Button size="small" onClick={code.retryRefused}>
+              Try again
+            </Button>
+          }
+        >
+          {refusal}
+        </Notice>
+      )}
+      <div className="flex min-h-0 flex-1">
+        <CodeFileList
+          ref={list}
+          names={names}
+          statuses={statuses}
+          activeFile={openFile}
+          streamingActiveFile={streamingActiveFile}
+          editLocked={editLocked}
+          onFileSelect={pick}
+          onFileCreate={create}
+          onFileDelete={(name) => {
+            if (deeds.remove(name) && name === openFile) show([...edited.keys()].sort()[0] ?? null);
+          }}
+          onFileRename={(old, next) => {
+            const renamed = deeds.rename(old, next);
+            if (renamed && old === openFile) show(next);
+            return renamed;
+          }}
+          onFileDownload={download}
+        />
+        <div className="flex min-w-0 flex-1 flex-col">
+          {openFile !== null && (
+            <header className="flex h-11 flex-none items-center gap-1 border-b border-line pr-2 pl-4">
+              <h3 className="min-w-0 flex-1 truncate text-ink-soft">
+                {editLocked ? "Reviewing changes in" : isDiffMode ? "Editing changes in" : "Editing"}{" "}
+                <span className="font-mono font-medium text-ink">{openFile}</span>
+              </h3>
+              {isDiffMode && <DiffControls model={model} layout={layout} />}
+              <IconButton
+                label="Download file"
+                aria-label={`Download ${openFile}`}
+                size="small"
+                disabled={isGone}
+                onClick={() => download(openFile)}
+              >
+                <Download />
+              </IconButton>
+            </header>
+          )}
+          <div ref={layout.measure} className="min-h-0 flex-1">
+            {openFile === null ? (
+              <EmptyState
+                className="h-full"
+                title="No files yet"
+                description={
+                  <>
+                    Keep building with the agent in chat and files will appear here as it works, or create one yourself.
+                    <Button
+                      variant="primary"
+                      className="mx-auto mt-4 flex"
+                      disabled={editLocked}
+                      onClick={() => list.current?.openCreateModal()}
+                    >
+                      New file
+                    </Button>
+                  </>
+                }
+              />
+            ) : (
+              <Suspense>
+                {branch ? (
+                  <DiffView
+                    filename={openFile}
+                    originalYText={base.get(openFile) ?? null}
+                    modifiedYText={branch.get(openFile) ?? null}
+                    readOnly={editLocked}
+                    split={layout.split}
+                    onPutBack={putBack}
+                    onModel={setModel}
+                  />
+                ) : (
+                  <CodeFileEditor filename={openFile} ytext={base.get(openFile) ?? null} readOnly={false} onPutBack={putBack} />
+                )}
+              </Suspense>
+            )}
+          </div>
+        </div>
+      </div>
+    </div>
+  );
+}

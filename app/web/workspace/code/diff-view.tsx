@@ -1,0 +1,151 @@
+import { language } from "@codemirror/language";
+import { type ChangeSet, type Extension, Text } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type * as Y from "yjs";
+import { oncePerFrame } from "../../foundation/next-frame.ts";
+import { CodeFileEditor } from "./code-file-editor.tsx";
+import { diffMarks, drawDiff } from "./diff-marks.ts";
+import { buildDiffModel, type DiffModel } from "./diff-model.ts";
+import { Comparison } from "./line-changes.ts";
+import { createOriginalEditor } from "./original-editor.ts";
+import type { SharedEditor } from "./shared-editor.ts";
+import "./diff.css";
+
+type Props = {
+  filename: string;
+  /** Null where that side has no such file. */
+  originalYText: Y.Text | null;
+  modifiedYText: Y.Text | null;
+  readOnly: boolean;
+  split: boolean;
+  onPutBack?: (content: string) => void;
+  /** Hears how much has changed. */
+  onModel: (model: DiffModel | null) => void;
+};
+type OriginalEditor = ReturnType<typeof createOriginalEditor>;
+
+/** How a chat would change a file. What it would be is written in right here. */
+export function DiffView({ filename, originalYText, modifiedYText, readOnly, split, onPutBack, onModel }: Props) {
+  const [modified, setModified] = useState<SharedEditor | null>(null);
+  const [original, setOriginal] = useState<OriginalEditor | null>(null);
+  const edits = useRef<ChangeSet | null>(null);
+  const redraw = useRef(() => {});
+  const extensions = useMemo<Extension>(
+    () => [
+      diffMarks,
+      EditorView.updateListener.of(({ docChanged, changes, startState, state }) => {
+        if (docChanged) edits.current = edits.current?.compose(changes) ?? changes;
+        if (docChanged || startState.facet(language) !== state.facet(language)) redraw.current();
+      }),
+    ],
+    [],
+  );
+
+  // Every step from the texts to what is drawn, at once for another file and else once for each frame.
+  useLayoutEffect(() => {
+    if (!modified) return;
+    const comparison = new Comparison();
+    const expanded = new Set<string>();
+    let before = Text.empty;
+    let beforeText: string | null = null;
+    edits.current = null;
+    const draw = () => {
+      if (beforeText === null) {
+        beforeText = originalYText?.toString() ?? "";
+        before = Text.of(beforeText.split("\n"));
+      }
+      const both = originalYText && modifiedYText;
+      const { doc } = modified.view.state;
+      const model = buildDiffModel({
+        original: beforeText,
+        modified: modifiedYText ? doc.toString() : "",
+        hasOriginal: originalYText !== null,
+        hasModified: modifiedYText !== null,
+        lineChanges: both ? comparison.lineChanges(before, doc, edits.current) : null,
+      });
+      edits.current = null;
+      const onExpand = (key: string) => {
+        expanded.add(key);
+        draw();
+      };
+      original?.show(beforeText, filename);
+      drawDiff(modified.view, { model, side: "modified", split: original !== null, expanded, onExpand });
+      if (original) drawDiff(original.view, { model, side: "original", split: true, expanded, onExpand });
+      onModel(originalYText || modifiedYText ? model : null);
+    };
+    const frame = oncePerFrame(draw);
+    redraw.current = frame.ask;
+    const originalChanged = () => {
+      beforeText = null;
+      frame.ask();
+    };
+    originalYText?.observe(originalChanged);
+    draw();
+    return () => {
+      redraw.current = () => {};
+      frame.cancel();
+      originalYText?.unobserve(originalChanged);
+    };
+  }, [modified, original, filename, originalYText, modifiedYText, onModel]);
+  useLayoutEffect(() => () => onModel(null), [onModel]);
+
+  useLayoutEffect(() => {
+    if (!modified || !original) return;
+    return scrollTogether(modified.view.scrollDOM, original.view.scrollDOM);
+  }, [modified, original]);
+
+  return (
+    <div className="brimlos-diff-surface flex h-full min-h-0">
+      {split && (
+        <div className="min-w-0 flex-1 basis-0 border-r border-line">
+          <OriginalPane onEditor={setOriginal} />
+        </div>
+      )}
+      <div className="min-w-0 flex-1 basis-0">
+        <CodeFileEditor
+          filename={filename}
+          ytext={modifiedYText}
+          // What the chat deletes is shown as that.
+          isDeleted={originalYText !== null}
+          readOnly={readOnly}
+          onPutBack={onPutBack}
+          evenLines
+          extensions={extensions}
+          onEditor={setModified}
+        />
+      </div>
+    </div>
+  );
+}
+
+function OriginalPane({ onEditor }: { onEditor: (editor: OriginalEditor | null) => void }) {
+  const place = useCallback(
+    (parent: HTMLElement | null) => {
+      if (!parent) return;
+      const editor = createOriginalEditor(parent, diffMarks);
+      onEditor(editor);
+      return () => {
+        onEditor(null);
+        editor.close();
+      };
+    },
+    [onEditor],
+  );
+  return <div ref={place} className="brimlos-diff-original h-full" />;
+}
+
+/** Both show the same rows: whichever is scrolled takes the other along. */
+function scrollTogether(leading: HTMLElement, other: HTMLElement) {
+  const follow = (from: HTMLElement, to: HTMLElement) => () => {
+    if (Math.abs(from.scrollTop - to.scrollTop) >= 1) to.scrollTop = from.scrollTop;
+  };
+  const [there, back] = [follow(leading, other), follow(other, leading)];
+  there();
+  leading.addEventListener("scroll", there, { passive: true });
+  other.addEventListener("scroll", back, { passive: true });
+  return () => {
+    leading.removeEventListener("scroll", there);
+    other.removeEventListener("scroll", back);
+  };
+}

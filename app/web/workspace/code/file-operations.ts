@@ -1,0 +1,46 @@
+import { addToast } from "../../ui/index.ts";
+import type { Files } from "./files.ts";
+import type { SharedCode } from "./shared-code.ts";
+
+const failed = (title: string) => {
+  addToast({ title, variant: "error" });
+  return false;
+};
+const done = (title: string) => {
+  addToast({ title, variant: "success" });
+  return true;
+};
+
+/** What a person does with the files of an app. Each tells how it ended, and answers whether it was done. */
+export function fileOperations(code: SharedCode, files: Files) {
+  return {
+    create(name: string, content = "") {
+      if (files.has(name)) return failed(`File already exists: ${name}`);
+      code.create(files, name, content);
+      return done(`Created file: ${name}`);
+    },
+    remove(name: string) {
+      if (!files.has(name)) return failed("File not found");
+      files.delete(name);
+      return done(`Deleted file: ${name}`);
+    },
+    rename(old: string, next: string) {
+      const text = files.get(old);
+      if (!text) return failed("File not found");
+      if (files.has(next)) return failed(`File already exists: ${next}`);
+      files.doc!.transact(() => {
+        code.create(files, next, text.toString());
+        files.delete(old);
+      });
+      return done(`Renamed file: ${old} → ${next}`);
+    },
+  };
+}
+
+/** Saves the text under the file's own name, without its folders. */
+export function downloadFile(name: string, text: string | undefined) {
+  if (text === undefined) return void failed(`Could not download ${name}`);
+  const url = URL.createObjectURL(new Blob([text], { type: "text/plain" }));
+  Object.assign(document.createElement("a"), { href: url, download: name.slice(name.lastIndexOf("/") + 1) }).click();
+  setTimeout(() => URL.revokeObjectURL(url), 10_000);
+}

@@ -1,0 +1,101 @@
+import * as Y from "yjs";
+import { oncePerFrame } from "../../foundation/next-frame.ts";
+
+/** The files of one app, by their paths. */
+export type Files = Y.Map<Y.Text>;
+export type FileChangeStatus = "added" | "deleted" | "modified" | "unchanged";
+/** `statuses` is null where nothing is compared. */
+export type FileList = { names: readonly string[]; statuses: ReadonlyMap<string, FileChangeStatus> | null };
+
+export const filesIn = (document: Y.Doc, root: string): Files => document.getMap<Y.Text>(root);
+
+const has = (files: Files, name: string) => files.get(name) instanceof Y.Text;
+/** Whether only one of the two has the file, or its texts are different. */
+export function fileDiffers(base: Files, branch: Files, name: string): boolean {
+  if (has(base, name) !== has(branch, name)) return true;
+  return has(base, name) && base.get(name)!.toString() !== branch.get(name)!.toString();
+}
+
+/** The files that these changes touch. */
+export const changedKeysOf = (events: readonly Y.YEvent<Y.AbstractType<unknown>>[]): string[] =>
+  events.flatMap((event) => (event.path.length ? [String(event.path[0])] : [...event.changes.keys.keys()]));
+
+/** "utils.ts" becomes "utils-2.ts", or the next number that is free. */
+export function freeName(files: Files, name: string): string {
+  const dot = name.lastIndexOf(".");
+  const end = dot > name.lastIndexOf("/") + 1 ? dot : name.length;
+  for (let number = 2; ; number++) {
+    const free = `${name.slice(0, end)}-${number}${name.slice(end)}`;
+    if (!files.has(free)) return free;
+  }
+}
+
+/** The files to list, and how a branch changes each, kept true once for each frame. Only what was touched is compared again. */
+export class FileChanges {
+  #base: Files;
+  #branch: Files | null;
+  #differing: Set<string>;
+  #touched = new Set<string>();
+  #list: FileList;
+  #listeners = new Set<() => void>();
+  #frame = oncePerFrame(() => this.#update());
+
+  constructor(base: Files, branch: Files | null) {
+    this.#base = base;
+    this.#branch = branch;
+    this.#differing = new Set(branch ? this.#names().filter((name) => fileDiffers(base, branch, name)) : []);
+    this.#list = this.#read();
+  }
+
+  get = () => this.#list;
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    if (this.#listeners.size === 1) {
+      this.#base.observeDeep(this.#note);
+      this.#branch?.observeDeep(this.#note);
+    }
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size) return;
+      this.#base.unobserveDeep(this.#note);
+      this.#branch?.unobserveDeep(this.#note);
+      this.#frame.cancel();
+    };
+  };
+
+  // By the units of their texts, so that everybody sees one order.
+  #names = () => [...new Set([...this.#base.keys(), ...(this.#branch?.keys() ?? [])])].sort();
+  #note = (events: Y.YEvent<Y.AbstractType<unknown>>[]) => {
+    const listed = events.some(({ path }) => !path.length);
+    if (!this.#branch && !listed) return;
+    for (const name of changedKeysOf(events)) this.#touched.add(name);
+    // What can be chosen, named or deleted is never a frame behind.
+    if (listed) this.#update();
+    else this.#frame.ask();
+  };
+  #read(): FileList {
+    const [base, branch] = [this.#base, this.#branch];
+    const names = this.#names();
+    if (!branch) return { names, statuses: null };
+    const statusOf = (name: string): FileChangeStatus =>
+      !has(base, name) ? "added" : !has(branch, name) ? "deleted" : this.#differing.has(name) ? "modified" : "unchanged";
+    return { names, statuses: new Map(names.map((name) => [name, statusOf(name)])) };
+  }
+  #update() {
+    if (this.#branch) {
+      for (const name of this.#touched) {
+        if (fileDiffers(this.#base, this.#branch, name)) this.#differing.add(name);
+        else this.#differing.delete(name);
+      }
+    }
+    this.#touched.clear();
+    const before = this.#list;
+    const next = this.#read();
+    const isSame =
+      next.names.length === before.names.length &&
+      next.names.every((name, at) => name === before.names[at] && next.statuses?.get(name) === before.statuses?.get(name));
+    if (isSame) return;
+    this.#list = next;
+    for (const listener of this.#listeners) listener();
+  }
+}

@@ -1,0 +1,128 @@
+import * as Y from "yjs";
+import { friendlyErrorMessage, isConnectionError } from "../../foundation/errors.ts";
+
+/** An edit on its way to the server: of the accepted code, or of that chat's. */
+export type PendingCodeUpdate = { update: Uint8Array; chatId: number | null };
+type Send = (update: Uint8Array, chatId: number | null) => PromiseLike<unknown>;
+
+const FIRST_PAUSE = 1_000;
+const LONGEST_PAUSE = 15_000;
+/** So long after the server took an edit of a chat, the edit may still be missing in what it says of that chat. */
+const ECHO_MS = 10_000;
+
+/**
+ * Brings a workspace's edits to the server, in the order they were made. What a lost connection holds back stays, also when the
+ * workspace's page is left, and goes out with the next connection. What the server refuses is set aside, so that it stops
+ * nothing else, and goes along with the next edit of the same code, which may stand on it.
+ */
+export class Outbox {
+  #queue: PendingCodeUpdate[] = [];
+  #refused = new Map<number | null, Uint8Array>();
+  #taken: (PendingCodeUpdate & { at: number })[] = [];
+  #send: Send | null = null;
+  #running = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #pause = FIRST_PAUSE;
+  #changed = () => {};
+  /** The last edit did not get through. */
+  connectionIssue = false;
+  /** Why the server refused edits that nothing has replaced since. */
+  refusals: ReadonlyMap<number | null, string> = new Map();
+
+  /** Sends over this from now on; null while there is no server. `changed` hears of every change of the two fields above. */
+  connect(send: Send | null, changed = () => {}) {
+    this.#send = send;
+    this.#changed = changed;
+    if (!send) clearTimeout(this.#timer);
+  }
+  get isEmpty() {
+    return !this.#queue.length && !this.#refused.size;
+  }
+  /** The server has said these edits of chats: they are missing nowhere any more. */
+  heard(said: readonly Uint8Array[]) {
+    if (this.#taken.length) this.#taken = this.#taken.filter(({ update }) => !said.some((other) => isSame(other, update)));
+  }
+  /** The edits of this code that what the server says of it may lack. */
+  missing(chatId: number | null): Uint8Array[] {
+    const now = Date.now();
+    this.#taken = this.#taken.filter(({ at }) => now - at < ECHO_MS);
+    const refused = this.#refused.get(chatId);
+    const own = [...this.#taken, ...this.#queue].filter((entry) => entry.chatId === chatId).map(({ update }) => update);
+    return refused ? [refused, ...own] : own;
+  }
+
+  /** Tries what was refused once more. */
+  retry(chatId: number | null) {
+    const refused = this.#refused.get(chatId);
+    if (!refused) return;
+    this.#refused.delete(chatId);
+    void this.sendCodeUpdates(refused, chatId);
+  }
+
+  /** Queues the edit, if there is one, and sends all that waits. */
+  async sendCodeUpdates(update?: Uint8Array, chatId: number | null = null): Promise<void> {
+    if (update) this.#queue.push({ update, chatId });
+    if (this.#running) return;
+    this.#running = true;
+    clearTimeout(this.#timer);
+    try {
+      while (this.#queue.length && this.#send) if (!(await this.#sendFirst(this.#send))) break;
+    } finally {
+      this.#running = false;
+    }
+  }
+
+  /** Sends what stands first, with all that follows for the same code; false when the connection is at fault. */
+  async #sendFirst(send: Send): Promise<boolean> {
+    const { chatId } = this.#queue[0]!;
+    const end = this.#queue.findIndex((entry) => entry.chatId !== chatId);
+    const run = end < 0 ? this.#queue.length : end;
+    const refused = this.#refused.get(chatId);
+    const updates = this.#queue.slice(0, run).map(({ update }) => update);
+    if (refused) updates.unshift(refused);
+    const payload = updates.length === 1 ? updates[0]! : Y.mergeUpdates(updates);
+    try {
+      await send(payload, chatId);
+    } catch (error) {
+      console.error("Failed to send update to server:", error);
+      if (isConnectionError(error)) {
+        this.#timer = setTimeout(() => void this.sendCodeUpdates(), this.#pause);
+        this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE);
+        this.#tell(true);
+        return false;
+      }
+      this.#queue.splice(0, run);
+      this.#refused.set(chatId, payload);
+      this.#tell(false, chatId, friendlyErrorMessage(error, "The server didn’t take them."));
+      return true;
+    }
+    this.#queue.splice(0, run);
+    this.#refused.delete(chatId);
+    if (chatId !== null) this.#taken.push({ update: payload, chatId, at: Date.now() });
+    this.#pause = FIRST_PAUSE;
+    this.#tell(false, chatId);
+    return true;
+  }
+
+  #tell(connectionIssue: boolean, chatId: number | null = null, reason?: string) {
+    const before = this.refusals;
+    if (!connectionIssue && before.get(chatId) !== reason) {
+      const others = [...before].filter(([id]) => id !== chatId);
+      this.refusals = new Map(reason === undefined ? others : [...others, [chatId, reason]]);
+    }
+    if (connectionIssue === this.connectionIssue && before === this.refusals) return;
+    this.connectionIssue = connectionIssue;
+    this.#changed();
+  }
+}
+
+const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, at) => byte === b[at]);
+
+const outboxes = new Map<string, Outbox>();
+/** The one outbox of a workspace, for as long as anything is in it. */
+export function outboxOf(workspaceId: string): Outbox {
+  for (const [id, outbox] of outboxes) if (outbox.isEmpty) outboxes.delete(id);
+  const outbox = outboxes.get(workspaceId) ?? new Outbox();
+  outboxes.set(workspaceId, outbox);
+  return outbox;
+}

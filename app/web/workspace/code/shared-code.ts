@@ -1,0 +1,225 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import * as Y from "yjs";
+import type { CodeUpdate } from "../../../../server-api/index.ts";
+import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { addToast } from "../../ui/index.ts";
+import { applyAll, type Branch, branchWith, SERVER } from "./branch.ts";
+import { type Files, freeName } from "./files.ts";
+import { type Outbox, outboxOf } from "./outbox.ts";
+
+export type CodeState = {
+  phase: "loading" | "ready" | "failed";
+  connectionIssue: boolean;
+  /** Why the server refused edits of the code that is shown. */
+  refusal: string | null;
+  /** The chat whose changes are shown. */
+  chatId: number | null;
+  /** With what the chat proposes and what people write there. */
+  draft: Y.Doc | null;
+  /** With what the chat proposes and what its agent is writing. */
+  streaming: Y.Doc | null;
+  /** The maps that hold files; null until they are known. */
+  roots: readonly string[] | null;
+};
+
+class CodeListener extends RpcTarget {
+  #on: { update: (update: CodeUpdate) => void; ready: () => void } | null;
+  constructor(on: { update: (update: CodeUpdate) => void; ready: () => void }) {
+    super();
+    this.#on = on;
+  }
+  update(update: CodeUpdate) {
+    this.#on?.update(update);
+  }
+  ready() {
+    this.#on?.ready();
+  }
+  /** From now on a late call does nothing. */
+  disable = () => {
+    this.#on = null;
+  };
+}
+
+type Created = { files: Files; name: string; text: Y.Text };
+
+/**
+ * The code of all apps of a workspace, as this page has it: the accepted code, and on top of it the work of the chat on screen.
+ * It follows the server, and what is written in its documents goes there by itself.
+ */
+export class SharedCode {
+  readonly base = new Y.Doc();
+  #outbox: Outbox;
+  #overseer: WorkspaceStub | null = null;
+  /** Of the last update that came; 0 is none. */
+  #version = 0;
+  #stop = () => {};
+  #chat = NO_CHAT_CODE;
+  #draft: Branch | null = null;
+  #streaming: Branch | null = null;
+  /** Files that were made here, whose texts somebody else's file of the same name can push out. */
+  #created = new Set<Created>();
+  #listeners = new Set<() => void>();
+  #state: CodeState = {
+    phase: "loading",
+    connectionIssue: false,
+    refusal: null,
+    chatId: null,
+    draft: null,
+    streaming: null,
+    roots: null,
+  };
+
+  /** `edited` hears of each edit of the accepted code that was made here. */
+  constructor(workspaceId: string, edited: () => void) {
+    this.#outbox = outboxOf(workspaceId);
+    this.base.on("update", (update: Uint8Array, origin: unknown) => {
+      if (origin !== SERVER) {
+        edited();
+        void this.#outbox.sendCodeUpdates(update, null);
+      }
+      this.#show({});
+    });
+  }
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+  get = () => this.#state;
+  #show(change: Partial<CodeState>) {
+    const before = this.#state;
+    const next: CodeState = {
+      ...before,
+      ...change,
+      connectionIssue: this.#outbox.connectionIssue,
+      refusal: this.#outbox.refusals.get(this.#chat.chatId) ?? null,
+    };
+    if (next.phase === "ready") {
+      const roots = [...this.base.share.keys()].filter((root) => this.base.getMap(root).size > 0).sort();
+      if (roots.join("/") !== before.roots?.join("/")) next.roots = roots;
+    }
+    if (Object.entries(next).every(([key, value]) => value === before[key as keyof CodeState])) return;
+    this.#state = next;
+    for (const listener of this.#listeners) listener();
+  }
+
+  /** Follows the code on this object, another one after each reconnect. What is here stays. */
+  follow(overseer: WorkspaceStub) {
+    this.#stop();
+    this.#overseer = overseer;
+    const target = new CodeListener({
+      update: ({ update, version }) => {
+        this.#take(this.base, [update]);
+        // What people write in a chat stands on the accepted code: it goes on where it is.
+        for (const branch of [this.#draft, this.#streaming]) if (branch) this.#take(branch.document, [update]);
+        this.#version = version;
+      },
+      ready: () => this.#ready(),
+    });
+    const listener = new RpcStub(target);
+    let held: Disposable | null = null;
+    let over = false;
+    this.#stop = () => {
+      over = true;
+      target.disable();
+      held?.[Symbol.dispose]();
+      listener[Symbol.dispose]();
+      this.#outbox.connect(null);
+    };
+    this.#outbox.connect(
+      (update, chatId) => overseer.updateCode(update, ...(chatId === null ? [] : [chatId])) as unknown as Promise<void>,
+      () => this.#show({}),
+    );
+    const isFirst = this.#version === 0;
+    if (isFirst) this.#show({ phase: "loading" });
+    (overseer.subscribeToCode(listener as never, this.#version) as unknown as Promise<Disposable>).then(
+      (subscription) => {
+        if (over) return subscription[Symbol.dispose]();
+        held = subscription;
+        if (!isFirst) this.#show({ phase: "ready" });
+      },
+      (error) => {
+        if (over) return;
+        console.error("Failed to subscribe to code updates:", error);
+        if (this.#state.phase === "ready") return;
+        addToast({ title: "Failed to load code files", variant: "error" });
+        this.#show({ phase: "failed" });
+      },
+    );
+  }
+  retry = () => {
+    if (this.#overseer) this.follow(this.#overseer);
+  };
+  /** Tries to save what the server refused. */
+  retryRefused = () => this.#outbox.retry(this.#chat.chatId);
+  close() {
+    this.#stop();
+    this.#stop = () => {};
+  }
+
+  #ready() {
+    // Written before this page was left, and not saved since.
+    if (this.#state.phase !== "ready") applyAll(this.base, this.#outbox.missing(null));
+    this.#show({ phase: "ready" });
+    this.#follow();
+    this.#outbox.retry(null);
+    void this.#outbox.sendCodeUpdates();
+  }
+
+  /** Lays the work of this chat over the accepted code. */
+  showChat = (chat: ChatCode) => {
+    if (chat.chatId !== this.#chat.chatId) this.#draft = this.#streaming = null;
+    this.#chat = chat;
+    this.#follow();
+  };
+  #follow() {
+    const { chatId, proposed, drafts, streaming } = this.#chat;
+    this.#outbox.heard(drafts);
+    if (this.#state.phase !== "ready") return this.#show({ chatId });
+    if (chatId === null) {
+      this.#draft = this.#streaming = null;
+    } else {
+      const apply = (document: Y.Doc, updates: Iterable<Uint8Array>) => this.#take(document, updates);
+      const own = () => this.#outbox.missing(chatId);
+      const draft = branchWith(this.#draft, this.base, [...proposed, ...drafts], { own, apply });
+      if (draft !== this.#draft) {
+        // It keeps the chat that it was made for, whichever is chosen when somebody writes in it.
+        draft.document.on("update", (update: Uint8Array, origin: unknown) => {
+          if (origin !== SERVER) void this.#outbox.sendCodeUpdates(update, chatId);
+        });
+      }
+      this.#draft = draft;
+      this.#streaming = streaming.length ? branchWith(this.#streaming, this.base, [...proposed, ...streaming]) : null;
+    }
+    this.#show({ chatId, draft: this.#draft?.document ?? null, streaming: this.#streaming?.document ?? null });
+  }
+
+  /** A new file in one of the documents that are written in. */
+  create(files: Files, name: string, content = "") {
+    const text = new Y.Text(content);
+    files.set(name, text);
+    this.#created.add({ files, name, text });
+  }
+
+  /**
+   * Applies what others did. Of two files that were made under one name at once, everybody keeps the same one: whoever made the
+   * other one gives it a free name.
+   */
+  #take(document: Y.Doc, updates: Iterable<Uint8Array>) {
+    const here = [...this.#created]
+      .filter(({ files, name, text }) => files.doc === document && files.get(name) === text)
+      .map((created) => ({ created, content: created.text.toString() }));
+    applyAll(document, updates);
+    for (const { created, content } of here) {
+      const { files, name, text } = created;
+      const now = files.get(name);
+      if (now === text) continue;
+      this.#created.delete(created);
+      if (!now || !content || now.toString() === content) continue;
+      const free = freeName(files, name);
+      this.create(files, free, content);
+      addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
+    }
+  }
+}

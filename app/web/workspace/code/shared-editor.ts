@@ -1,0 +1,116 @@
+/** The editor of a shared text. It is large, so it is fetched with the first file that is shown. */
+import { defaultKeymap, indentWithTab } from "@codemirror/commands";
+import { searchKeymap } from "@codemirror/search";
+import { Compartment, EditorSelection, EditorState, type Extension, type StateEffect } from "@codemirror/state";
+import { EditorView, keymap } from "@codemirror/view";
+import { yCollab, yUndoManagerKeymap } from "y-codemirror.next";
+import * as Y from "yjs";
+import { languageForFileName } from "../../files/languages.ts";
+import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
+import { pastedLines, windowsLines } from "./windows-lines.ts";
+
+/** What an editor left of a text: the way back, the cursor, and where it was scrolled to. */
+type Memory = { undo: Y.UndoManager; selection?: EditorSelection; scroll?: StateEffect<unknown> };
+const memories = new WeakMap<Y.Text, Memory>();
+function memoryOf(text: Y.Text): Memory {
+  const memory = memories.get(text) ?? { undo: new Y.UndoManager(text) };
+  memories.set(text, memory);
+  return memory;
+}
+
+/** Where a place of one text is in another that differs from it in one stretch. */
+function placesIn(before: string, after: string): (at: number) => number {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return (at) =>
+    at <= start ? at : at >= before.length - end ? at + after.length - before.length : Math.min(at, after.length - end);
+}
+
+type Shown = { text: Y.Text; filename: string };
+type Options = {
+  parent: HTMLElement;
+  /** Lines of one height, without folds: what stands beside them counts on it. */
+  evenLines?: boolean;
+  extensions?: Extension;
+};
+export type SharedEditor = ReturnType<typeof createSharedEditor>;
+
+/** Shows one shared text at a time; what is typed goes into it, and what others write appears. */
+export function createSharedEditor({ parent, evenLines = false, extensions = [] }: Options) {
+  const view = new EditorView({ parent });
+  const locked = new Compartment();
+  const language = new Compartment();
+  let shown: Shown | null = null;
+  const lock = (readOnly: boolean) => locked.reconfigure(readOnly ? READ_ONLY : []);
+
+  function keepPlace() {
+    if (shown) Object.assign(memoryOf(shown.text), { selection: view.state.selection, scroll: view.scrollSnapshot() });
+  }
+  function open({ text, filename }: Shown, readOnly: boolean) {
+    keepPlace();
+    const doc = text.toString();
+    const memory = memoryOf(text);
+    // The same file out of another document: whoever reads or writes it stays where they are.
+    const moved = shown?.filename === filename ? placesIn(view.state.sliceDoc(), doc) : null;
+    const place = moved ? { selection: view.state.selection, scroll: view.scrollSnapshot() } : memory;
+    const clip = (at: number) => Math.min(moved ? moved(at) : at, doc.length);
+    const ranges = place.selection?.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)));
+    const focused = view.hasFocus;
+    view.setState(
+      EditorState.create({
+        doc,
+        selection: ranges && EditorSelection.create(ranges, place.selection!.mainIndex),
+        extensions: [
+          codeEditor,
+          locked.of(readOnly ? READ_ONLY : []),
+          evenLines ? [] : [EditorView.lineWrapping, foldingByIndent],
+          pastedLines,
+          /\r\n/.test(doc) ? windowsLines : [],
+          language.of([]),
+          yCollab(text, null, { undoManager: memory.undo }),
+          keymap.of([...yUndoManagerKeymap, ...searchKeymap, ...defaultKeymap, indentWithTab]),
+          EditorView.contentAttributes.of({ "aria-label": filename }),
+          extensions,
+        ],
+      }),
+    );
+    if (place.scroll) view.dispatch({ effects: place.scroll });
+    if (focused) view.focus();
+    shown = { text, filename };
+    colour(filename, () => shown?.text === text);
+  }
+
+  function colour(filename: string, isStillShown: () => boolean) {
+    languageForFileName(filename)?.then(
+      (loaded) => isStillShown() && view.dispatch({ effects: language.reconfigure(loaded) }),
+      // Without its colours a file can still be edited.
+      (error) => console.error("The editor has no colours for this file:", error),
+    );
+  }
+
+  return {
+    view,
+    /** Without a text it goes on showing the last one, which nobody can write in then. */
+    show({ text, filename }: { text: Y.Text | null; filename: string }, readOnly: boolean) {
+      if (text && (shown?.text !== text || shown.filename !== filename)) open({ text, filename }, readOnly);
+      else view.dispatch({ effects: lock(readOnly || !text) });
+    },
+    /** Nobody can write in a file that the changes on show delete. */
+    showNothing(filename: string) {
+      keepPlace();
+      shown = null;
+      const label = EditorView.contentAttributes.of({ "aria-label": filename });
+      view.setState(EditorState.create({ extensions: [codeEditor, READ_ONLY, language.of([]), label, extensions] }));
+      colour(filename, () => shown === null);
+    },
+    /** What it shows, as it stands in the file. */
+    content: () => view.state.sliceDoc(),
+    close() {
+      keepPlace();
+      view.destroy();
+    },
+  };
+}

@@ -1,0 +1,84 @@
+/**
+ * A shared text is edited by counting its characters, so the editor keeps every one of them, also the "\r" that ends each line
+ * of a file from Windows. Here it stays out of the way: nobody's cursor stands behind it, it goes with its line, and new lines
+ * get one.
+ */
+import { type ChangeSpec, EditorSelection, EditorState, type Extension, RangeSetBuilder, type Text } from "@codemirror/state";
+import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
+import { ySyncAnnotation } from "y-codemirror.next";
+
+const CR = "\r";
+const endsInCr = (text: string) => text.endsWith(CR);
+
+/** What it takes for every touched line to end as a line of Windows does. */
+function repairs(doc: Text, from: number, to: number): ChangeSpec[] {
+  const changes: ChangeSpec[] = [];
+  const last = doc.lineAt(to).number;
+  for (let number = doc.lineAt(from).number; number <= last; number++) {
+    const line = doc.line(number);
+    const endsHere = number < doc.lines;
+    for (let at = line.text.indexOf(CR); at >= 0; at = line.text.indexOf(CR, at + 1)) {
+      if (!endsHere || at < line.length - 1) changes.push({ from: line.from + at, to: line.from + at + 1 });
+    }
+    if (endsHere && !endsInCr(line.text)) changes.push({ from: line.to, insert: CR });
+  }
+  return changes;
+}
+
+const keepEnds = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.docChanged || transaction.annotation(ySyncAnnotation)) return transaction;
+  const changes: ChangeSpec[] = [];
+  let done = -1;
+  transaction.changes.iterChangedRanges((_fromA, _toA, from, to) => {
+    const start = Math.max(from, done);
+    if (start > to) return;
+    changes.push(...repairs(transaction.newDoc, start, to));
+    done = transaction.newDoc.lineAt(to).to + 1;
+  });
+  return changes.length ? [transaction, { changes, sequential: true }] : transaction;
+});
+
+const keepCursors = EditorState.transactionFilter.of((transaction) => {
+  const { newDoc, newSelection } = transaction;
+  const before = (at: number) => {
+    const line = newDoc.lineAt(at);
+    return at === line.to && line.number < newDoc.lines && endsInCr(line.text) ? at - 1 : at;
+  };
+  if (newSelection.ranges.every(({ anchor, head }) => before(anchor) === anchor && before(head) === head)) return transaction;
+  const ranges = newSelection.ranges.map(({ anchor, head }) => EditorSelection.range(before(anchor), before(head)));
+  return [transaction, { selection: EditorSelection.create(ranges, newSelection.mainIndex), sequential: true }];
+});
+
+const lineEnd = Decoration.mark({});
+/** Both characters of a line's end are passed and deleted as one. */
+const wholeEnds = ViewPlugin.fromClass(
+  class {
+    ends: DecorationSet;
+    constructor(view: EditorView) {
+      this.ends = this.find(view);
+    }
+    update(update: ViewUpdate) {
+      if (update.docChanged || update.viewportChanged) this.ends = this.find(update.view);
+    }
+    find({ state, viewport }: EditorView) {
+      const found = new RangeSetBuilder<Decoration>();
+      for (let at = viewport.from; at <= viewport.to; ) {
+        const line = state.doc.lineAt(at);
+        if (endsInCr(line.text) && line.number < state.doc.lines) found.add(line.to - 1, line.to + 1, lineEnd);
+        at = line.to + 1;
+      }
+      return found.finish();
+    }
+  },
+  { provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.ends ?? Decoration.none) },
+);
+
+/** For a text whose lines end with "\r\n". */
+export const windowsLines: Extension = [
+  // The filters run from the last to the first.
+  keepCursors,
+  keepEnds,
+  wholeEnds,
+];
+/** What is pasted gets the ends of the text that it comes into. */
+export const pastedLines = EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, "\n"));

@@ -25,6 +25,12 @@ class Copy extends RpcTarget {
     Y.applyUpdate(this.#document, update);
   }
   ready() {}
+  /** The edit that deletes a file. */
+  static without(copy: Copy, name: string) {
+    const before = Y.encodeStateVector(copy.#document);
+    copy.#document.getMap(copy.root).delete(name);
+    return Y.encodeStateAsUpdate(copy.#document, before);
+  }
   static text = (copy: Copy, name: string) => copy.#document.getMap(copy.root).get(name)?.toString();
 }
 
@@ -101,8 +107,76 @@ test("what is typed in one window appears in the other, also between the line en
   await other.close();
 });
 
+test("what a chat changes is followed as it is written, seen as a diff, and written in before it is accepted", async () => {
+  const { page } = app;
+  let goOn = () => {};
+  const watched = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
+  model.say(
+    { calls: [{ name: "writeFile", args: { filename: "client.js", content: greeting } }], callsUntil: watched },
+    {
+      calls: [
+        { name: "writeFile", args: { filename: "old.js", content: "keep();\nend();\n" } },
+        { name: "writeFile", args: { filename: "new.js", content: "one();\ntwo();\n" } },
+      ],
+    },
+    { text: "It says good morning now." },
+  );
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Greet people in the morning");
+  await box.press("Enter");
+  await page.getByRole("heading", { name: "Reviewing changes in client.js" }).waitFor();
+  await page.getByRole("img", { name: "client.js is being edited" }).waitFor();
+  expect(await page.getByRole("button", { name: "New file" }).isDisabled()).toBe(true);
+  await look("streaming");
+  await editor(page, "client.js").click();
+  await page.keyboard.type("not now");
+  // A file that the person picked stays open.
+  await file(page, "notes.md").click();
+  goOn();
+  await page.getByText("It says good morning now.").waitFor();
+  await page.getByRole("tab", { name: "Code" }).click();
+  await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
+  await page.getByText("Unchanged", { exact: true }).waitFor();
+
+  await file(page, "new.js").click();
+  await page.getByText("Added", { exact: true }).waitFor();
+  const statuses = () =>
+    page.locator("nav[aria-label=Files] [data-status]").evaluateAll((rows) => rows.map((row) => row.getAttribute("data-status")));
+  expect(await statuses()).toEqual(["modified", "added", "unchanged", "modified"]);
+  await file(page, "old.js").click();
+  await page.getByText("-121", { exact: true }).waitFor();
+  await look("collapsed");
+  await page.getByRole("button", { name: "Show 25 hidden deleted lines" }).click();
+  await page.getByText("// old line 60", { exact: true }).waitFor();
+
+  await openFile(page, "client.js");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("// mine\n");
+  await look("stacked");
+  const split = page.getByRole("button", { name: "Use split diff layout" });
+  expect(await split.isDisabled()).toBe(true);
+  await page.setViewportSize({ width: 1800, height: 840 });
+  await page.getByRole("button", { name: "Maximize preview (hide chat)" }).click();
+  await page.getByLabel("client.js, as accepted").getByText("Hello").waitFor();
+  expect(await split.getAttribute("aria-pressed")).toBe("true");
+  await look("split");
+  await page.getByRole("button", { name: "Show chat beside the preview" }).click();
+  await page.setViewportSize({ width: 1280, height: 840 });
+
+  expect(Copy.text(copy, "client.js")).toBe(FILES["client.js"]);
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("Changes accepted").waitFor();
+  await until(() => expect(Copy.text(copy, "client.js")).toBe(`// mine\n${greeting}`));
+  await page.getByText("Unchanged", { exact: true }).waitFor();
+});
+
 test("what is written while the server is away is saved when it is back", async () => {
   const { page } = app;
+  const before = Copy.text(copy, "client.js");
+  await page.goto(address);
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
   killServer(app);
@@ -115,6 +189,59 @@ test("what is written while the server is away is saved when it is back", async 
   saved.root = copy.root;
   const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
   await opened.subscribeToCode(saved as never, 0);
-  await until(() => expect(Copy.text(saved, "client.js")).toBe(`// unsaved\n${FILES["client.js"]}`));
+  await until(() => expect(Copy.text(saved, "client.js")).toBe(`// unsaved\n${before}`));
+  again.end();
+});
+
+test("files are made, renamed and deleted, and one that others delete can be put back", async () => {
+  const { page } = app;
+  const again = await connectAs(app, person.token);
+  const other = again.account.newBrimlo() as unknown as RpcStub<Workspace>;
+  const root = String(await (await other.createBrimlo("Files")).getId());
+  const code = new Y.Doc();
+  const files = code.getMap<Y.Text>(root);
+  files.set("index.html", new Y.Text("<p>Hello</p>"));
+  await other.updateCode(Y.encodeStateAsUpdate(code));
+  await page.goto(`http://velmo-app.localhost/workspace/${(await other.getMetadata()).id}`);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const said = (text: string) => page.getByRole("region", { name: "Notifications" }).getByText(text, { exact: true }).waitFor();
+  const act = async (name: string, deed: string) => {
+    await file(page, name).hover();
+    await page.getByRole("button", { name: `Actions for ${name}` }).click();
+    await page.getByRole("menuitem", { name: deed }).click();
+  };
+
+  await act("index.html", "Delete");
+  await said("Cannot delete the last remaining file");
+  await page.getByRole("button", { name: "New file" }).click();
+  const name = page.getByRole("textbox", { name: "Filename" });
+  for (const [typed, answer] of [
+    [" ", "Filename cannot be empty"],
+    [" index.html ", "A file with this name already exists"],
+    [" lib/a.js ", "Created file: lib/a.js"],
+  ] as const) {
+    await name.fill(typed);
+    await name.press("Enter");
+    await said(answer);
+  }
+  await editor(page, "lib/a.js").fill("one();");
+  await act("lib/a.js", "Rename");
+  await page.keyboard.type("lib/b");
+  await page.keyboard.press("Enter");
+  await said("Renamed file: lib/a.js → lib/b.js");
+
+  const taken = new Copy();
+  taken.root = root;
+  await other.subscribeToCode(taken as never, 0);
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  await other.updateCode(Copy.without(taken, "lib/b.js"));
+  await page.getByText("lib/b.js was removed. This is its last text.").waitFor();
+  await look("removed");
+  await page.getByRole("button", { name: "Put it back" }).click();
+  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
+  await act("lib/b.js", "Delete");
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await said("Deleted file: lib/b.js");
+  await editor(page, "index.html").waitFor();
   again.end();
 });

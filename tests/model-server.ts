@@ -16,6 +16,8 @@ export type Turn = {
   calls?: ToolCall[];
   /** Says its text, then keeps the answer open until this settles or the client hangs up. */
   until?: Promise<unknown>;
+  /** Says half of each call, then waits for this. */
+  callsUntil?: Promise<unknown>;
   /** Says its text and drops the connection. */
   breaksOff?: boolean;
   /** Answers with this instead: a failure of the model's provider. */
@@ -134,7 +136,15 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     if (turn.until) await Promise.race([turn.until, new Promise((resolve) => response.once("close", resolve))]);
     if (turn.breaksOff) return response.destroy();
     const wanted = toolCalls(turn);
-    if (wanted.length) send({ tool_calls: wanted });
+    if (turn.callsUntil) {
+      const cut = ({ function: { arguments: text } }: (typeof wanted)[number]) => Math.floor(text.length / 2);
+      const part = (call: (typeof wanted)[number], from: number, to?: number) => ({
+        arguments: call.function.arguments.slice(from, to),
+      });
+      send({ tool_calls: wanted.map((call) => ({ ...call, function: { ...call.function, ...part(call, 0, cut(call)) } })) });
+      await turn.callsUntil;
+      send({ tool_calls: wanted.map((call) => ({ index: call.index, function: part(call, cut(call)) })) });
+    } else if (wanted.length) send({ tool_calls: wanted });
     send({}, wanted.length ? "tool_calls" : "stop", USAGE);
     response.end("data: [DONE]\n\n");
   }

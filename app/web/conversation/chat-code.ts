@@ -28,10 +28,16 @@ type Given = {
 export function useChatCode({ store, version, chatId, chat, messages, onChatCode }: Given) {
   const proposes = Boolean(chat?.metadata?.hasProposedChanges);
   const incomplete = Boolean(chat?.loaded && proposes && !knowsAllProposed(messages, chat.compactions));
+  const { overseer } = store;
+  const failedOn = useRef<{ chatId: number; overseer: unknown } | null>(null);
   useEffect(() => {
-    // A failure is told where it happens; the next change of the chat asks again.
-    if (incomplete && chatId !== null && chat && !chat.loadingEarlier) store.loadEarlier(chatId).catch(() => {});
-  }, [store, chatId, chat, incomplete, messages]);
+    if (!incomplete || chatId === null || !chat || chat.loadingEarlier) return;
+    // A failure is told where it happens; the next session tries again.
+    if (failedOn.current?.chatId === chatId && failedOn.current.overseer === overseer) return;
+    store.loadEarlier(chatId).catch(() => {
+      failedOn.current = { chatId, overseer };
+    });
+  }, [store, overseer, chatId, chat, incomplete, messages]);
 
   const told = useRef<{ chatId: number | null; from: unknown[] }>({ chatId: null, from: [] });
   useEffect(() => {

@@ -8,6 +8,8 @@ const theme = EditorView.theme({
   "&": { fontSize: "13px" },
   ".cm-scroller": { lineHeight: "20px", letterSpacing: "0" },
   ".cm-gutters": { backgroundColor: "var(--surface)" },
+  // Room for four digits.
+  ".cm-lineNumbers .cm-gutterElement": { minWidth: "calc(4ch + 16px)" },
   ".cm-content": { padding: "12px 0 16px" },
   ".cm-foldGutter .cm-gutterElement": { opacity: "0", cursor: "pointer", transition: "opacity var(--fast)" },
   ".cm-gutters:hover .cm-foldGutter .cm-gutterElement": { opacity: "1" },

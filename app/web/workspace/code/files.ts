@@ -53,6 +53,9 @@ export class FileChanges {
     if (this.#listeners.size === 1) {
       this.#base.observeDeep(this.#note);
       this.#branch?.observeDeep(this.#note);
+      // Nobody listened until now.
+      for (const name of this.#names()) this.#touched.add(name);
+      this.#update();
     }
     return () => {
       this.#listeners.delete(listener);

@@ -1,0 +1,172 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import * as Y from "yjs";
+import type { CodeListener } from "../../../../server-api/index.ts";
+import { NO_CHAT_CODE } from "../../conversation/chat-code.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { fileDiffers, filesIn } from "./files.ts";
+import { Outbox } from "./outbox.ts";
+import { SharedCode } from "./shared-code.ts";
+
+vi.stubGlobal("requestAnimationFrame", (work: () => void) => setTimeout(work));
+vi.stubGlobal("cancelAnimationFrame", clearTimeout);
+beforeEach(() => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+/** Keeps one document for everybody, as the server does. */
+class Peer {
+  document = new Y.Doc();
+  drafts: { chatId: number; update: Uint8Array }[] = [];
+  /** Thrown at whoever sends something. */
+  failure: Error | null = null;
+  #version = 1;
+  #listeners = new Set<CodeListener>();
+  constructor(files: Record<string, string>) {
+    for (const [name, text] of Object.entries(files)) filesIn(this.document, "1").set(name, new Y.Text(text));
+  }
+  edit(work: (files: Y.Map<Y.Text>) => void) {
+    const before = Y.encodeStateVector(this.document);
+    work(filesIn(this.document, "1"));
+    this.#tell(Y.encodeStateAsUpdate(this.document, before));
+  }
+  #tell(update: Uint8Array) {
+    this.#version++;
+    for (const listener of this.#listeners) void listener.update({ update, version: this.#version });
+  }
+  object() {
+    return {
+      subscribeToCode: async (listener: CodeListener) => {
+        if (this.failure) throw this.failure;
+        await listener.update({ update: Y.encodeStateAsUpdate(this.document), version: this.#version });
+        await listener.ready();
+        this.#listeners.add(listener);
+        return { [Symbol.dispose]: () => void this.#listeners.delete(listener) };
+      },
+      updateCode: async (update: Uint8Array, chatId?: number) => {
+        await Promise.resolve();
+        if (this.failure) throw this.failure;
+        if (chatId !== undefined) return void this.drafts.push({ chatId, update });
+        Y.applyUpdate(this.document, update);
+        this.#tell(update);
+      },
+    } as unknown as WorkspaceStub;
+  }
+}
+
+let workspaces = 0;
+async function open(peer: Peer, id = `workspace ${++workspaces}`) {
+  const code = new SharedCode(id, () => {});
+  code.follow(peer.object());
+  await vi.waitFor(() => expect(code.get().phase).not.toBe("loading"));
+  return code;
+}
+const textIn = (document: Y.Doc | null, name: string) => document && filesIn(document, "1").get(name)?.toString();
+
+test("edits go out in order, one call for each stretch of one chat; lost ones wait, refused ones hold nothing up", async () => {
+  const document = new Y.Doc();
+  const made: Uint8Array[] = [];
+  document.on("update", (update: Uint8Array) => void made.push(update));
+  for (const letter of "abcdefg") document.getText("all").insert(document.getText("all").length, letter);
+  const calls: { text: string; chatId: number | null }[] = [];
+  const server = new Y.Doc();
+  let failure: Error | null = new Error("WebSocket closed");
+  const outbox = new Outbox();
+  outbox.connect(async (update, chatId) => {
+    if (failure) throw failure;
+    Y.applyUpdate(server, update);
+    calls.push({ text: server.getText("all").toString(), chatId });
+  });
+  for (const [at, chatId] of [null, null, 4, 4, null].entries()) void outbox.sendCodeUpdates(made[at]!, chatId);
+  await vi.waitFor(() => expect(outbox.connectionIssue).toBe(true));
+  failure = null;
+  await outbox.sendCodeUpdates();
+  expect(calls).toEqual([
+    { text: "ab", chatId: null },
+    { text: "abcd", chatId: 4 },
+    { text: "abcde", chatId: null },
+  ]);
+  expect(outbox.connectionIssue).toBe(false);
+
+  failure = new Error("There is no such chat.");
+  await outbox.sendCodeUpdates(made[5]!, 4);
+  expect(outbox.refusals).toEqual(new Map([[4, "There is no such chat."]]));
+  failure = null;
+  await outbox.sendCodeUpdates(made[6]!, 4);
+  expect([calls.at(-1), outbox.refusals.size, outbox.isEmpty]).toEqual([{ text: "abcdefg", chatId: 4 }, 0, true]);
+});
+
+test("an edit stays with the chat that it was made in, and outlives what others write meanwhile", async () => {
+  const peer = new Peer({ "a.js": "one\n" });
+  const code = await open(peer);
+  code.showChat({ ...NO_CHAT_CODE, chatId: 0 });
+  const draft = code.get().draft!;
+  const text = filesIn(draft, "1").get("a.js")!;
+  text.insert(0, "mine ");
+  peer.edit((files) => files.get("a.js")!.insert(4, "theirs\n"));
+  await vi.waitFor(() => expect(peer.drafts.length).toBe(1));
+  // The server has taken it, and nobody has heard it from there yet.
+  peer.edit((files) => files.get("a.js")!.insert(0, "more "));
+  expect(code.get().draft).toBe(draft);
+  expect(text.toString()).toContain("mine ");
+  expect(fileDiffers(filesIn(code.base, "1"), filesIn(draft, "1"), "a.js")).toBe(true);
+
+  code.showChat({ ...NO_CHAT_CODE, chatId: 7 });
+  text.insert(0, "late ");
+  await vi.waitFor(() => expect(peer.drafts.map(({ chatId }) => chatId)).toEqual([0, 0]));
+  expect(textIn(code.get().draft, "a.js")).toBe("more one\ntheirs\n");
+  expect(textIn(peer.document, "a.js")).toBe("more one\ntheirs\n");
+});
+
+test("a draft follows its entries: also one that is replaced, saved or discarded", async () => {
+  const peer = new Peer({ "a.js": "base" });
+  const code = await open(peer);
+  const entry = (word: string) => {
+    const document = new Y.Doc();
+    Y.applyUpdate(document, Y.encodeStateAsUpdate(peer.document));
+    const before = Y.encodeStateVector(document);
+    filesIn(document, "1").get("a.js")!.insert(0, word);
+    return Y.encodeStateAsUpdate(document, before);
+  };
+  const [first, other] = [entry("first "), entry("other ")];
+  const chat = { ...NO_CHAT_CODE, chatId: 3 };
+  const shown = () => textIn(code.get().draft, "a.js");
+  code.showChat({ ...chat, drafts: [first] });
+  expect(shown()).toBe("first base");
+  const living = code.get().draft;
+  code.showChat({ ...chat, proposed: [first.slice()] });
+  expect(code.get().draft).toBe(living);
+  code.showChat({ ...chat, drafts: [other] });
+  expect(shown()).toBe("other base");
+  code.showChat({ ...chat, drafts: [other], streaming: [first] });
+  expect([shown(), textIn(code.get().streaming, "a.js")]).toEqual(["other base", "first base"]);
+  code.showChat(chat);
+  expect([shown(), code.get().streaming]).toEqual(["base", null]);
+});
+
+test("of two files made under one name at once, both texts stay", async () => {
+  const peer = new Peer({ "a.js": "" });
+  const pages = [await open(peer), await open(peer)];
+  for (const [at, code] of pages.entries()) code.create(filesIn(code.base, "1"), "utils.ts", `page ${at}`);
+  await vi.waitFor(() => {
+    const files = filesIn(peer.document, "1");
+    expect([...files.keys()].sort()).toEqual(["a.js", "utils-2.ts", "utils.ts"]);
+    expect([files.get("utils.ts")!.toString(), files.get("utils-2.ts")!.toString()].sort()).toEqual(["page 0", "page 1"]);
+    for (const code of pages) expect(textIn(code.base, "utils.ts")).toBe(textIn(peer.document, "utils.ts"));
+  });
+});
+
+test("what the connection held back is saved by the next page that opens the workspace", async () => {
+  const peer = new Peer({ "a.js": "" });
+  const code = await open(peer, "left");
+  peer.failure = new Error("WebSocket closed");
+  filesIn(code.base, "1").get("a.js")!.insert(0, "kept");
+  await vi.waitFor(() => expect(code.get().connectionIssue).toBe(true));
+  code.close();
+  const failed = await open(peer, "left");
+  expect(failed.get().phase).toBe("failed");
+  peer.failure = null;
+  failed.retry();
+  await vi.waitFor(() => expect(textIn(peer.document, "a.js")).toBe("kept"));
+  expect([textIn(failed.base, "a.js"), failed.get().connectionIssue]).toEqual(["kept", false]);
+});

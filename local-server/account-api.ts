@@ -1,5 +1,5 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { AccountApi, ConnectedAccountsListener, Model, OutputEntry } from "../server-api/index.ts";
+import type { AccountApi, ConnectedAccountsListener, Model, OrgRole, OutputEntry } from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
 import { VENDORS } from "./outside/vendors.ts";
@@ -89,6 +89,30 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     const { billingEnabled, plan, creditsRemaining } = this.#services.settings();
     return { enabled: billingEnabled, plan, creditsRemaining };
   }
+  getAiConfig() {
+    const { ai, settings } = this.#services;
+    return { enabled: ai.models.length > 0, hosted: settings().billingEnabled };
+  }
+
+  listOrgs() {
+    return this.#services.teams.list(this.#me.id);
+  }
+  createOrg(name: string) {
+    return this.#services.teams.create(this.#worker.id, name);
+  }
+  setActiveOrg(orgId: string | null) {
+    this.#services.teams.activate(this.#me.id, orgId);
+  }
+  inviteToOrg(orgId: string, email: string, role: OrgRole) {
+    return this.#services.teams.invite(this.#worker.id, orgId, email, role);
+  }
+  describeOrgInvite(token: string) {
+    return this.#services.teams.describeInvitation(this.#me, token);
+  }
+  acceptOrgInvite(token: string) {
+    return this.#services.teams.accept(this.#me, token);
+  }
+
   listAgentRuns() {
     return this.#services.runs.list(this.#me.id);
   }

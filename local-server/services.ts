@@ -25,6 +25,7 @@ import { createTracker } from "./outside/tracker.ts";
 import { createOutsideLogin } from "./outside-login.ts";
 import { createSettings } from "./settings.ts";
 import { openStore } from "./store.ts";
+import { createTeams } from "./teams.ts";
 import { createWorkspaces } from "./workspaces.ts";
 
 type Options = { dataDir: string; ownUrl: string; admins: string[]; openrouterKey: string | null };
@@ -115,6 +116,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     gatekeepers,
     actions,
     connectionRequests,
+    teams: createTeams(store, settings, ownUrl),
     workspaces,
     attachments,
     chats,

@@ -83,7 +83,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
   }
   setPinned(pinned: boolean) {
-    this.#open.workspaces.pin(this.#session.accountId, this.#id, pinned);
+    this.#used.workspaces.pin(this.#session.accountId, this.#id, pinned);
   }
   async deleteSelf() {
     const { agent, apps, attachments, workspaces } = this.#open;
@@ -128,7 +128,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   revokeShareLink(linkId: string, keepIds: string[]) {
     this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);
   }
-  /** No app reads through a connection here, so nobody has to prove anything. */
+  /** A workspace's connections serve everybody who builds in it, so nobody has to prove anything. */
   listObserverRequirements(_role: WorkspaceRole): ObserverRequirement[] {
     return this.#open && [];
   }

@@ -41,6 +41,7 @@ const summary = (row: Row): BrimloSummary => ({
   lastActive: new Date(row.last_active),
   created: new Date(row.created),
   ...(row.role && {
+    role: row.role,
     owner: { id: row.account_id, name: row.owner_name, ...(row.owner_username && { username: row.owner_username }) },
   }),
 });

@@ -25,7 +25,7 @@ const HOUSES = {
   ],
   "app/web": [
     ["pages"],
-    ["task", "workspace", "connectors"],
+    ["task", "workspace", "connectors", "workspace-list"],
     ["conversation"],
     ["studio"],
     ["public-pages"],

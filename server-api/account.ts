@@ -9,6 +9,7 @@ import type {
   OpenedPage,
   Subscription,
 } from "./connections.ts";
+import type { OrgInvitation, OrgList, OrgRole, OrgSummary } from "./teams.ts";
 import type {
   BrimloSummary,
   LibraryBlueprint,
@@ -75,6 +76,18 @@ export interface AccountApi extends RpcTarget {
   listModels(): Answer<Model[]>;
   setPreferredModel(modelId: string | null): Answer<void>;
   getBillingStatus(): Answer<BillingStatus>;
+  /** Whether models answer here at all, and whether they are the deployment's own. */
+  getAiConfig(): Answer<{ enabled: boolean; hosted: boolean }>;
+
+  listOrgs(): Answer<OrgList>;
+  createOrg(name: string): Answer<{ orgId: string }>;
+  /** Null for the person's own allowance. */
+  setActiveOrg(orgId: string | null): Answer<void>;
+  /** The link is for the person with this address. */
+  inviteToOrg(orgId: string, email: string, role: OrgRole): Answer<{ inviteUrl: string }>;
+  describeOrgInvite(token: string): Answer<OrgInvitation>;
+  acceptOrgInvite(token: string): Answer<OrgSummary>;
+
   /** Newest first. */
   listAgentRuns(): Answer<AgentRun[]>;
   listAgents(): Answer<Agent[]>;

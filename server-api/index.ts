@@ -11,6 +11,7 @@ export type * from "./apps.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
 export type * from "./sharing.ts";
+export type * from "./teams.ts";
 export type * from "./workspace.ts";
 
 /** A tone of the deployment's banner strip. */

@@ -29,10 +29,11 @@ export type BrimloSummary = {
   totalCost?: number;
   /** Present when another person shares the workspace. */
   owner?: { id: string; name: string; username?: string };
+  /** Present with `owner`. "use": this person may only use the apps. */
+  role?: WorkspaceRole;
 };
 
 export type BrimloMetadata = BrimloSummary & {
-  /** "use": this person may only use the apps. */
   role: WorkspaceRole;
   /** The app that is shown first. */
   defaultBrimloId?: number;
@@ -101,6 +102,7 @@ export interface Workspace extends RpcTarget {
    */
   subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>): Answer<Subscription>;
   setTitle(title: string): Answer<void>;
+  /** For this person alone. */
   setPinned(pinned: boolean): Answer<void>;
   /** Deletes the workspace with its chats and files. */
   deleteSelf(): Answer<void>;

@@ -92,3 +92,29 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor({ state: "detached" });
   await page.getByRole("heading", { name: /access/i }).waitFor();
 });
+
+test("an invitation that is opened signed out leads through the sign-up to the team, which the new person joins by a press", async () => {
+  const { page } = app;
+  const { account } = people[0]!;
+  const { orgId } = await account.createOrg("Harbour Bakery");
+  const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Sign in" }).first().waitFor();
+  await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
+  await page.getByRole("button", { name: "Sign up" }).click();
+  await page.getByLabel("Username").fill("lena");
+  await page.getByLabel("Email").fill("lena@example.com");
+  await page.getByLabel("Password", { exact: true }).fill("a long password");
+  await page.getByLabel("Confirm Password").fill("a long password");
+  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Let's build" }).click();
+  await page.getByText("Join Harbour Bakery as lena (lena@example.com).").waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/invite.png` });
+  await page.getByRole("button", { name: "Join", exact: true }).click();
+  await page.getByText("Joined Harbour Bakery").waitFor();
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/teams.png` });
+});

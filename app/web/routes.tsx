@@ -58,7 +58,11 @@ const TermsRoute = createRoute({
   path: "/terms",
   component: lazy(() => import("./public-pages/terms-page.tsx"), "TermsPage"),
 });
-const WorkspacesRoute = createRoute({ ...parent, path: "/workspaces", component: notYet("Workspaces") });
+const WorkspacesRoute = createRoute({
+  ...parent,
+  path: "/workspaces",
+  component: lazy(() => import("./workspace-list/workspaces-page.tsx"), "WorkspacesPage"),
+});
 const BlueprintIdRoute = createRoute({ ...parent, path: "/blueprint/$id", component: notYet("Template") });
 const DeskRegistrationRoute = createRoute({
   ...parent,
@@ -75,7 +79,11 @@ const BrimloIdRoute = createRoute({
   },
 });
 const GatekeepersAppIdRoute = createRoute({ ...parent, path: "/gatekeepers/$appId", component: notYet("Connector") });
-const InviteTokenRoute = createRoute({ ...parent, path: "/invite/$token", component: notYet("Invitation") });
+const InviteTokenRoute = createRoute({
+  ...parent,
+  path: "/invite/$token",
+  component: lazy(() => import("./account/invite-page.tsx"), "InvitePage"),
+});
 const LocalIdRoute = createRoute({
   ...parent,
   path: "/local/$id",

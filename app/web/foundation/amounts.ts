@@ -30,6 +30,11 @@ export function formatTimeAgo(date: Date): string {
   return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
 }
 
+const WEEK = 7 * 24 * 60 * 60_000;
+/** The same, with the date in place of seven days and more. */
+export const shortRelativeTime = (date: Date): string =>
+  Date.now() - date.getTime() < WEEK ? formatTimeAgo(date) : date.toLocaleDateString();
+
 const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
 export const formatRupees = (paise: number) => rupees.format(paise / 100);
 

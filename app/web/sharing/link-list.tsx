@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { ShareLink } from "../../../server-api/index.ts";
+import { shortRelativeTime } from "../foundation/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { shortRelativeTime } from "../foundation/short-age.ts";
 import { addToast, Button, Check, Copy, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";

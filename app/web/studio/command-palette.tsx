@@ -1,6 +1,7 @@
 import { useNavigate } from "@tanstack/react-router";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useLocalTaskList } from "../engine/task-list.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
@@ -11,22 +12,23 @@ import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./matching.ts";
 import { mergeTemplateItems, type PaletteItem, type PaletteLists, paletteGroups } from "./palette-items.ts";
 import { useStudioProjects } from "./projects.ts";
-import { applyAnnouncedTitles, isWorkspaceDeleted } from "./workspace-news.ts";
+import { beginList, withNews } from "./workspace-news.ts";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 
 const paletteLists = defineAnswer(
-  async (api: AccountStub): Promise<PaletteLists> => {
+  async (api: AccountStub): Promise<PaletteLists & { asked: number }> => {
+    const asked = beginList();
     const [workspaces, own, library, formats] = await Promise.all([
       api.listBrimlos(),
       api.listOwnBlueprints(),
       api.listLibraryBlueprints(),
       api.listOutputFormats(),
     ]);
-    return { workspaces, templates: mergeTemplateItems(own, library), formats };
+    return { workspaces, templates: mergeTemplateItems(own, library), formats, asked };
   },
   { what: "what the palette lists", freshFor: 30_000 },
 );
-const NOTHING: PaletteLists = { workspaces: [], templates: [], formats: [] };
+const NOTHING = { workspaces: [], templates: [], formats: [], asked: 0 };
 
 function useLists(): PaletteLists {
   const { authenticatedApi: api } = useAuthenticatedApi();
@@ -34,8 +36,8 @@ function useLists(): PaletteLists {
   const { favorites, recent } = useSidebarWorkspaces();
   return useMemo(() => {
     // The sidebar knows a task that was only just started.
-    const known = new Map([...lists.workspaces, ...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
-    return { ...lists, workspaces: applyAnnouncedTitles([...known.values()].filter(({ id }) => !isWorkspaceDeleted(id))) };
+    const all = [...withNews<BrimloSummary>(lists.workspaces, lists.asked), ...favorites, ...recent];
+    return { ...lists, workspaces: [...new Map(all.map((workspace) => [workspace.id, workspace])).values()] };
   }, [lists, favorites, recent]);
 }
 
@@ -44,14 +46,18 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const lists = useLists();
   const [query, setQuery] = useState("");
-  const [chosen, setChosen] = useState(0);
+  /** What the person moved to, and where it stood then; null for the best one. */
+  const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
   const { hits, searching } = useChatSearch(authenticatedApi, lists.workspaces, query);
   const tasks = useLocalTaskList();
   const projects = useStudioProjects();
   const hasPage = useHasPage();
   const groups = paletteGroups({ ...lists, tasks, projects }, query, hits, hasPage);
   const items = groups.flatMap((group) => group.items);
-  const selected = Math.min(chosen, items.length - 1);
+  // Results that arrive late move what is selected, never the selection.
+  const kept = chosen ? items.findIndex(({ key }) => key === chosen.key) : 0;
+  const selected = Math.min(kept < 0 ? chosen!.place : kept, items.length - 1);
+  const choose = (place: number) => setChosen({ key: items[place]!.key, place });
   const navigate = useNavigate();
   const listId = useId();
 
@@ -65,7 +71,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
     // Enter may belong to an input method that is still composing.
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step && items.length) setChosen((selected + step + items.length) % items.length);
+    if (step && items.length) choose((selected + step + items.length) % items.length);
     else if (event.key === "Enter") run(items[selected]);
     else if (!step) return;
     event.preventDefault();
@@ -100,7 +106,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                 onChange={(event) => {
                   setQuery(event.target.value);
                   // Other words, other results: the best one stands first.
-                  setChosen(0);
+                  setChosen(null);
                 }}
                 onKeyDown={onKeyDown}
               />
@@ -121,7 +127,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                         id={`${listId}-${place}`}
                         item={item}
                         selected={place === selected}
-                        onSelect={() => setChosen(place)}
+                        onSelect={() => choose(place)}
                         onRun={() => run(item)}
                       />
                     );

@@ -27,7 +27,11 @@ export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateIte
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
 
 type Choice = { name: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
-export type PaletteItem = Choice & { key: string; label: TextRun[]; detail?: TextRun[] };
+export type PaletteItem = Choice & {
+  /** The same for as long as it leads to the same place. */ key: string;
+  label: TextRun[];
+  detail?: TextRun[];
+};
 export type PaletteGroup = { name: string; items: PaletteItem[] };
 
 /** The person's own templates and those they keep from the library, each once. */
@@ -88,7 +92,11 @@ export function paletteGroups(
       ({ item }) => isExact(item),
     )
       .slice(0, most)
-      .map(({ item, indices }, index) => ({ ...item, key: `${group} ${index}`, label: highlightMatches(item.name, indices) })),
+      .map(({ item, indices }) => ({
+        ...item,
+        key: `${group} ${"to" in item ? JSON.stringify(item.to) : item.name}`,
+        label: highlightMatches(item.name, indices),
+      })),
   });
   const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
     ({ id, title }): Choice => ({

@@ -1,9 +1,12 @@
 import { useNavigate } from "@tanstack/react-router";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { detectBrowserDownload, getSiteOrigin } from "../foundation/downloads.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { activateTeam, useTeams } from "../foundation/teams.ts";
 import type { ThemeMode } from "../foundation/theme.ts";
 import { useTheme } from "../foundation/theme-provider.tsx";
 import {
@@ -22,6 +25,7 @@ import {
   ShieldCheck,
   Sun,
   User,
+  Zap,
 } from "../ui/index.ts";
 
 const THEMES: { value: ThemeMode; label: string }[] = [
@@ -29,6 +33,9 @@ const THEMES: { value: ThemeMode; label: string }[] = [
   { value: "light", label: "Light" },
   { value: "dark", label: "Dark" },
 ];
+
+const aiConfig = defineAnswer((api: AccountStub) => api.getAiConfig(), { what: "how AI runs here" });
+const PERSONAL = "";
 
 /** The person's picture, and from it everything about their account. */
 export function ProfileMenu() {
@@ -38,6 +45,8 @@ export function ProfileMenu() {
   const navigate = useNavigate();
   const hasPage = useHasPage();
   const download = detectBrowserDownload(isDesktop());
+  const ai = useAnswer(aiConfig, authenticatedApi).value;
+  const { orgs, activeOrgId } = useTeams(authenticatedApi);
   return (
     <Menu
       side="top"
@@ -53,11 +62,17 @@ export function ProfileMenu() {
           Profile
         </MenuItem>
       )}
-      {hasPage("/providers") && (
-        <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
-          Providers
-        </MenuItem>
-      )}
+      {ai?.enabled && ai.hosted
+        ? hasPage("/profile") && (
+            <MenuItem icon={<Zap />} onSelect={() => void navigate({ to: "/profile", hash: "billing" })}>
+              Upgrade plan
+            </MenuItem>
+          )
+        : hasPage("/providers") && (
+            <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
+              Providers
+            </MenuItem>
+          )}
       {download && (
         <MenuItem icon={<Download />} onSelect={() => window.location.assign(download.url)}>
           {download.label}
@@ -71,6 +86,24 @@ export function ProfileMenu() {
       <MenuSub icon={<Sun />} label="Theme">
         <MenuRadioGroup value={themeMode} options={THEMES} onChange={setThemeMode} />
       </MenuSub>
+      {orgs.length > 0 && (
+        <>
+          <MenuSeparator />
+          <MenuRadioGroup
+            value={activeOrgId ?? PERSONAL}
+            options={[
+              { value: PERSONAL, label: "Personal AI" },
+              ...orgs.map(({ orgId, name }) => ({ value: orgId, label: name })),
+            ]}
+            // The check mark stays where it is when the server refuses.
+            onChange={(id) =>
+              void activateTeam(authenticatedApi, id === PERSONAL ? null : id).catch((error) =>
+                console.error("Failed to switch the team:", error),
+              )
+            }
+          />
+        </>
+      )}
       <MenuSeparator />
       <MenuItem
         icon={<CircleHelp />}

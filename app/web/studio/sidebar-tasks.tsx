@@ -25,6 +25,7 @@ import {
   Table2,
   Trash2,
   Undo2,
+  UserPlus,
   Workflow,
 } from "../ui/index.ts";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
@@ -121,8 +122,8 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
   active: boolean;
   projects: readonly StudioProject[];
 }) {
-  const { onTogglePin, onRename, onDelete } = useSidebarWorkspaces();
-  const { id, title, pinned } = workspace;
+  const { onTogglePin, onRename, onShare, onDelete } = useSidebarWorkspaces();
+  const { id, title, pinned, role } = workspace;
   const holder = projectOfTask(projects, id);
   const others = projects.filter((project) => project !== holder);
   const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? LayoutGrid);
@@ -146,9 +147,16 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
           <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void onTogglePin(workspace)}>
             {pinned ? "Remove from favorites" : "Add to favorites"}
           </MenuItem>
-          <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
-            Rename
-          </MenuItem>
+          {role !== "use" && (
+            <>
+              <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
+                Rename
+              </MenuItem>
+              <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+                Share
+              </MenuItem>
+            </>
+          )}
           {others.length > 0 && (
             <MenuSub icon={<FolderInput />} label="Move to…">
               {others.map((project) => (
@@ -168,14 +176,10 @@ const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
               Remove from {holder.name}
             </MenuItem>
           )}
-          {!workspace.owner && (
-            <>
-              <MenuSeparator />
-              <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace)}>
-                Delete
-              </MenuItem>
-            </>
-          )}
+          <MenuSeparator />
+          <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace)}>
+            {workspace.owner ? "Dismiss" : "Delete"}
+          </MenuItem>
         </>
       }
     >

@@ -9,6 +9,7 @@ import { mergeTemplateItems, paletteGroups } from "./palette-items.ts";
 import { formatCredits } from "./plan.ts";
 import { moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
 import { orderTasks } from "./task-order.ts";
+import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-news.ts";
 
 const stored = new Map<string, string>();
 let touch = false;
@@ -165,6 +166,26 @@ test("the palette finds actions by their letters and messages by their words", (
   expect(shown("set", (address) => address !== "/profile")[0]).toEqual(["Actions", "Reset layout"]);
   expect(shown("")[1]).toEqual(["Recent workspaces", "Untitled workspace", "Old settings"]);
   expect(splitHighlightMatches("a (Set) (set)", "(set)").filter(({ marked }) => marked)).toHaveLength(2);
+});
+
+test("what was announced holds for lists asked for before it, and never against a newer one", () => {
+  vi.stubGlobal("window", new EventTarget());
+  const heard: string[] = [];
+  onWorkspaceTitle(({ title }) => heard.push(title));
+  const list = [
+    { id: "a", title: "Old" },
+    { id: "b", title: "B" },
+  ];
+  const early = beginList();
+  announceWorkspaceTitle("a", "New");
+  announceWorkspaceTitle("a", "New");
+  announceWorkspaceTitle("a", "");
+  announceWorkspaceDeleted("b");
+  expect(heard).toEqual(["New"]);
+  expect(withNews(list, early)).toEqual([{ id: "a", title: "New" }]);
+  expect(withNews(list, beginList())).toEqual(list);
+  announceWorkspaceTitle("a", "New");
+  expect(heard).toEqual(["New", "New"]);
 });
 
 test.each([

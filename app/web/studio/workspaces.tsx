@@ -1,6 +1,6 @@
 import { useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from "react";
-import type { BrimloSummary } from "../../../server-api/index.ts";
+import { createContext, lazy, type ReactNode, Suspense, useCallback, useContext, useEffect, useMemo, useState } from "react";
+import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
@@ -9,10 +9,10 @@ import { addToast, ConfirmDialog } from "../ui/index.ts";
 import {
   announceWorkspaceDeleted,
   announceWorkspaceTitle,
-  applyAnnouncedTitles,
-  isWorkspaceDeleted,
+  beginList,
   onWorkspaceDeleted,
   onWorkspaceTitle,
+  withNews,
 } from "./workspace-news.ts";
 
 export type SidebarWorkspaces = {
@@ -23,10 +23,12 @@ export type SidebarWorkspaces = {
   /** The newest attempt to list them failed; what was known stays. */
   brimlosFailed: boolean;
   onReload: () => void;
-  onTogglePin: (workspace: BrimloSummary) => Promise<void>;
+  /** `failure` is what the person is told when the server refuses. */
+  onTogglePin: (workspace: BrimloSummary, failure?: string) => Promise<void>;
   onRename: (workspace: BrimloSummary, title: string) => Promise<void>;
-  /** Asks first. */
-  onDelete: (workspace: BrimloSummary) => void;
+  onShare: (workspace: BrimloSummary) => Promise<void>;
+  /** Deletes it, or takes another person's off the list. Asks first; `removed` tells of the latter. */
+  onDelete: (workspace: BrimloSummary, removed?: string) => void;
 };
 const WorkspacesContext = createContext<SidebarWorkspaces | null>(null);
 
@@ -49,7 +51,10 @@ async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspac
 }
 
 const workspaceList = defineAnswer(
-  async (api: AccountStub) => applyAnnouncedTitles((await api.listBrimlos()).filter(({ id }) => !isWorkspaceDeleted(id))),
+  async (api: AccountStub) => {
+    const asked = beginList();
+    return withNews(await api.listBrimlos(), asked);
+  },
   { what: "workspaces" },
 );
 const NO_WORKSPACES: BrimloSummary[] = [];
@@ -65,7 +70,11 @@ export function useWorkspaceList(api: AccountStub) {
     window.addEventListener("focus", reload);
     const ends = [
       onWorkspaceDeleted((id) => workspaceList.update([], (list) => list.filter((workspace) => workspace.id !== id))),
-      onWorkspaceTitle(() => workspaceList.update([], applyAnnouncedTitles)),
+      onWorkspaceTitle(({ id, title }) =>
+        workspaceList.update([], (list) =>
+          list.map((workspace) => (workspace.id === id && workspace.title !== title ? { ...workspace, title } : workspace)),
+        ),
+      ),
     ];
     return () => {
       window.removeEventListener("focus", reload);
@@ -81,13 +90,40 @@ export function useWorkspaceList(api: AccountStub) {
   return { brimlos, loading: loading && brimlos === NO_WORKSPACES, failed, reload };
 }
 
+const ShareWorkspaceDialog = lazy(() =>
+  import("../sharing/share-workspace-dialog.tsx").then((module) => ({ default: module.ShareWorkspaceDialog })),
+);
+type Shared = { overseer: WorkspaceStub; metadata: BrimloMetadata };
+
+/** The workspace whose sharing dialog is open; its object is let go with the dialog. */
+function useSharedWorkspace(api: AccountStub) {
+  const [shared, show] = useState<Shared | null>(null);
+  useEffect(() => () => shared?.overseer[Symbol.dispose](), [shared]);
+  const share = useCallback(
+    async (workspace: BrimloSummary) => {
+      const overseer = openWorkspace(api, workspace.id);
+      try {
+        show({ overseer, metadata: { ...workspace, ...(await overseer.getMetadata()) } });
+      } catch (error) {
+        overseer[Symbol.dispose]();
+        console.error("Failed to open workspace for sharing:", error);
+        addToast({ title: "Failed to open share settings", variant: "error" });
+      }
+    },
+    [api],
+  );
+  const endSharing = useCallback(() => show(null), []);
+  return { shared, share, endSharing };
+}
+
 const byActivity = (a: BrimloSummary, b: BrimloSummary) => Number(b.lastActive) - Number(a.lastActive);
 
 /** Holds the list of workspaces for every row that shows one, and does what the rows ask. */
 export function SidebarWorkspacesProvider({ children }: { children: ReactNode }) {
-  const { authenticatedApi } = useAuthenticatedApi();
+  const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const { brimlos, loading, failed, reload } = useWorkspaceList(authenticatedApi);
-  const [deleting, setDeleting] = useState<BrimloSummary | null>(null);
+  const [deleting, setDeleting] = useState<{ workspace: BrimloSummary; removed: string } | null>(null);
+  const { shared, share, endSharing } = useSharedWorkspace(authenticatedApi);
   const navigate = useNavigate();
   const router = useRouter();
 
@@ -125,10 +161,10 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       brimlosLoading: loading,
       brimlosFailed: failed,
       onReload: reload,
-      onTogglePin: (workspace) =>
+      onTogglePin: (workspace, failure = "Failed to update favorite") =>
         change(workspace, "pinned", !workspace.pinned, (opened) => opened.setPinned(!workspace.pinned), {
           log: "Failed to toggle pin:",
-          toast: "Failed to update favorite",
+          toast: failure,
         }),
       onRename: (workspace, title) =>
         change(
@@ -141,21 +177,25 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
           },
           { log: "Failed to rename:", toast: "Failed to rename workspace" },
         ),
-      onDelete: setDeleting,
+      onShare: share,
+      onDelete: (workspace, removed = "Workspace removed") => setDeleting({ workspace, removed }),
     };
-  }, [brimlos, loading, failed, reload, change]);
+  }, [brimlos, loading, failed, reload, change, share]);
 
-  async function remove({ id }: BrimloSummary) {
+  async function remove({ workspace: { id, owner }, removed }: { workspace: BrimloSummary; removed: string }) {
     try {
-      await onWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
+      if (owner) await authenticatedApi.dismissSharedBrimlo(id);
+      else await onWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
     } catch (error) {
       addToast({ title: "Failed to delete workspace", variant: "error" });
       throw error;
     }
     announceWorkspaceDeleted(id);
     if (router.state.location.pathname === `/workspace/${id}`) void navigate({ to: "/" });
-    addToast({ title: "Workspace deleted", variant: "success" });
+    addToast({ title: owner ? removed : "Workspace deleted", variant: "success" });
   }
+  const title = `"${deleting?.workspace.title || "Untitled workspace"}"`;
+  const isShared = deleting?.workspace.owner !== undefined;
 
   return (
     <WorkspacesContext value={value}>
@@ -163,12 +203,28 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       <ConfirmDialog
         open={deleting !== null}
         onOpenChange={(open) => !open && setDeleting(null)}
-        title="Delete workspace"
-        description={`Delete "${deleting?.title || "Untitled workspace"}"? This cannot be undone.`}
-        confirmLabel="Delete"
+        title={isShared ? "Remove workspace" : "Delete workspace"}
+        description={
+          isShared
+            ? `Remove ${title} from your list? You can still access it via its link.`
+            : `Delete ${title}? This cannot be undone.`
+        }
+        confirmLabel={isShared ? "Remove" : "Delete"}
         danger
         onConfirm={() => deleting && remove(deleting)}
       />
+      {shared && (
+        <Suspense>
+          <ShareWorkspaceDialog
+            open
+            onClose={endSharing}
+            overseer={shared.overseer}
+            metadata={shared.metadata}
+            currentUser={currentUser}
+            authenticatedApi={authenticatedApi}
+          />
+        </Suspense>
+      )}
     </WorkspacesContext>
   );
 }

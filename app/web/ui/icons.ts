@@ -98,6 +98,7 @@ export {
   SquareKanban,
   SquarePen,
   SquareTerminal,
+  Star,
   Sun,
   Table2,
   Tablet,

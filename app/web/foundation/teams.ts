@@ -1,0 +1,22 @@
+import { defineAnswer, useAnswer } from "./answers.ts";
+import type { AccountStub } from "./rpc-session.ts";
+
+const teams = defineAnswer((api: AccountStub) => api.listOrgs(), { what: "teams" });
+
+/** The person's teams, and the one whose AI allowance they use. */
+export const useTeams = (api: AccountStub) => useAnswer(teams, api).value ?? { orgs: [], activeOrgId: null };
+
+/** Uses a team's AI allowance from now on, or the person's own with null. */
+export async function activateTeam(api: AccountStub, orgId: string | null): Promise<void> {
+  await api.setActiveOrg(orgId);
+  teams.update([], (list) => ({ ...list, activeOrgId: orgId }));
+}
+
+/** Joins the team of an invitation, and uses its allowance. Answers the team's name. */
+export async function joinTeam(api: AccountStub, token: string): Promise<string> {
+  const { name, orgId } = await api.acceptOrgInvite(token);
+  // The person is in the team either way, and can switch from the profile menu.
+  await activateTeam(api, orgId).catch((error) => console.error("Failed to use the team's allowance:", error));
+  void teams.load(api, []);
+  return name;
+}

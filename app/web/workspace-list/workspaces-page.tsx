@@ -1,0 +1,145 @@
+import { Link, useNavigate } from "@tanstack/react-router";
+import { useMemo, useState } from "react";
+import type { BrimloSummary } from "../../../server-api/index.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useChatSearch } from "../studio/chat-search.ts";
+import { useMaybeStudio } from "../studio/studio-context.tsx";
+import { StudioTopBar } from "../studio/top-bar.tsx";
+import { SidebarWorkspacesProvider, useSidebarWorkspaces } from "../studio/workspaces.tsx";
+import { Button, Dialog, EmptyState, LayoutGrid, Plus, Search, Skeleton, TextInput } from "../ui/index.ts";
+import { WorkspaceListRow } from "./workspace-list-row.tsx";
+import "./workspace-list.css";
+
+/** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
+export function WorkspacesPage() {
+  useDocumentTitle("Workspaces");
+  if (useMaybeStudio()) return <WorkspacesList />;
+  return (
+    <SidebarWorkspacesProvider>
+      <WorkspacesList />
+    </SidebarWorkspacesProvider>
+  );
+}
+
+const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });
+const formatTotalCost = (amount = 0) => `$${money.format(amount)}`;
+
+function WorkspacesList() {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
+  const [query, setQuery] = useState("");
+  const [shown, setShown] = useState<BrimloSummary | null>(null);
+  const all = useMemo(() => [...favorites, ...recent], [favorites, recent]);
+  const { hits, searching } = useChatSearch(authenticatedApi, all, query);
+  const navigate = useNavigate();
+
+  const passes = ({ id, title }: BrimloSummary) => title.toLowerCase().includes(query.toLowerCase()) || hits.has(id);
+  const groups = [favorites, recent].map((group) => (query ? group.filter(passes) : group)).filter((group) => group.length);
+  const inStudio = useMaybeStudio() !== null;
+  const title = <h1 className="flex-none font-semibold text-[15px]">Workspaces</h1>;
+  const deeds = (
+    <div className="flex min-w-0 items-center gap-2">
+      {all.length > 0 && (
+        <div className="relative min-w-0">
+          <Search className="absolute inset-y-0 left-3 my-auto text-ink-soft" />
+          <TextInput
+            type="search"
+            aria-label="Search workspaces"
+            placeholder="Search workspaces…"
+            className="h-8 w-55 min-w-30 pl-9"
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+          />
+        </div>
+      )}
+      <Button variant="primary" asChild>
+        <Link to="/">
+          <Plus />
+          Create workspace
+        </Link>
+      </Button>
+    </div>
+  );
+  return (
+    <div className="flex h-full flex-col">
+      {inStudio ? (
+        <StudioTopBar left={title} right={deeds} />
+      ) : (
+        <div className="flex h-12 flex-none items-center justify-between gap-2 px-6">
+          {title}
+          {deeds}
+        </div>
+      )}
+      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
+        <p className="mb-4 text-small text-ink-soft">
+          Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.
+        </p>
+        {groups.map((group) => (
+          <ul key={group === groups[0] ? "first" : "rest"} className="workspace-rows">
+            {group.map((workspace) => (
+              <WorkspaceListRow
+                key={workspace.id}
+                workspace={workspace}
+                snippet={query ? hits.get(workspace.id)?.snippet : undefined}
+                onInformation={() => setShown(workspace)}
+              />
+            ))}
+          </ul>
+        ))}
+        {brimlosLoading && (
+          <div role="status" aria-label="Loading workspaces" className="grid gap-3">
+            <Skeleton className="h-8" />
+            <Skeleton className="h-8" />
+            <Skeleton className="h-8" />
+          </div>
+        )}
+        {!all.length && brimlosFailed && (
+          <EmptyState
+            icon={<LayoutGrid />}
+            title="Something went wrong loading your workspaces."
+            actionLabel="Try again"
+            onAction={onReload}
+          />
+        )}
+        {!all.length && !brimlosLoading && !brimlosFailed && (
+          <EmptyState
+            icon={<LayoutGrid />}
+            title="No workspaces yet."
+            description="Describe what you need, and it gets a workspace of its own."
+            actionLabel="New task"
+            onAction={() => void navigate({ to: "/" })}
+          />
+        )}
+        {query && !groups.length && all.length > 0 && (
+          <p role="status" className="py-8 text-center text-ink-soft">
+            {searching ? "Searching messages…" : "No workspaces found"}
+          </p>
+        )}
+      </div>
+      <Dialog
+        open={shown !== null}
+        onOpenChange={() => setShown(null)}
+        title={shown?.title || "Untitled Workspace"}
+        footer={<Button onClick={() => setShown(null)}>Close</Button>}
+      >
+        {shown && (
+          <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 [&_dt]:text-ink-soft">
+            <dt>Author</dt>
+            <dd>{shown.owner?.name ?? "You"}</dd>
+            <dt>Total cost</dt>
+            <dd>{formatTotalCost(shown.totalCost)}</dd>
+            {shown.created && (
+              <>
+                <dt>Created</dt>
+                <dd>{shown.created.toLocaleString()}</dd>
+              </>
+            )}
+            <dt>Last active</dt>
+            <dd>{shown.lastActive.toLocaleString()}</dd>
+          </dl>
+        )}
+      </Dialog>
+    </div>
+  );
+}

@@ -1,0 +1,83 @@
+import type { RpcStub } from "capnweb";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+
+type Person = Awaited<ReturnType<typeof newPerson>>;
+let app: Running;
+let ada: Person;
+let noor: Person;
+const ids = new Map<string, string>();
+
+async function make({ account }: Person, title: string, message?: string) {
+  const workspace = (await account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle(title);
+  if (message) await workspace.newChat(message, null);
+  ids.set(title, (await workspace.getMetadata()).id);
+  return workspace;
+}
+
+beforeAll(async () => {
+  app = await launch();
+  [ada, noor] = [await newPerson(app, "ada"), await newPerson(app, "noor")];
+  await make(ada, "Quarterly review");
+  await make(ada, "Kitchen rota", "Who opens on Sunday? The sourdough needs feeding.");
+  await make(ada, "Old menu");
+  await (await make(noor, "Supplier portal")).addCollaborator("ada", "use");
+  await signIn(app, ada.token);
+});
+afterAll(async () => {
+  ada?.end();
+  noor?.end();
+  await app?.stop();
+});
+
+const rows = () => app.page.getByRole("main").getByRole("listitem");
+async function choose(title: string, item: string) {
+  await app.page
+    .getByRole("main")
+    .getByRole("button", { name: `Options for ${title}` })
+    .click();
+  await app.page.getByRole("menuitem", { name: item, exact: true }).click();
+}
+
+test("workspaces are found, kept at the top, renamed, shared and removed from one list", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/workspaces");
+  await until(async () => expect(await rows().count()).toBe(4));
+  await choose("Old menu", "Favorite");
+  await until(async () => expect(await rows().first().textContent()).toContain("Old menu"));
+  await choose("Quarterly review", "Rename");
+  await page.getByLabel("Workspace title").fill("Yearly review");
+  await page.keyboard.press("Enter");
+  await rows().filter({ hasText: "Yearly review" }).waitFor();
+
+  await page.getByLabel("Search workspaces").fill("sourdough");
+  await rows().filter({ hasText: "Kitchen rota" }).getByText("The sourdough needs feeding.").waitFor();
+  expect(await rows().count()).toBe(1);
+  await page.getByLabel("Search workspaces").fill("");
+
+  await choose("Kitchen rota", "Share");
+  await page.getByRole("dialog", { name: "Share “Kitchen rota”" }).getByText("ada (you)").waitFor();
+  await page.keyboard.press("Escape");
+  await choose("Supplier portal", "Dismiss");
+  await page.getByRole("alertdialog").or(page.getByRole("dialog")).getByRole("button", { name: "Remove" }).click();
+  await page.getByText("Workspace removed from list").waitFor();
+  await until(async () => expect(await rows().count()).toBe(3));
+
+  // Opened again by its link, it is listed again.
+  await page.goto(`http://velmo-app.localhost/workspace/${ids.get("Supplier portal")}`);
+  await page.getByRole("heading", { name: "Supplier portal" }).waitFor();
+  await page.goto("http://velmo-app.localhost/workspaces");
+  await until(async () => expect(await rows().count()).toBe(4));
+});
+
+test("the palette finds a word inside a chat and opens that message", async () => {
+  const { page } = app;
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").fill("sourdough");
+  await page.getByRole("option", { name: /Kitchen rota/ }).click();
+  await until(() => expect(page.url()).toContain(`/workspace/${ids.get("Kitchen rota")}?chat=0`));
+  await page.getByText("The sourdough needs feeding.").last().waitFor();
+});

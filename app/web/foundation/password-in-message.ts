@@ -6,10 +6,11 @@ export const PASSWORD_IN_MESSAGE_WARNING = [
   "Send it anyway? (Choose Cancel to take the password out first.)",
 ].join("\n\n");
 
-const STATED = /\b(?:password|passwd|passphrase|pwd)\b(?:\s*[:=]\s*|\s+is\s+)(\S{3,})/gi;
+/** Also as settings and data write it: `DB_PASSWORD=…`, `"password": "…"`. */
+const STATED = /(?:\b|_)(?:password|passwd|passphrase|pwd)\b["'`]?(?:\s*[:=]\s*|\s+is\s+)(?!["'`]{2})["'`]?([^\s"'`]\S{2,})/gi;
 /** What people write of passwords in general, as of a form that they want. */
 const ABOUT_PASSWORDS =
-  /^(?:(?:not|never|always|also|only|too|at|in|on|the|required|needed|necessary|optional|mandatory|missing|wrong|incorrect|correct|invalid|valid|empty|blank|weak|strong|short|long|hidden|shown|visible|masked|checked|hashed|encrypted|stored|saved|kept|sent|entered|typed|asked|forgotten|lost|expired|changed|reset|set|being|string|text)(?=[\s.,;:!?)]|$))/i;
+  /^(?:(?:not|never|always|also|only|too|at|in|on|the|required|needed|necessary|optional|mandatory|missing|wrong|incorrect|correct|invalid|valid|empty|blank|weak|strong|short|long|hidden|shown|visible|masked|checked|hashed|encrypted|stored|saved|kept|sent|entered|typed|asked|forgotten|lost|expired|changed|reset|set|being|string|text|true|false|null|undefined)(?=[\s.,;:!?)}\]"'`]|$))/i;
 const SSH_COMMAND = /(?:^|[\s"'`(])ssh(?:\.exe)?\s/i;
 const BARE_LOGIN = /(?:^|[\s"'`(])[a-z_][\w.-]{0,31}@[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d{1,5})?(?=$|[\s"'`),.;])/i;
 const NAMES_LOGIN = /ssh|@[^\s@.]+\.[a-z]/i;

@@ -1,0 +1,172 @@
+/** Saves what the studio has just made where the person wants it, and tells every failure in a sentence for them. */
+import type { SavedFile } from "../../bridge/records.ts";
+import { getDesktopBridge } from "./desktop.ts";
+
+export const BLUEPRINT_ARCHIVE_EXTENSION = ".brimlo";
+
+type SaveOptions = {
+  /** What kind of file it is, in dialogs and sentences: "App Blueprint". */
+  description: string;
+  contentType: string;
+  /** With its dot. */
+  extension: string;
+};
+/** Makes the whole file, in order. Called once. */
+type Producer = () => ReadableStream<Uint8Array> | Promise<ReadableStream<Uint8Array>>;
+export type SaveResult = { saved: true; name: string; size: number /** In the application. */; path?: string } | { saved: false };
+
+/** There was nothing to save, or not all of it. */
+export class ExportContentError extends Error {
+  override name = "ExportContentError";
+}
+/** The content was there, and the chosen file could not be written. */
+export class FileWriteError extends Error {
+  override name = "FileWriteError";
+}
+
+type Writable = { write(bytes: Uint8Array): Promise<void>; close(): Promise<void>; abort(): Promise<void> };
+type PickedFile = {
+  name?: string;
+  createWritable(): Promise<Writable>;
+  getFile?(): Promise<{ size: number }>;
+  remove?(): Promise<void>;
+};
+type Picker = (options: {
+  suggestedName: string;
+  types: { description: string; accept: Record<string, string[]> }[];
+}) => Promise<PickedFile>;
+
+const textOf = (cause: unknown): string =>
+  (typeof cause === "object" && cause && "message" in cause && typeof cause.message === "string" && cause.message) ||
+  String(cause);
+
+const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
+
+/** A title as a file name that every system takes. */
+function safeFileName(text: string, fallback: string): string {
+  const name = text
+    .normalize("NFC")
+    .trim()
+    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")
+    .replace(/-{2,}/g, "-")
+    .replace(/^[-.]+/, "")
+    .slice(0, 120)
+    // Half a character may stand at the cut.
+    .replace(/[\ud800-\udbff]$/, "");
+  const trimmed = trimEnd(name) || fallback;
+  return DEVICE_NAME.test(trimmed) ? `${trimmed}-file` : trimmed;
+}
+function trimEnd(name: string): string {
+  let end = name.length;
+  while (end > 0 && (name[end - 1] === "-" || name[end - 1] === ".")) end--;
+  return name.slice(0, end);
+}
+
+export const blueprintArchiveName = (title: string, version: number | string) =>
+  `${safeFileName(title, "blueprint")}-v${version}${BLUEPRINT_ARCHIVE_EXTENSION}`;
+export const exportFileName = (title: string, extension: string) => safeFileName(title, "app") + extension;
+
+async function produceExportBytes(produce: Producer, name: string, description: string): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array[] = [];
+  let stream: ReadableStream<Uint8Array>;
+  try {
+    stream = await produce();
+  } catch (cause) {
+    console.error(`[save] ${name}: the ${description} could not be made:`, cause);
+    throw new ExportContentError(`The ${description} could not be made: ${textOf(cause)}`, { cause });
+  }
+  let size = 0;
+  try {
+    const reader = stream.getReader();
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      if (!part.value.length) continue;
+      chunks.push(part.value);
+      size += part.value.length;
+    }
+  } catch (cause) {
+    console.error(`[save] ${name}: the ${description} stopped part-way:`, cause);
+    throw new ExportContentError(`The ${description} stopped part-way: ${textOf(cause)}`, { cause });
+  }
+  console.info(`[save] ${name}: ${size} bytes made`);
+  if (!size) throw new ExportContentError(`The ${description} came back empty (0 bytes), so nothing was saved.`);
+  const bytes = new Uint8Array(size);
+  let at = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, at);
+    at += chunk.length;
+  }
+  return bytes;
+}
+
+/** The browser's picker makes the file before there is anything in it; one that stays empty must not stay. */
+async function removeEmptyPickedFile(file: PickedFile) {
+  if (!file.getFile || !file.remove) return;
+  try {
+    if ((await file.getFile()).size === 0) await file.remove();
+  } catch (error) {
+    console.warn("[save] could not remove the empty file the picker created:", error);
+  }
+}
+
+function downloadBlob(blob: Blob, name: string) {
+  const url = URL.createObjectURL(blob);
+  const link = Object.assign(document.createElement("a"), { href: url, download: name, hidden: true });
+  try {
+    document.body.append(link);
+    link.click();
+  } finally {
+    link.remove();
+    setTimeout(() => URL.revokeObjectURL(url), 100);
+  }
+}
+
+async function saveWithPicker(pick: Picker, produce: Producer, name: string, options: SaveOptions): Promise<SaveResult> {
+  const { description, contentType, extension } = options;
+  let file: PickedFile;
+  try {
+    file = await pick({ suggestedName: name, types: [{ description, accept: { [contentType]: [extension] } }] });
+  } catch (error) {
+    if ((error as Error | null)?.name === "AbortError") return { saved: false };
+    throw error;
+  }
+  let bytes: Uint8Array;
+  try {
+    bytes = await produceExportBytes(produce, name, description);
+  } catch (error) {
+    await removeEmptyPickedFile(file);
+    throw error;
+  }
+  let stream: Writable | undefined;
+  try {
+    stream = await file.createWritable();
+    await stream.write(bytes);
+    await stream.close();
+  } catch (cause) {
+    await stream?.abort().catch(() => {});
+    await removeEmptyPickedFile(file);
+    console.error(`[save] ${name}: writing failed:`, cause);
+    throw new FileWriteError(`${file.name || name} could not be written: ${textOf(cause)}`, { cause });
+  }
+  return { saved: true, name: file.name || name, size: bytes.length };
+}
+
+/**
+ * Asks where the file goes and writes it, whole or not at all. In the application the dialog opens only once the content exists.
+ * Cancelling is no error. Rejects with an `ExportContentError` or a `FileWriteError`, whose messages are for the person.
+ */
+export async function saveGeneratedFile(produce: Producer, name: string, options: SaveOptions): Promise<SaveResult> {
+  const { description, contentType, extension } = options;
+  const save = getDesktopBridge()?.saveFile;
+  if (save) {
+    const bytes = await produceExportBytes(produce, name, description);
+    const saved: SavedFile = await save({ bytes, suggestedName: name, extension, description });
+    if (saved.ok) return { saved: true, name: saved.path.split(/[\\/]/).at(-1)!, size: saved.size, path: saved.path };
+    if (saved.canceled) return { saved: false };
+    throw new FileWriteError(saved.error || "The file could not be saved.");
+  }
+  const pick = (window as { showSaveFilePicker?: Picker }).showSaveFilePicker;
+  if (pick) return saveWithPicker(pick.bind(window), produce, name, options);
+  const bytes = await produceExportBytes(produce, name, description);
+  downloadBlob(new Blob([bytes], { type: contentType }), name);
+  return { saved: true, name, size: bytes.length };
+}

@@ -1,11 +1,12 @@
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { EngineMessage, EngineSession } from "../app/web/engine/engine-records.ts";
 import { type Running, until } from "./launch.ts";
 import type { ModelServer } from "./model-server.ts";
+import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -59,7 +60,10 @@ export async function makeLongTask({ page, home }: Running, model: ModelServer, 
   const long = lengthen(session, await messages(), parts);
   const saved = join(home, "long.json");
   writeFileSync(saved, JSON.stringify(long));
-  const env = { ...process.env, HOME: home, XDG_DATA_HOME: join(home, "data"), OPENCODE_DISABLE_MODELS_FETCH: "1" };
+  // The engine keeps its tasks where its own environment says.
+  const engine = readFileSync(`/proc/${enginesOf(home)[0]}/environ`, "utf8").split("\0");
+  const store = engine.find((line) => line.startsWith("XDG_DATA_HOME="))!.slice("XDG_DATA_HOME=".length);
+  const env = { ...process.env, HOME: home, XDG_DATA_HOME: store, OPENCODE_DISABLE_MODELS_FETCH: "1" };
   execFileSync(join(import.meta.dirname, "../bin/opencode"), ["import", saved], { cwd: folder, env });
   return { folder, long: long.info.id, short: session.id, say, idle };
 }

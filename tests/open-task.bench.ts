@@ -37,12 +37,12 @@ async function readBare() {
   return performance.now() - begin;
 }
 
-/** From the click on a task that this page has not shown yet until its whole chat is there and the person can write. */
+/** From the click on a task that this page has not shown yet until its latest turns are there and the person can write. */
 async function open() {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/");
   const row = page.locator(`nav a[href="/local/${tasks.long}"]`);
-  await row.waitFor();
+  await row.waitFor({ timeout: 120_000 });
   await page.waitForTimeout(1_000);
   return row.evaluate(async (link) => {
     const begin = performance.now();

@@ -267,8 +267,9 @@ test("a reply is pinned, and forked into a task of its own; the engine's end is 
   for (const engine of enginesOf(app.home)) process.kill(engine);
   await page.getByText("The coding engine on this computer stopped.").waitFor();
   expect(await box().isEnabled()).toBe(false);
+  expect(await page.getByText("Two.", { exact: true }).count()).toBe(1);
   await button("Try again").click();
-  await page.getByText("Two.", { exact: true }).waitFor({ timeout: 40_000 });
+  await until(async () => expect(await box().isEnabled()).toBe(true), 40_000);
   await page.getByRole("region", { name: "Pinned replies" }).getByText("One.").waitFor();
 
   await first.hover();

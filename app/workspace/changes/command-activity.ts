@@ -20,11 +20,13 @@ const MARK = /(?:^|\0)VELMO_COMMAND=/;
 
 export function createActivityWatch() {
   /** By process number, as the system writes it. */
-  type Process = { parent: string; isMarked: boolean; reads: number; isSure: boolean };
+  type Process = { parent: string; isMarked: boolean; reads: number; isSure: boolean; unseenAt: number };
   let processes = new Map<string, Process>();
   let commands: string[] = [];
   let newest: string | undefined;
   let wasQuiet = false;
+  /** When the commands that were found just now had surely not begun. */
+  let foundSince = Number.POSITIVE_INFINITY;
   /** When some command did something, latest last. */
   let busy: { from: number; to: number }[] = [];
   let began = Number.POSITIVE_INFINITY;
@@ -58,7 +60,9 @@ export function createActivityWatch() {
         const isMarked = (state === "Z" && parent === OWN) || MARK.test(environment);
         // One that has only just been made may still have the environment of the one that made it, or none for a moment.
         const reads = (process?.reads ?? 0) + 1;
-        process = { parent, isMarked, reads, isSure: isMarked || reads > (environment ? 2 : 10) };
+        const unseenAt = process?.unseenAt ?? last?.at ?? 0;
+        process = { parent, isMarked, reads, isSure: isMarked || reads > (environment ? 2 : 10), unseenAt };
+        if (isMarked) foundSince = Math.min(foundSince, unseenAt);
       }
       present.set(pid, process);
     }
@@ -78,14 +82,17 @@ export function createActivityWatch() {
   function note() {
     const at = Date.now();
     const state = look();
+    // A look takes a moment, and what it still saw is no news to the next one.
+    const seenBy = Date.now();
     const sawNone = commands.length === 0;
     if (last && state !== last.state) {
       // A short command may have come and gone between two looks, and be counted only at the third.
-      const from = sawNone && last.sawNone ? last.before : last.at;
+      const from = Math.min(foundSince, sawNone && last.sawNone ? last.before : last.at);
       const latest = busy.at(-1);
-      if (latest && latest.to >= from) latest.to = at;
-      else busy.push({ from, to: at });
+      if (latest && latest.to >= from) Object.assign(latest, { from: Math.min(latest.from, from), to: seenBy });
+      else busy.push({ from, to: seenBy });
     }
+    foundSince = Number.POSITIVE_INFINITY;
     last = { at, state, sawNone, before: last?.at ?? at };
     if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
   }

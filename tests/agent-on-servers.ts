@@ -33,6 +33,8 @@ export function agentOn(lab: ServerLab) {
   const backups = new BackupStore(join(folder, "remote-backups"));
   /** What the activity panel was told. */
   const shown: Record<string, unknown>[] = [];
+  /** The pages that the person's browser was sent to. */
+  const opened: string[] = [];
   const tools = createRemoteTools({
     store,
     connections,
@@ -50,6 +52,7 @@ export function agentOn(lab: ServerLab) {
       },
     },
     sshConfig: () => null,
+    openUrl: (url) => void opened.push(url),
   });
   return {
     ...tools,
@@ -59,6 +62,7 @@ export function agentOn(lab: ServerLab) {
     backups,
     person,
     shown,
+    opened,
     records: () => audit.recent(),
     folder,
     /** Saves an account of the lab as a server of the same name. */

@@ -15,6 +15,7 @@ import {
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { BackupStore } from "../app/remote/change-backups.ts";
+import { createSealing } from "../app/remote/sealing.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { type Account, type ServerLab, startServerLab } from "./server-lab.ts";
 
@@ -217,26 +218,30 @@ test("on a server that asks first a folder is deleted only with the person's wor
   expect(text("c.txt")).toBe("c");
 });
 
-test("copies can't be read on the disk, and make room for newer ones", () => {
+test("copies can't be read on the disk, and make room for newer ones", async () => {
   const { folder } = agentOn(lab);
   const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me" };
-  const turn = (bytes: Buffer) => Buffer.from(bytes.map((byte) => byte ^ 85));
+  const turn = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 85));
+  const sealing = createSealing({
+    encryptString: (text) => turn(Buffer.from(text)),
+    decryptString: (sealed) => turn(sealed).toString(),
+  });
   const evicted = vi.fn();
-  const sealed = new BackupStore(join(folder, "sealed"), { seal: turn, unseal: turn });
-  const id = sealed.save({ host, file: "/a/.env", content: "A=hunter22" });
+  const sealed = new BackupStore(join(folder, "sealed"), sealing);
+  const id = await sealed.save({ host, file: "/a/.env", content: "A=hunter22" });
   const onDisk = () => readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
   const inClear = () => onDisk().filter((path) => statSync(path).isFile() && readFileSync(path).includes("hunter22"));
   expect(inClear()).toEqual([]);
-  expect(new BackupStore(join(folder, "sealed"), { unseal: turn }).get(id)?.bytes?.toString()).toBe("A=hunter22");
+  expect(new BackupStore(join(folder, "sealed"), sealing).get(id)?.bytes?.toString()).toBe("A=hunter22");
   expect(new BackupStore(join(folder, "sealed")).get(id)).toMatchObject({ unreadable: true, bytes: null });
 
   // Without a way to seal, a secret lasts as long as the run.
   const open = new BackupStore(join(folder, "open"));
-  const secret = open.save({ host, file: "/a/.env", content: "A=hunter22" });
+  const secret = await open.save({ host, file: "/a/.env", content: "A=hunter22" });
   expect([open.get(secret)?.bytes?.toString(), inClear()]).toEqual(["A=hunter22", []]);
   expect(new BackupStore(join(folder, "open")).get(secret)?.unreadable).toBe(true);
 
   const full = new BackupStore(join(folder, "sealed"), { onEvict: evicted });
-  for (let count = 0; count < 3; count++) full.save({ host, file: "/a/b", content: Buffer.alloc(101 * 1_024 * 1_024) });
+  for (let count = 0; count < 3; count++) await full.save({ host, file: "/a/b", content: Buffer.alloc(101 * 1_024 * 1_024) });
   expect([full.get(id), evicted.mock.calls]).toEqual([null, [[2]]]);
 });

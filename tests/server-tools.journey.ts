@@ -1,6 +1,6 @@
-import { chownSync, existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { chownSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { runToolCall } from "../app/tools/call-context.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "./server-lab.ts";
@@ -94,7 +94,8 @@ test("files are read in pages, with names in them and no secrets", async () => {
   add("words");
   const read = async (path: string, more: object = {}) => (await call("read", { host: "words", path, ...more })).text;
   // What an account's start-up files print belongs to no file.
-  put(".bashrc", "echo hello; echo oops >&2\n");
+  const noisy = put(".bashrc", "echo hello; echo oops >&2\n");
+  onTestFinished(() => rmSync(noisy));
   put("app/.env", "DB_PASSWORD=hunter22\nDEBUG=yes\n");
   put("app/database.yml", "password: hunter22\nurl: postgres://me:hunter22@db/x\nhost: db\n");
   put("key", `-----BEGIN OPENSSH PRIVATE KEY-----\n${"hunter22\n".repeat(9)}-----END OPENSSH PRIVATE KEY-----\nrest\n`);
@@ -166,7 +167,7 @@ test("a server that asks first lets the agent work in approved folders alone", a
   person.mockResolvedValueOnce("no");
   expect((await call("read", { ...on, path: `${home}/other/.env` })).text).toContain("did not allow reading .env");
   person.mockResolvedValueOnce("no");
-  expect((await call("exec", { ...on, command: "touch made" })).text).toContain("did not allow this command");
+  expect((await call("exec", { ...on, command: "cp index.php made" })).text).toContain("did not allow this command");
   expect(existsSync(join(home, "shop/made"))).toBe(false);
   expect(person.mock.calls.map(([{ kind }]) => kind)).toEqual(["folder", "folder", "file", "command"]);
   expect(records().map(({ kind, decision }) => `${kind} ${decision}`)).toEqual([
@@ -175,4 +176,90 @@ test("a server that asks first lets the agent work in approved folders alone", a
     "read refused",
     "exec refused",
   ]);
+});
+
+test("a command that only looks runs unasked, unless a link or a name leads it elsewhere", async () => {
+  const { call, add, person, records } = agentOn(lab);
+  const root = join(lab.home("words"), "policy");
+  add("words", { askBeforeChanges: true, defaultDir: root });
+  put("policy/a.txt", "hello\n");
+  put("policy/.env", "A=1\n");
+  put("policy/-la", "");
+  symlinkSync("/etc/passwd", join(root, "b.txt"));
+  person.mockResolvedValue("no");
+  const exec = async (command: string) => (await call("exec", { host: "words", command })).text;
+  expect(await exec("cat a.txt && ls | wc -l")).toContain("--- stdout ---\nhello\n3\n");
+  expect(person).not.toHaveBeenCalled();
+  for (const command of ["cat b.txt", "cat *.txt", "cat .env", "ls *"]) await exec(command);
+  const reasons = person.mock.calls.map(([question]) => "reason" in question && question.reason);
+  expect(reasons).toEqual([
+    expect.stringContaining("(to /etc/passwd), through a link"),
+    expect.stringContaining("(to /etc/passwd), through a link"),
+    ".env looks like a secret (keys, passwords, .env).",
+    "It names -la, which a command may take for an option.",
+  ]);
+  expect(await exec("sudo ls")).toMatch(/^Velmo Code may never run this\. \(rule: sudo \*\) Do not try another way round it\.$/);
+  expect(records()[0]).toMatchObject({ decision: "allowed", decidedBy: "rule" });
+  expect(records().at(-1)).toMatchObject({ decision: "deny", decidedBy: "rule" });
+
+  // A yes that comes after the agent gave up starts nothing.
+  const stop = new AbortController();
+  person.mockImplementationOnce(async () => {
+    stop.abort();
+    return "yes";
+  });
+  await runToolCall(stop.signal, () => exec("cp a.txt c.txt"));
+  expect(existsSync(join(root, "c.txt"))).toBe(false);
+});
+
+test("git commits without secrets, and pushes the branch that the person agreed to", async () => {
+  const { call, add, person, opened, records } = agentOn(lab);
+  const home = lab.home("words");
+  add("words", { name: "open" });
+  const run = async (command: string) => (await call("exec", { host: "open", command })).text;
+  await run(`cd && git init -q --bare origin.git && git init -q -b main repo && cd repo &&
+git config user.name Ada && git config user.email ada@example.com && git remote add origin ../origin.git &&
+echo one > a.txt && git add . && git commit -qm one && git push -q -u origin main &&
+printf '#!/bin/sh\\ntouch ../hooked' > .git/hooks/pre-commit && chmod +x .git/hooks/pre-commit`);
+  add("words", { name: "shop", username: "words", host: "localhost", askBeforeChanges: true, defaultDir: `${home}/repo` });
+  const git = async (operation: string, more: object = {}) => call("git", { host: "shop", operation, ...more });
+
+  expect((await git("push")).text).toContain("main is a protected branch");
+  expect((await git("branch", { name: "-x" })).text).toContain("Give a branch name");
+  expect((await git("branch", { name: "new/page" })).text).toContain("Switched to a new branch 'new/page'");
+  expect((await git("commit", { message: "Nothing" })).text).toBe("Nothing to commit: the working tree is clean.");
+  expect((await git("commit", { message: " " })).text).toBe("Give a commit message.");
+
+  await run("cd repo; echo A=1 > .env; echo 'k.txt -diff' > .gitattributes; echo '-----BEGIN RSA PRIVATE KEY-----' > k.txt");
+  expect((await git("commit", { message: "All" })).text).toBe(
+    "Nothing was committed: .env: file name looks like a secrets file; k.txt: contains what looks like an API key or private key. Remove the secret (or add the file to .gitignore) first.",
+  );
+  expect(await run("git -C repo diff --cached --name-only")).toContain("(no output)");
+  await run("cd repo; rm .env k.txt; head -c 4000001 /dev/zero | tr '\\0' a > big.txt");
+  expect((await git("commit", { message: "All" })).text).toContain("too large for Velmo to check for secrets (over 4 MB)");
+  await run("cd repo; rm big.txt; echo two > 'b ü.txt'");
+  expect((await git("commit", { message: "Add 'b'\n\nIt's new." })).text).toMatch(/^Committed 2 files:\n.*Add 'b'/s);
+  expect(existsSync(join(home, "hooked"))).toBe(false);
+
+  await run("git -C repo remote set-url --push origin https://ada:hunter22@git.example/shop.git");
+  person.mockResolvedValueOnce("no");
+  expect((await git("push")).text).toBe("The user did not allow the push. Do not push another way.");
+  expect(person.mock.calls.at(-1)![0]).toMatchObject({ reason: "Push branch new/page to https://git.example/shop.git?" });
+  await run("git -C repo remote set-url --push origin ../origin.git");
+  expect((await git("push")).isError).toBe(false);
+  expect(await run("git -C origin.git branch")).toMatch(/stdout ---\n..main\n {2}new\/page\n$/);
+
+  await run("git -C repo remote set-url origin git@github.com:ada/shop.git");
+  const page = await git("pull_request", { title: "A new page", body: "What changed" });
+  expect(page.text).toMatch(/^GitHub’s pull request page for new\/page → main is open.*What changed$/s);
+  expect(opened).toEqual(["https://github.com/ada/shop/compare/main...new%2Fpage?expand=1&title=A+new+page"]);
+  await run("git -C repo checkout -q --detach");
+  expect((await git("push")).text).toBe('Not on a branch: create one with operation "branch" first.');
+  expect(records().at(-2)).toMatchObject({ kind: "git", command: "pull request page new/page -> main", decidedBy: "user" });
+
+  // Where nothing is asked, nothing of this asks.
+  const asked = person.mock.calls.length;
+  await call("git", { host: "open", cwd: `${home}/repo`, operation: "switch", name: "main" });
+  expect((await call("git", { host: "open", cwd: `${home}/repo`, operation: "log" })).text).toContain("one");
+  expect(person.mock.calls.length).toBe(asked);
 });

@@ -3,7 +3,7 @@ import { isUtf8 } from "node:buffer";
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { writeFileAtomic } from "../common/atomic-write.ts";
+import { replaceFile } from "../common/atomic-write.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
 import { looksSecret } from "../common/looks-secret.ts";
@@ -49,7 +49,7 @@ export type Change = {
 };
 type Options = {
   /** Makes bytes unreadable for everybody but this user. */
-  seal?: (bytes: Buffer) => Buffer;
+  seal?: (bytes: Buffer) => Promise<Buffer>;
   unseal?: (sealed: Buffer) => Buffer;
   /** Told how many of the oldest copies made room. */
   onEvict?: (count: number) => void;
@@ -75,11 +75,11 @@ export class BackupStore {
   }
 
   /** Keeps a copy and gives its id. It fails when the copy can't be written: then nothing may be changed. */
-  save({ host, file, content, afterHash = null, kind = "write", mode = null, owner = null }: Change): string {
+  async save({ host, file, content, afterHash = null, kind = "write", mode = null, owner = null }: Change): Promise<string> {
     const id = randomUUID();
     mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     const bytes = content === null ? null : Buffer.from(content);
-    const sealed = bytes !== null && this.#keep(id, file, bytes);
+    const sealed = bytes !== null && (await this.#keep(id, file, bytes));
     const entry: Backup = {
       id,
       at: new Date().toISOString(),
@@ -145,15 +145,15 @@ export class BackupStore {
   #file = (id: string) => join(this.#folder, `${id}.bak`);
 
   /** Gives whether the copy is sealed. */
-  #keep(id: string, file: string, bytes: Buffer): boolean {
+  async #keep(id: string, file: string, bytes: Buffer): Promise<boolean> {
     let sealed: Buffer | undefined;
     try {
-      sealed = this.#options.seal?.(bytes);
+      sealed = await this.#options.seal?.(bytes);
     } catch (error) {
       console.warn("[velmo] a copy could not be sealed:", (error as Error).message);
     }
     if (!sealed && looksSecret(file, isText(bytes) ? bytes.toString("utf8") : null)) this.#inMemory.set(id, bytes);
-    else writeFileAtomic(this.#file(id), sealed ?? bytes);
+    else await replaceFile(this.#file(id), sealed ?? bytes);
     return Boolean(sealed);
   }
 

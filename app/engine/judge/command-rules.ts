@@ -13,7 +13,7 @@ export type Used = {
 };
 
 type Operands = readonly string[];
-type Rule = {
+export type CommandRule = {
   /** Options of one letter, which may be joined. */
   flags?: string;
   /** Options of one letter that take a value: the rest of the word, or the next one. */
@@ -31,11 +31,11 @@ const each =
 const none = () => [];
 const reads = each("read");
 const lists = (operands: Operands) => each("list")(operands.length ? operands : ["."]);
-const oneOf = (names: string, rule: Rule) => names.split(" ").map((name) => [name, rule] as const);
+const oneOf = (names: string, rule: CommandRule) => names.split(" ").map((name) => [name, rule] as const);
 
 /** The first word is a program of the tool's own; it must be one that can only print. */
 const scripted =
-  (script: RegExp): Rule["files"] =>
+  (script: RegExp): CommandRule["files"] =>
   (operands, options) => {
     const [own = "", ...files] = options.has("e") ? [options.get("e")!, ...operands] : operands;
     return script.test(own) ? reads(files) : null;
@@ -65,7 +65,7 @@ const AWK = /^\{\s*print(?:\s+\$(?:\d+|NF)(?:\s*,\s*\$(?:\d+|NF))*)?\s*\}$/;
 const JQ_STEP = String.raw`(?:(?:\.(?:[A-Za-z_]\w*|"[^"\\]*")?(?:\[(?:\d+|"[^"\\]*")?\])*)+|keys|length|type)`;
 const JQ = new RegExp(String.raw`^${JQ_STEP}(?:\s*\|\s*${JQ_STEP})*$`);
 
-const RULES = new Map<string, Rule>([
+const RULES = new Map<string, CommandRule>([
   ...oneOf("true false pwd basename dirname seq", { files: none }),
   ...oneOf("printf tr", { flags: "cds", files: none }),
   ...oneOf("which type", { flags: "a", files: none }),
@@ -124,19 +124,22 @@ function found(words: Operands): Used[] | null {
 /** Programs that only tell their version, whatever the folder says. */
 const VERSIONS = /^(?:node|npm|python3?|git|java|ruby|php|gcc|make) (?:--version|-v|-V|-version)$/;
 
-/** The files that a command uses; null when it has to be asked about. Git is judged on its own. */
-export function filesUsedBy(words: readonly string[]): Used[] | null {
+/**
+ * The files that a command uses; null when it has to be asked about. Git is judged on its own. `more`: what may be run besides where
+ * the command is for.
+ */
+export function filesUsedBy(words: readonly string[], more?: ReadonlyMap<string, CommandRule>): Used[] | null {
   const [name = "", ...rest] = words;
   if (VERSIONS.test(words.join(" "))) return [];
   if (name === "echo") return [];
   if (name === "find") return found(rest);
-  const rule = RULES.get(name);
+  const rule = RULES.get(name) ?? more?.get(name);
   if (!rule) return null;
   const read = readOptions(rest, rule);
   return read && rule.files(name === "[" ? read.operands.slice(0, -1) : read.operands, read.options);
 }
 
-function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Rule) {
+function readOptions(words: Operands, { flags = "", takes = "", long = "" }: CommandRule) {
   const known = long.split(" ");
   const options = new Map<string, string>();
   const take = (option: string, value: string) =>

@@ -35,18 +35,19 @@ export const GIT_LIMITS = {
   GIT_TERMINAL_PROMPT: "0",
 };
 
+/** What a Git command that only looks is about: commits, branches and paths. Null for every other command. */
+export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string[] | null {
+  const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
+  const operands = rest.filter((word) => !word.startsWith("-"));
+  const known = (word: string) => word === "--" || !word.startsWith("-") || options?.includes(word) || WITH_VALUE.test(word);
+  return options && rest.every(known) && !(verb === "branch" && operands.length) ? operands : null;
+}
+
 /** Whether a Git command only shows what the agent may see. */
 export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
-  const [, verb = "", ...rest] = words;
-  const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
-  if (!options || !isPlainRepository(cwd, places.root)) return false;
-  const operands: string[] = [];
-  for (const word of rest) {
-    if (word === "--") continue;
-    if (!word.startsWith("-")) operands.push(word);
-    else if (!options.includes(word) && !WITH_VALUE.test(word)) return false;
-  }
-  if (verb === "branch") return !operands.length;
+  const [, verb] = words;
+  const operands = lookedAtByGit(words);
+  if (!operands || !isPlainRepository(cwd, places.root)) return false;
   for (const word of operands) {
     // `HEAD:path` names a file of the past.
     const path = word.replace(/^[^:]*:/, "");

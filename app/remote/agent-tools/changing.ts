@@ -55,7 +55,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
     if (refused) return refused;
 
     const afterHash = sha256(after);
-    const backupId = backups.save({ host, file, content: before?.text ?? null, afterHash });
+    const backupId = await backups.save({ host, file, content: before?.text ?? null, afterHash });
     const about = { kind: "write", host, file, decision: "allowed", decidedBy: guarded ? "user" : "open" };
     const written = await (await filesOf(session)).writeFile(session, file, after, { expect: before?.hash ?? null });
     if (!written.ok) {

@@ -52,12 +52,12 @@ export function createDelete({ ask, backups, clean, homeOf, report, sees, target
   /** Copies one thing; a sentence when that can't be done. */
   async function copy({ host, workspace, session }: Target, { type, mode, link, path }: TreeEntry): Promise<Copy | string> {
     const keep = (change: Omit<Change, "host" | "file">) => backups.save({ host, file: path, ...change });
-    if (type === "l") return { type, was: link, path, backupId: keep({ kind: "delete-link", content: link }) };
-    if (type === "d") return { type, was: "", path, backupId: keep({ kind: "delete-dir", content: "", mode }) };
+    if (type === "l") return { type, was: link, path, backupId: await keep({ kind: "delete-link", content: link }) };
+    if (type === "d") return { type, was: "", path, backupId: await keep({ kind: "delete-dir", content: "", mode }) };
     const read = await (await filesOf(session)).readBytes(session, path);
     if (read.ok) {
       const { bytes: content, hash, mode, owner } = read;
-      return { type: "f", was: hash, path, backupId: keep({ kind: "delete", content, mode, owner }) };
+      return { type: "f", was: hash, path, backupId: await keep({ kind: "delete", content, mode, owner }) };
     }
     if (read.tooLarge) return `${read.error} Nothing was deleted; tell the user.`;
     return `Could not copy ${relativeTo(workspace, path)} first, so nothing was deleted: ${read.error}`;

@@ -1,4 +1,5 @@
 /** The tool that runs a command on a server. */
+import type { Result } from "../../bridge/records.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
 import type { RunResult } from "../ssh-session.ts";
 import {
@@ -13,10 +14,10 @@ import {
   textKind,
   UNTRUSTED,
 } from "./answers.ts";
-import type { ServerAccess } from "./server-access.ts";
+import { confirmPaths } from "./command-paths.ts";
+import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
+import type { Place, ServerAccess } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
-
-const ASKS_FIRST = "This server is set to ask you before anything is done on it.";
 
 function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, seconds: number): string {
   if (stopped) {
@@ -38,7 +39,19 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
   return parts.filter(Boolean).join("\n") || "(no output)";
 }
 
-export function createExec({ ask, activity, clean, connections, report, place }: ServerAccess) {
+export function createExec({ ask, activity, clean, connections, report, place, reach }: ServerAccess) {
+  /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
+  async function decide({ host, ...place }: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
+    if (!host.askBeforeChanges) return { ok: true, action: "open" };
+    const { workspace = "", cwd = "" } = place as { workspace: string; cwd: string };
+    const decision = decideRemoteCommand(command, { workspace, cwd });
+    if (decision.action !== "allow") return { ok: true, ...decision };
+    const reached = await reach(host);
+    if (!reached.ok) return reached;
+    const confirmed = (await hasShell(reached.session)) ? await confirmPaths(reached.session, workspace, decision.check) : null;
+    return confirmed?.ok === false ? { ok: true, action: "ask", reason: confirmed.error } : { ok: true, ...decision };
+  }
+
   return async function exec(args: ToolArgs): Promise<Answer> {
     const found = await place(args);
     if (!found.ok) return fail(found.error);
@@ -49,12 +62,21 @@ export function createExec({ ask, activity, clean, connections, report, place }:
     if (!command.trim()) return fail("There is no command to run.");
 
     const about = { kind: "exec", host, cwd, command };
-    const decidedBy = host.askBeforeChanges ? "user" : "open";
-    if (host.askBeforeChanges) {
-      const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason: ASKS_FIRST })) === "yes";
+    const decision = await decide(found, command);
+    if (!decision.ok) return fail(decision.error);
+    let decidedBy = decision.action === "open" ? "open" : "rule";
+    if (decision.action === "deny") {
+      const { reason } = decision;
+      report({ ...about, decision: "deny", decidedBy, reason });
+      return fail(`${reason} Do not try another way round it.`);
+    }
+    if (decision.action === "ask") {
+      const { reason } = decision;
+      decidedBy = "user";
+      const yes = (await ask({ kind: "command", host, cwd: cwd ?? "", command, reason })) === "yes";
       // Nobody waits any more for what a late yes would start.
       if (!yes || callStopped()) {
-        report({ ...about, decision: "refused", decidedBy, reason: ASKS_FIRST });
+        report({ ...about, decision: "refused", decidedBy, reason });
         return fail(`The user did not allow this command on ${host.name}. Do not retry it; carry on without it or ask them.`);
       }
     }

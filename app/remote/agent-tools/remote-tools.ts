@@ -4,13 +4,20 @@ import { createChangingTools } from "./changing.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
 import { createDelete } from "./deleting.ts";
 import { createExec } from "./exec.ts";
+import { createGitTool } from "./git-tool.ts";
 import { createHostsTool } from "./hosts-tool.ts";
 import { createLookingTools } from "./looking.ts";
 import { createPreviewTools } from "./preview-tools.ts";
 import { type Collaborators, createServerAccess } from "./server-access.ts";
 import { createUndo } from "./undo.ts";
 
-export function createRemoteTools({ sshConfig, ...collaborators }: Collaborators & { sshConfig: ReadSshConfig }) {
+type More = {
+  sshConfig: ReadSshConfig;
+  /** Opens a page of GitHub in the person's browser. */
+  openUrl: (url: string) => void;
+};
+
+export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Collaborators & More) {
   const access = createServerAccess(collaborators);
   const tools = new Map<string, (args: ToolArgs) => Promise<Answer>>(
     Object.entries({
@@ -21,13 +28,13 @@ export function createRemoteTools({ sshConfig, ...collaborators }: Collaborators
       ...createLookingTools(access),
       ...createChangingTools(access),
       delete: createDelete(access),
+      git: createGitTool({ ...access, openUrl }),
     }),
   );
 
   return {
     /** Puts a file back as it was before one of the agent's changes. */
     undo: createUndo(access),
-    names: [...tools.keys()],
     call: async (name: string, args: ToolArgs = {}): Promise<Answer> => tools.get(name)?.(args) ?? fail(`Unknown tool ${name}.`),
   };
 }

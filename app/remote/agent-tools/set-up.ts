@@ -4,6 +4,7 @@ import { app, safeStorage } from "electron";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { BackupStore } from "../change-backups.ts";
+import { createSealing } from "../sealing.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import { REMOTE_TOOLS } from "./tool-table.ts";
@@ -22,16 +23,13 @@ function canSeal() {
 }
 
 export function setUpServerTools({ engine, servers, activity }: Collaborators) {
-  const { store, audit, askAboutRemote, sessions, context, sshConfig } = servers;
+  const { store, audit, askAboutRemote, sessions, context, sshConfig, openPullRequestPage: openUrl } = servers;
   const backups = new BackupStore(join(app.getPath("userData"), "remote-backups"), {
-    ...(canSeal() && {
-      seal: (bytes: Buffer) => safeStorage.encryptString(bytes.toString("base64")),
-      unseal: (sealed: Buffer) => Buffer.from(safeStorage.decryptString(sealed), "base64"),
-    }),
+    ...(canSeal() && createSealing(safeStorage)),
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const ask = askAboutRemote;
-  const tools = createRemoteTools({ store, audit, ask, connections: sessions, context, backups, activity, sshConfig });
+  const tools = createRemoteTools({ store, audit, ask, connections: sessions, context, backups, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",
@@ -40,7 +38,7 @@ export function setUpServerTools({ engine, servers, activity }: Collaborators) {
       name: "velmo-remote",
       title: "Velmo servers (SSH)",
       version: app.getVersion(),
-      tools: REMOTE_TOOLS.filter(({ name }) => tools.names.includes(name)),
+      tools: REMOTE_TOOLS,
       call: tools.call,
     },
   });

@@ -1,0 +1,129 @@
+/** Git in a folder on a server, with arguments of the shell's own. Hooks never run, since the agent may have written them. */
+import type { Result } from "../../bridge/records.ts";
+import { looksSecret } from "../../common/looks-secret.ts";
+import { currentSignal } from "../../tools/call-context.ts";
+import { refuse } from "./file-results.ts";
+import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
+
+const MAX_CHECKED_DIFF = 4_000_000;
+const MOST_OUTPUT = 400_000;
+/** Branches that a site or other people live on. */
+export const PROTECTED_BRANCH = /^(?:main|master|trunk|production|prod|live|(?:release|deploy)(?:[/-].*)?)$/is;
+const GITHUB =
+  /^(?:https:\/\/(?:[^@/]+@)?github\.com\/|git@github\.com:|ssh:\/\/git@github\.com\/)([\w.-]+)\/([\w.-]+?)(?:\.git)?\/?$/;
+
+type GitOptions = { input?: string; timeoutMs?: number; maxBytes?: number };
+
+/** A folder of null is the account's home. */
+export function git(session: Account, cwd: string | null, args: readonly string[], options: GitOptions = {}): Promise<ScriptRun> {
+  const script = `cd -- "$1" || exit 1
+shift
+GIT_TERMINAL_PROMPT=0 exec git -c core.hooksPath=/dev/null "$@"`;
+  const limits = { timeoutMs: 120_000, maxBytes: MOST_OUTPUT, signal: currentSignal(), ...options };
+  return runScript(session, script, [cwd ?? ".", ...args], limits);
+}
+
+/** Both ends by name, so that no setting of the repository sends it elsewhere. */
+export const pushRefspec = (branch: string) => `refs/heads/${branch}:refs/heads/${branch}`;
+
+/** A name that is one in every command and address. */
+export const validBranchName = (name: unknown): name is string =>
+  typeof name === "string" && /^[A-Za-z\d][\w./-]{0,99}$/.test(name) && !/\.\.|\/\/|(?:\/|\.lock|\.)$/.test(name);
+
+async function answer(session: Account, cwd: string | null, ...args: string[]): Promise<string | null> {
+  const { code, text } = await git(session, cwd, args);
+  return code === 0 ? text.trim() : null;
+}
+
+/** The branch that the folder is on; null on none. */
+export async function currentBranch(session: Account, cwd: string | null): Promise<string | null> {
+  const name = await answer(session, cwd, "rev-parse", "--abbrev-ref", "HEAD");
+  return name === "HEAD" ? null : name;
+}
+
+export async function defaultBranch(session: Account, cwd: string | null): Promise<string> {
+  const name = await answer(session, cwd, "symbolic-ref", "--short", "refs/remotes/origin/HEAD");
+  return name?.startsWith("origin/") ? name.slice("origin/".length) : "main";
+}
+
+export const originUrl = (session: Account, cwd: string | null) => answer(session, cwd, "remote", "get-url", "origin");
+
+/** Where a push really goes, which may be several places, and others than what is fetched from. */
+export async function pushAddresses(session: Account, cwd: string | null): Promise<string> {
+  const addresses = await answer(session, cwd, "remote", "get-url", "--push", "--all", "origin");
+  const plain = (addresses ?? "").split("\n").map((address) => address.replace(/^(https?:\/\/)[^@/\s]+@/i, "$1"));
+  return plain.filter(Boolean).join(" and ") || "origin";
+}
+
+/** The page on which the person opens a pull request themselves; null when the repository isn't on GitHub. */
+export function githubCompareUrl(remote: string | null, base: string, head: string, title: string): string | null {
+  const [, owner, repository] = GITHUB.exec(remote?.trim() ?? "") ?? [];
+  if (!owner) return null;
+  const query = new URLSearchParams({ expand: "1", ...(title && { title }) });
+  const ends = `${encodeURIComponent(base)}...${encodeURIComponent(head)}`;
+  return `https://github.com/${owner}/${repository}/compare/${ends}?${query}`;
+}
+
+const names = (list: string) => list.split("\0").filter(Boolean);
+const isWhole = ({ code, whole }: ScriptRun) => code === 0 && whole;
+
+/** Stages everything and names the files. */
+export async function stageAll(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
+  const added = await git(session, cwd, ["add", "-A"]);
+  if (added.code !== 0) return refuse(added.error || "git add failed.");
+  const staged = await git(session, cwd, ["diff", "--cached", "--name-only", "-z"]);
+  if (!isWhole(staged)) return refuse("The staged files could not be listed, so nothing was committed.");
+  return { ok: true, files: names(staged.text) };
+}
+
+/** The same, unless what would be committed looks like a secret or can't be looked through: then nothing stays staged. */
+export async function stageChecked(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
+  const undo = async (why: string) => {
+    const reset = await git(session, cwd, ["reset", "-q"]);
+    return refuse(`Nothing was committed: ${why}${reset.code === 0 ? "" : " (What was staged could not be unstaged.)"}`);
+  };
+  const added = await git(session, cwd, ["add", "-A"]);
+  if (added.code !== 0) return refuse(added.error || "git add failed.");
+  const staged = await git(session, cwd, ["diff", "--cached", "--name-only", "-z"]);
+  if (!isWhole(staged)) return undo("Velmo could not list the staged files to check them for secrets.");
+  const files = names(staged.text);
+  if (!files.length) return { ok: true, files };
+  // Whatever the repository says about its files, their lines are shown as they would be committed.
+  const asked = "diff --cached --text --no-color --no-ext-diff --no-textconv -U0 --src-prefix=a/ --dst-prefix=b/".split(" ");
+  const diff = await git(session, cwd, ["-c", "core.quotePath=false", ...asked], { maxBytes: MAX_CHECKED_DIFF });
+  if (!isWhole(diff)) {
+    return undo(
+      `the changes are too large for Velmo to check for secrets (over ${MAX_CHECKED_DIFF / 1e6} MB). Commit them in smaller pieces, or ask the user to commit them.`,
+    );
+  }
+  const hits = findSecrets(files, diff.text);
+  if (!hits.length) return { ok: true, files };
+  return undo(`${hits.join("; ")}. Remove the secret (or add the file to .gitignore) first.`);
+}
+
+function findSecrets(files: readonly string[], diff: string): string[] {
+  const hits = new Map<string, string>();
+  const note = (file: string, why: string | null) => why && !hits.has(file) && hits.set(file, `${file}: ${why}`);
+  for (const file of files) note(file, looksSecret(file));
+  for (const section of diff.split(/^diff --git /m).slice(1)) {
+    const lines = section.split("\n");
+    const hunk = lines.findIndex((line) => line.startsWith("@@"));
+    if (hunk < 0) continue;
+    const header = lines.slice(0, hunk).find((line) => line.startsWith("+++ ")) ?? "";
+    const added = lines.slice(hunk).filter((line) => line.startsWith("+"));
+    const text = added.map((line) => line.slice(1)).join("\n");
+    note(diffHeaderPath(header.slice(4)), looksSecret("", text));
+  }
+  return [...hits.values()];
+}
+
+/** The path that a diff's header names. */
+export function diffHeaderPath(header: string): string {
+  const path = header.replace(/\t$/, "");
+  const quoted = /^"(.*)"$/s.exec(path)?.[1];
+  const letters: Record<string, string> = { t: "\t", n: "\n" };
+  const plain = quoted?.replace(/\\([0-7]{3}|.)/gs, (_all, code: string) =>
+    code.length === 3 ? String.fromCharCode(Number.parseInt(code, 8)) : (letters[code] ?? code),
+  );
+  return (plain ?? path).replace(/^b\//, "") || "?";
+}

@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { decideRemoteCommand } from "./remote-policy.ts";
+
+const place = { workspace: "/srv/shop", cwd: "/srv/shop" };
+const decide = (command: string) => decideRemoteCommand(command, place);
+
+test.each([
+  "ls -la",
+  "ls *.php | head -n 5 2>/dev/null",
+  "cat src/a.js /srv/shop/b.js 2>&1",
+  "cd src && grep -rn 'a|b' . && cat ../index.php",
+  'grep -E "reboot|shutdown" app.log',
+  "sed -n 1,80p index.php",
+  "find . -name '*.php' -type f | wc -l",
+  "git status --short && git log --oneline -n 5",
+  "ps aux | sort -rnk 3 | head",
+  "ps -ef",
+  "df -h; free -m; uptime",
+  "systemctl status nginx --no-pager",
+  "journalctl -u nginx -n 50 --no-pager",
+  "php -v",
+  "node --version",
+  "mkdir -p new/folder && touch new/folder/a",
+])("%s looks, and runs", (command) => expect(decide(command).action).toBe("allow"));
+
+test.each([
+  ["npm test", "It runs code from the project"],
+  ["make", "It runs code from the project"],
+  ["npm install left-pad", "It matches a rule that always asks. (rule: npm install ?*)"],
+  ["git commit -m x", "skips Velmo’s secret check"],
+  ["cat $HOME/x", "It uses a $variable"],
+  ['cat "it\'s $HOME"', "It uses a $variable"],
+  ["ls `pwd`", "It uses a $variable"],
+  ["ls > out", "through a redirect (ls)"],
+  ["cat < in", "through a redirect (cat)"],
+  ["cat /etc/passwd", "It refers to /etc/passwd, outside the approved folder"],
+  ["cat src/../../x", "outside the approved folder"],
+  ["ls /srv/shop2", "outside the approved folder"],
+  ["ls .*", "outside the approved folder"],
+  ["cat .git/config", "It touches .git/config"],
+  ["ps axe", "ps with the e option"],
+  ["lsof -i", "“lsof -i” is not on the list"],
+  ["cp a.php b.php", "not on the list"],
+  ["uniq a b", "not on the list"],
+  ["sort -uo index.php a", "not on the list"],
+  ["grep -R x .", "not on the list"],
+  ["find . -de\\lete", "rule: find *-delete*"],
+  ["find . -ex''ec rm {} +", "rule: find *-exec*"],
+  ["touch ./-delete; find . *", "outside the approved folder"],
+  ["find . -delet?", "not on the list"],
+  ["printf -v PATH ./bin; ls", "not on the list"],
+  ["journalctl --vacuum-files=1", "not on the list"],
+  ["git init --template=x", "not on the list"],
+  ["ls (./x.sh)", "written in a way that Velmo cannot follow"],
+  ["ls *(e:./x.sh:)", "written in a way that Velmo cannot follow"],
+  ["cat 'a", "written in a way that Velmo cannot follow"],
+  // Where it can't be entered, the rest would run in the folder above.
+  ["cd src; cat ../../x", "not on the list"],
+  ["cd src && ls\ncat ../x", "not on the list"],
+  ["ls | cd src && cat ../x", "not on the list"],
+  ["cd /etc && ls", "outside the approved folder"],
+])("%s is asked about", (command, reason) => {
+  expect(decide(command)).toEqual({ action: "ask", reason: expect.stringContaining(reason) });
+});
+
+test.each([
+  ["sudo ls", "(rule: sudo *)"],
+  ["ls\nsudo ls | cat", "(rule: sudo *)"],
+  ["echo $(su\\do ls)", "(rule: sudo *)"],
+  ['echo "`ssh other`"', "(rule: ssh *)"],
+  ["A=1 env ssh other", "(rule: ssh *)"],
+  ["git push origin x", "Velmo Code pushes only with its git tool"],
+  ["rm -rf $HOME", "(rule: rm -* $HOME)"],
+  ["  ", "There is no command to run."],
+  [`ls${" ".repeat(6_000)}; rm x`, "too long"],
+])("%s never runs", (command, reason) => {
+  expect(decide(command)).toEqual({ action: "deny", reason: expect.stringContaining(reason) });
+});
+
+test("a long command is judged quickly", () => {
+  const begin = performance.now();
+  for (const piece of ["A=1 ", "if ", "$(", "'\"", "`", "*", "a*;", "\\"]) decide(piece.repeat(6_000 / piece.length));
+  expect(performance.now() - begin).toBeLessThan(3_000);
+});

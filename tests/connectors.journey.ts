@@ -148,3 +148,42 @@ test("a model and a set-up agent are connections too", async () => {
   await dialog.waitFor({ state: "detached" });
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Velmo Pro"));
 });
+
+test("an automation begins with the scheduler, whose app runs in a frame that the person stays in charge of", async () => {
+  await go("/automations");
+  await button(/^Trigger/).click();
+  await button("Get started").click();
+  await until(async () =>
+    expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toMatch(/^Set this up as a .*GitHub repository,$/),
+  );
+  expect(await person.account.listAddableGatekeepers()).toEqual([]);
+
+  await go("/automations");
+  await page.getByRole("link", { name: "View scheduled tasks" }).click();
+  const frame = page.locator('iframe[title="Gatekeeper app"]');
+  const inside = page.frameLocator('iframe[title="Gatekeeper app"]');
+  await inside.getByText("Nothing is scheduled yet.").waitFor();
+  const scheme = () => inside.locator(":root").evaluate((root) => (root as HTMLElement).style.colorScheme);
+  expect(await scheme()).toBe("light");
+  await page.emulateMedia({ colorScheme: "dark" });
+  await until(async () => expect(await scheme()).toBe("dark"));
+  await page.emulateMedia({ colorScheme: "light" });
+
+  await inside.getByRole("button", { name: "Full window" }).click();
+  const isFull = async () => (await frame.boundingBox())!.width === (await page.evaluate(() => innerWidth));
+  await until(async () => expect(await isFull()).toBe(true));
+  await button("Exit full window").click();
+  await until(async () => expect(await isFull()).toBe(false));
+
+  // An app that starts itself anew is shut out.
+  const guest = (await frame.elementHandle().then((element) => element!.contentFrame()))!;
+  await guest.evaluate(() => location.reload());
+  await page.getByText("This app stopped working.").waitFor();
+  await button("Open it again").click();
+  await inside.getByRole("button", { name: "New task" }).click();
+  await until(async () =>
+    expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toMatch(/every day at 9 AM,$/),
+  );
+  await go("/gatekeepers/unknown");
+  await page.getByText("This app isn’t available on your account.").waitFor();
+});

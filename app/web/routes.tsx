@@ -30,7 +30,11 @@ const AgentsRoute = createRoute({
   validateSearch: search.agentsSearch,
   component: notYet("Agents"),
 });
-const AutomationsRoute = createRoute({ ...parent, path: "/automations", component: notYet("Automations") });
+const AutomationsRoute = createRoute({
+  ...parent,
+  path: "/automations",
+  component: lazy(() => import("./connectors/automations-page.tsx"), "AutomationsPage"),
+});
 const BlueprintsRoute = createRoute({ ...parent, path: "/blueprints", component: notYet("Templates") });
 const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
 const ContextRoute = createRoute({ ...parent, path: "/context", component: notYet("Context & Skills") });
@@ -78,7 +82,11 @@ const BrimloIdRoute = createRoute({
     throw redirect({ to: "/workspace/$id", params, search, hash: location.hash, replace: true });
   },
 });
-const GatekeepersAppIdRoute = createRoute({ ...parent, path: "/gatekeepers/$appId", component: notYet("Connector") });
+const GatekeepersAppIdRoute = createRoute({
+  ...parent,
+  path: "/gatekeepers/$appId",
+  component: lazy(() => import("./connectors/connector-app-page.tsx"), "ConnectorAppPage"),
+});
 const InviteTokenRoute = createRoute({
   ...parent,
   path: "/invite/$token",

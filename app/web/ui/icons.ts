@@ -20,6 +20,7 @@ export {
   Check,
   ChevronDown,
   ChevronRight,
+  ChevronsDown,
   ChevronUp,
   CircleAlert,
   CircleCheck,

@@ -1,0 +1,152 @@
+import { useNavigate, useParams } from "@tanstack/react-router";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { GATEKEEPER_FRAME_URL } from "../foundation/frame-documents.ts";
+import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useTheme } from "../foundation/theme-provider.tsx";
+import { PageHead } from "../studio/page-head.tsx";
+import { Button, Minimize2 } from "../ui/index.ts";
+import { type AppPage, AppSession, type Presented } from "./app-session.ts";
+
+/** The page of `/gatekeepers/$appId`: the app that a connected service brings along. */
+export function ConnectorAppPage() {
+  const { appId } = useParams({ from: "/gatekeepers/$appId" });
+  const title = useGatekeeperApps().find(({ id }) => id === appId)?.title ?? "App";
+  useDocumentTitle(title);
+  const [starts, setStarts] = useState(0);
+  return (
+    <div className="flex h-full flex-col">
+      <PageHead title={title} />
+      <LoadedApp key={`${appId} ${starts}`} appId={appId} onRestart={() => setStarts(starts + 1)} />
+    </div>
+  );
+}
+
+function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void }) {
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const [shown, setShown] = useState<{ page?: AppPage; number: number; message?: string }>({ number: 0 });
+  useEffect(() => {
+    let current = true;
+    let page: AppPage | null = null;
+    api.getGatekeeperApp(appId).then(
+      (answer) => {
+        if (!current) return answer?.[Symbol.dispose]();
+        page = answer;
+        setShown(({ number }) =>
+          answer ? { page: answer, number: number + 1 } : { number, message: "This app isn’t available on your account." },
+        );
+      },
+      (error) => {
+        if (!current) return;
+        console.error("Failed to load gatekeeper app:", error);
+        setShown(({ number }) => ({ number, message: String(error) }));
+      },
+    );
+    return () => {
+      current = false;
+      page?.[Symbol.dispose]();
+    };
+  }, [api, appId]);
+  const { page, number, message } = shown;
+  if (page) return <AppFrame key={number} api={api} page={page} onRestart={onRestart} />;
+  return (
+    <p role="status" className="m-auto p-6 text-small text-ink-soft">
+      {message ?? "Loading…"}
+    </p>
+  );
+}
+
+/** An app in its sandboxed frame. Give it a key for each page. */
+function AppFrame({ api, page, onRestart }: { api: AccountStub; page: AppPage; onRestart: () => void }) {
+  const navigate = useNavigate();
+  const { resolvedThemeMode } = useTheme();
+  const frame = useRef<HTMLIFrameElement>(null);
+  const [full, setFull] = useState(false);
+  const [closed, setClosed] = useState(false);
+  const now = useRef({ resolvedThemeMode, titles: createTitles(api) });
+  now.current.resolvedThemeMode = resolvedThemeMode;
+
+  const [session] = useState(
+    () =>
+      new AppSession(page, {
+        openWorkspace: ({ workspaceId: id, brimloId: w }) =>
+          void navigate({ to: "/workspace/$id", params: { id }, search: { w } }),
+        openPrompt: (prompt) => void navigate({ to: "/", search: { prompt } }),
+        titlesOf: (ids) => now.current.titles(ids),
+        themeMode: () => now.current.resolvedThemeMode,
+        present(next): Presented {
+          const before = frame.current?.getBoundingClientRect();
+          flushSync(() => setFull(next));
+          const after = frame.current?.getBoundingClientRect();
+          if (!before || !after) return { rect: null, willResize: false };
+          const { left, top, width, height } = before;
+          return {
+            rect: next ? { left, top, width, height } : null,
+            willResize: width !== after.width || height !== after.height,
+          };
+        },
+        closed: () => setClosed(true),
+      }),
+  );
+  // Before the frame can say anything.
+  useLayoutEffect(() => {
+    const receive = (event: MessageEvent) => session.receive(event, frame.current?.contentWindow);
+    window.addEventListener("message", receive);
+    return () => {
+      window.removeEventListener("message", receive);
+      // The frame goes with this view: nothing is left to show in another size.
+      queueMicrotask(() => session.close());
+    };
+  }, [session]);
+  useEffect(() => void session.setTheme(resolvedThemeMode), [session, resolvedThemeMode]);
+
+  if (closed) {
+    return (
+      <p role="alert" className="m-auto flex items-center gap-3 p-6 text-ink-soft">
+        This app stopped working. <Button onClick={onRestart}>Open it again</Button>
+      </p>
+    );
+  }
+  return (
+    // Over everything of the page, and under whatever the studio asks or tells.
+    <div className={full ? "fixed inset-0 z-900 bg-ground" : "min-h-0 flex-1"}>
+      <iframe
+        ref={frame}
+        src={GATEKEEPER_FRAME_URL}
+        title="Gatekeeper app"
+        sandbox="allow-scripts allow-modals"
+        allow="clipboard-write"
+        className="block size-full border-0 bg-transparent"
+        style={{ colorScheme: resolvedThemeMode }}
+      />
+      {full && (
+        <Button size="small" className="absolute right-4 bottom-4 bg-raised shadow-float" onClick={() => session.endPresenting()}>
+          <Minimize2 /> Exit full window
+        </Button>
+      )}
+    </div>
+  );
+}
+
+const TITLES_LAST = 10_000;
+/** Looks up workspaces' titles; several look-ups within ten seconds are one call. */
+function createTitles(api: AccountStub) {
+  let known: { at: number; titles: Promise<Map<unknown, string>> } | null = null;
+  return async (ids: readonly unknown[]): Promise<(string | null)[]> => {
+    if (!known || Date.now() - known.at >= TITLES_LAST) {
+      const asked = {
+        at: Date.now(),
+        titles: api.listBrimlos().then((list) => new Map<unknown, string>(list.map(({ id, title }) => [id, title]))),
+      };
+      known = asked;
+      asked.titles.catch(() => {
+        if (known === asked) known = null;
+      });
+    }
+    const titles = await known.titles;
+    return ids.map((id) => titles.get(id) ?? null);
+  };
+}

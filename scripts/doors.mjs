@@ -25,7 +25,7 @@ const HOUSES = {
   ],
   "app/web": [
     ["pages"],
-    ["task", "workspace", "connectors", "workspace-list"],
+    ["task", "workspace", "connectors", "workspace-list", "servers"],
     ["conversation"],
     ["studio"],
     ["public-pages"],

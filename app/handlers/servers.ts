@@ -4,7 +4,7 @@ import type { ShellServices } from "./services.ts";
 const MISSING = "Servers are not part of this version of Velmo yet.";
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
-export function registerServerIpc({ handleFromStudio }: Bridge, services: ShellServices) {
+export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio }: Bridge, services: ShellServices) {
   const missing = { ok: false as const, error: MISSING };
 
   handleFromStudio("remote:list", () => services.servers?.list() ?? []);
@@ -20,5 +20,35 @@ export function registerServerIpc({ handleFromStudio }: Bridge, services: ShellS
     "remote:set-settings",
     (_message, settings) => services.servers?.setSettings(settings) ?? { connectWithoutAsking: false },
   );
+
+  const watched = new WeakSet<object>();
+  handleFromStudio("remote:term-open", ({ sender, window }, { id, cols, rows }) => {
+    const terminals = services.servers?.terminals;
+    if (!terminals) return missing;
+    const owner = sender.id;
+    if (!watched.has(sender)) {
+      watched.add(sender);
+      const close = () => terminals.closeOwnedBy(owner);
+      sender.once("destroyed", close);
+      // Another document of the same page knows nothing of them.
+      sender.on("did-start-navigation", (event) => {
+        if (event.isMainFrame && !event.isSameDocument) close();
+      });
+    }
+    return terminals.start({
+      id,
+      cols,
+      rows,
+      owner,
+      onData: (terminal, data) => sendToStudio(window, "remote:term-data", { id: terminal, data }),
+      onExit: (terminal, reason) => sendToStudio(window, "remote:term-exit", { id: terminal, reason }),
+    });
+  });
+  onFromStudio("remote:term-input", ({ sender }, { id, data }) => services.servers?.terminals.write(id, sender.id, data));
+  onFromStudio("remote:term-resize", ({ sender }, { id, cols, rows }) =>
+    services.servers?.terminals.resize(id, sender.id, cols, rows),
+  );
+  onFromStudio("remote:term-close", ({ sender }, { id }) => services.servers?.terminals.close(id, sender.id));
+
   handleFromStudio("remote:save-key", (_message, { key, message }) => services.servers?.saveKey(key, message) ?? missing);
 }

@@ -21,6 +21,7 @@ import { ServerContext } from "./server-context.ts";
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
 import { createServerQuestions } from "./server-questions.ts";
 import { createServerSecrets } from "./server-secrets.ts";
+import { ServerTerminals } from "./server-terminals.ts";
 import { isGithubPage } from "./site-address.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
@@ -109,7 +110,10 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     passwordSaved: vault.has(server.id),
   });
 
+  const terminals = new ServerTerminals({ store, connections, audit, confirmProduction: confirmProductionTerminal });
+
   return {
+    terminals,
     /** For whoever works on the servers. */
     store,
     audit,
@@ -118,7 +122,6 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     context,
     sshConfig,
     askAboutRemote,
-    confirmProductionTerminal,
 
     /** For the agent, which may have made the address up: only GitHub's own pages open. */
     openPullRequestPage: (url: unknown) => void (isGithubPage(url) && openExternal(url)),
@@ -200,7 +203,10 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       });
     },
 
-    closeAll: () => made?.closeAll(),
+    closeAll() {
+      terminals.closeAll();
+      made?.closeAll();
+    },
   };
 }
 

@@ -55,7 +55,11 @@ const PrivacyRoute = createRoute({
 });
 const ProfileRoute = createRoute({ ...parent, path: "/profile", component: notYet("Settings") });
 const ProvidersRoute = createRoute({ ...parent, path: "/providers", component: notYet("AI providers") });
-const ServersRoute = createRoute({ ...parent, path: "/servers", component: notYet("Servers") });
+const ServersRoute = createRoute({
+  ...parent,
+  path: "/servers",
+  component: lazy(() => import("./servers/servers-page.tsx"), "ServersPage"),
+});
 const SignupRoute = createRoute({ ...parent, path: "/signup", component: lazy(signInRedirects, "ToSignup") });
 const TermsRoute = createRoute({
   ...parent,

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import { describeActivity, undoable } from "./describe-activity.ts";
+
+const host = { name: "web" };
+test.each([
+  [{ kind: "terminal", action: "reconnect", host }, "You were reconnected to your terminal on web"],
+  [
+    { kind: "write", decision: "allowed", decidedBy: "user", file: "/a", deleted: true, host },
+    "Velmo Code deleted /a on web — after you allowed it",
+  ],
+  [
+    { kind: "write", decision: "deny", how: "delete", file: "/a", host },
+    "Velmo Code wanted to delete /a on web — refused by a rule",
+  ],
+  [{ kind: "exec", decision: "allowed", command: "ls", exitCode: 0, host }, "Velmo Code on web: ls — ran, exit 0"],
+  [{ kind: "exec", decision: "refused", command: "rm a", host }, "Velmo Code on web: rm a — you said no"],
+  [{ kind: "git", decision: "allowed", command: "git pull", exitCode: 0, host }, "Velmo Code on web: git pull"],
+  [{ kind: "tunnel", decision: "refused" }, "You did not let Velmo Code open a tunnel to port ? on a server"],
+  [{ kind: "deploy", host }, "The staging copy was deployed to web"],
+])("%j is told as %j", (record, sentence) => expect(describeActivity(record)).toBe(sentence));
+
+test("a change is offered for undoing until it was undone", () => {
+  const [first, second] = [
+    { kind: "write", backupId: "1" },
+    { kind: "write", backupId: "2" },
+  ];
+  expect([...undoable([{ kind: "undo", backupId: "1" }, first, second, { kind: "write" }])]).toEqual([second]);
+});

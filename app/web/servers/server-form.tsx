@@ -1,0 +1,182 @@
+import { useState } from "react";
+import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { ServerView } from "../../bridge/records.ts";
+import { Button, Checkbox, Dialog, Field, SegmentedControl, Select, TextInput } from "../ui/index.ts";
+
+export const SERVER_ENVIRONMENT_LABELS = { dev: "Development", staging: "Staging", production: "Production" } as const;
+const ROLES = Object.entries(SERVER_ENVIRONMENT_LABELS).map(([value, label]) => ({ value, label }));
+
+type Auth = { type: "auto" | "agent" | "key" | "password"; keyPath?: string };
+export type Profile = Pick<ServerView, "name" | "host" | "port" | "username" | "role" | "defaultDir" | "askBeforeChanges"> & {
+  auth: Auth;
+};
+const NEW_SERVER: Profile = {
+  name: "",
+  host: "",
+  port: 22,
+  username: "",
+  role: "dev",
+  defaultDir: null,
+  auth: { type: "auto" },
+  askBeforeChanges: false,
+};
+/** What of a server is saved; the rest is what the shell knows about it. */
+export const profileOf = ({ name, host, port, username, role, defaultDir, askBeforeChanges, auth }: ServerView): Profile => ({
+  name,
+  host,
+  port,
+  username,
+  role,
+  defaultDir,
+  askBeforeChanges,
+  auth: auth as Auth,
+});
+
+const METHODS = [
+  { value: "auto", label: "Automatic (keys, then password)" },
+  { value: "agent", label: "SSH agent" },
+  { value: "key", label: "Key file…" },
+  { value: "password", label: "Password" },
+];
+function signInHint({ type, keyPath }: Auth): string {
+  if (type === "key") return keyPath ?? "";
+  if (type === "password")
+    return "Velmo asks for the password in its own window when it connects, and never shows it to the AI. A key is safer.";
+  if (type === "agent")
+    return "Your SSH agent, or the default keys in your .ssh folder (id_ed25519, id_rsa…), as the ssh command does.";
+  return `${keyPath ? `${keyPath}, then ` : ""}your SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
+}
+
+type Props = { remote: VelmoDesktop["remote"]; server: ServerView | null; onClose: () => void; onSaved: () => void };
+
+/** A server's settings, new or changed. */
+export function ServerForm({ remote, server, onClose, onSaved }: Props) {
+  const [profile, setProfile] = useState<Profile>(server ? profileOf(server) : NEW_SERVER);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const set = (change: Partial<Profile>) => setProfile((before) => ({ ...before, ...change }));
+  const pickKey = async () => {
+    const keyPath = await remote.pickKey();
+    if (keyPath) set({ auth: { type: "key", keyPath } });
+  };
+  async function save() {
+    setSaving(true);
+    setError(null);
+    try {
+      const result = await remote.save(server?.id ?? null, { ...profile, defaultDir: profile.defaultDir?.trim() || null });
+      if (result.ok) onSaved();
+      else setError(result.error);
+    } catch {
+      setError("The server could not be saved. Try again.");
+    } finally {
+      setSaving(false);
+    }
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && !saving && onClose()}
+      title={server ? "Edit server" : "Add a server"}
+      footer={
+        <>
+          <Button onClick={onClose} disabled={saving}>
+            Cancel
+          </Button>
+          <Button variant="primary" type="submit" form="server-form" busy={saving}>
+            {saving ? "Saving…" : "Save"}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="server-form"
+        className="grid gap-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <Field label="Name">
+          <TextInput
+            autoFocus
+            placeholder="Dev box"
+            value={profile.name}
+            onChange={(event) => set({ name: event.target.value })}
+          />
+        </Field>
+        <Field label="What it is for" hint="Just a label shown beside the server. Velmo Code works on it the same way.">
+          <SegmentedControl
+            label="What it is for"
+            value={profile.role}
+            options={ROLES}
+            onChange={(role) => set({ role: role as Profile["role"] })}
+          />
+        </Field>
+        <Field label="Address" hint="A host name or IP address.">
+          <TextInput
+            spellCheck={false}
+            placeholder="server.example.com"
+            value={profile.host}
+            onChange={(event) => set({ host: event.target.value })}
+          />
+        </Field>
+        <div className="grid grid-cols-[1fr_96px] gap-3">
+          <Field label="User">
+            <TextInput
+              spellCheck={false}
+              placeholder="velmo"
+              value={profile.username}
+              onChange={(event) => set({ username: event.target.value })}
+            />
+          </Field>
+          <Field label="Port">
+            <TextInput
+              type="number"
+              min={1}
+              max={65535}
+              value={String(profile.port || "")}
+              onChange={(event) => set({ port: Number(event.target.value) })}
+            />
+          </Field>
+        </div>
+        <Field label="Project folder" hint="Where Velmo Code works on this server. You can approve more later.">
+          <TextInput
+            spellCheck={false}
+            placeholder="/home/velmo/app"
+            value={profile.defaultDir ?? ""}
+            onChange={(event) => set({ defaultDir: event.target.value })}
+          />
+        </Field>
+        <Field label="Sign in with" hint={signInHint(profile.auth)}>
+          <span className="flex gap-2">
+            <Select
+              value={profile.auth.type}
+              options={METHODS}
+              onChange={(type) => (type === "key" ? void pickKey() : set({ auth: { type: type as Auth["type"] } }))}
+            />
+            {profile.auth.type === "key" && <Button onClick={() => void pickKey()}>Change</Button>}
+          </span>
+        </Field>
+        <div>
+          <Checkbox
+            label="Ask me before Velmo Code changes anything here"
+            checked={profile.askBeforeChanges}
+            onCheckedChange={(askBeforeChanges) => set({ askBeforeChanges })}
+          />
+          <p className="mt-1 ml-6 text-small text-ink-soft">
+            Off by default. When on, commands, file changes, deploys and pushes wait for your yes, inside folders you approve.
+          </p>
+        </div>
+        <p className="text-small text-ink-faint">
+          Give Velmo its own account on the server if you want to limit it: that account is what really limits what any command
+          can do. Velmo keeps no copy of your key, and a password is only kept if you tick "Remember" when asked.
+        </p>
+        {error && (
+          <p role="alert" className="text-bad">
+            {error}
+          </p>
+        )}
+      </form>
+    </Dialog>
+  );
+}

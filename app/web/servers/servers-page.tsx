@@ -1,0 +1,381 @@
+import { Navigate } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
+import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { ServerView } from "../../bridge/records.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { getRemoteBridge } from "../foundation/remote-bridge.ts";
+import { StudioTopBar } from "../studio/top-bar.tsx";
+import {
+  Button,
+  Checkbox,
+  ChevronDown,
+  CircleAlert,
+  CircleCheck,
+  EmptyState,
+  Folder,
+  IconButton,
+  Link,
+  Pill,
+  Plus,
+  ShieldCheck,
+  SquareTerminal,
+  Undo2,
+  X,
+} from "../ui/index.ts";
+import { type ActivityRecord, describeActivity, undoable } from "./describe-activity.ts";
+import { profileOf, SERVER_ENVIRONMENT_LABELS, ServerForm } from "./server-form.tsx";
+import { ServerTerminal } from "./server-terminal.tsx";
+
+type Remote = VelmoDesktop["remote"];
+const MOST_ACTIVITY = 50;
+const TUNNELS_EVERY = 4_000;
+
+const page = defineAnswer(
+  async (remote: Remote) => {
+    const [servers, activity] = await Promise.all([remote.list(), remote.activity()]);
+    return { servers, activity: activity.toReversed() };
+  },
+  { what: "the servers", freshFor: 0, everybodys: true },
+);
+
+export function ServersPage() {
+  const [remote] = useState(getRemoteBridge);
+  return remote ? <Servers remote={remote} /> : <Navigate to="/" replace />;
+}
+
+function Servers({ remote }: { remote: Remote }) {
+  useDocumentTitle("Servers");
+  const { value, loading, reload } = useAnswer(page, remote);
+  const servers = value?.servers ?? [];
+  const [form, setForm] = useState<ServerView | "new" | null>(null);
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [terminalId, setTerminalId] = useState<string | null>(null);
+  const terminal = servers.find(({ id }) => id === terminalId);
+  return (
+    <div className="@container flex h-full flex-col">
+      <StudioTopBar
+        left={<h1 className="font-semibold">Servers</h1>}
+        right={
+          <Button variant="primary" onClick={() => setForm("new")}>
+            <Plus />
+            Add server
+          </Button>
+        }
+      />
+      <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
+        <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">
+          {!loading && !servers.length && <EmptyState title="No servers yet. Add one to let Velmo work on it over SSH." />}
+          {servers.map((server, index) => (
+            <ServerCard
+              key={server.id}
+              remote={remote}
+              server={server}
+              open={openId === server.id || (openId === null && index === 0)}
+              hasTerminal={terminalId === server.id}
+              onToggle={(open) => setOpenId(open ? server.id : "")}
+              onTerminal={() => setTerminalId(server.id)}
+              onEdit={() => setForm(server)}
+              onChanged={reload}
+            />
+          ))}
+          <Rules remote={remote} />
+        </div>
+        <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
+          {terminal && (
+            <section aria-label={`Terminal: ${terminal.name}`}>
+              <header
+                className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
+              >
+                <SquareTerminal />
+                <h2 className="truncate font-medium">Terminal: {terminal.name}</h2>
+                <RoleBadge role={terminal.role} />
+                <span className="flex-1" />
+                <IconButton
+                  label="Close terminal"
+                  onClick={() => {
+                    setTerminalId(null);
+                    reload();
+                  }}
+                >
+                  <X />
+                </IconButton>
+              </header>
+              <div className="h-110">
+                <ServerTerminal key={terminal.id} remote={remote} server={terminal} onOpened={reload} />
+              </div>
+            </section>
+          )}
+          <Activity remote={remote} records={value?.activity ?? []} onChanged={reload} />
+        </div>
+      </div>
+      {form && (
+        <ServerForm
+          remote={remote}
+          server={form === "new" ? null : form}
+          onClose={() => setForm(null)}
+          onSaved={() => {
+            setForm(null);
+            reload();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;
+const RoleBadge = ({ role }: Pick<ServerView, "role">) => <Pill tone={TONES[role]}>{SERVER_ENVIRONMENT_LABELS[role]}</Pill>;
+const addressOf = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
+
+type CardProps = {
+  remote: Remote;
+  server: ServerView;
+  open: boolean;
+  hasTerminal: boolean;
+  onToggle: (open: boolean) => void;
+  onTerminal: () => void;
+  onEdit: () => void;
+  onChanged: () => void;
+};
+type Tested = { ok: true; text: string } | { ok: false; text: string; keyRefused: boolean };
+
+function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
+  const { id, name, askBeforeChanges, defaultDir } = server;
+  const [testing, setTesting] = useState(false);
+  const [tested, setTested] = useState<Tested | null>(null);
+  const [removing, setRemoving] = useState(false);
+  const fingerprint = (server.hostKey as { fingerprint?: string } | null)?.fingerprint;
+
+  async function test() {
+    setTesting(true);
+    setTested(null);
+    try {
+      const result = await remote.test(id);
+      if (result.ok) setTested({ ok: true, text: `Connected as ${result.user} (${result.system}).` });
+      else setTested({ ok: false, text: result.error, keyRefused: result.keyRefused ?? false });
+    } catch {
+      setTested({ ok: false, text: "The test could not run.", keyRefused: false });
+    }
+    setTesting(false);
+    onChanged();
+  }
+  async function signInWithPassword() {
+    const saved = await remote.save(id, { ...profileOf(server), auth: { type: "password" } });
+    setTested(saved.ok ? null : { ok: false, text: saved.error, keyRefused: false });
+    onChanged();
+  }
+  async function remove() {
+    const { ok } = await remote.remove(id).catch(() => ({ ok: false }));
+    if (!ok) setTested({ ok: false, text: "The server could not be removed.", keyRefused: false });
+    onChanged();
+  }
+
+  return (
+    <section aria-label={name} className={open ? "rounded-card border border-line bg-surface" : "border-b border-line"}>
+      <button
+        type="button"
+        aria-expanded={open}
+        className="grid w-full grid-cols-[minmax(0,1fr)_auto] items-center gap-x-2 gap-y-1 p-3 text-left"
+        onClick={() => onToggle(!open)}
+      >
+        <span className="truncate font-semibold">{name}</span>
+        <RoleBadge role={server.role} />
+        <span className="truncate font-mono text-small text-ink-soft">{addressOf(server)}</span>
+        {server.connected ? (
+          <span className="flex items-center gap-1.5 text-small text-good">
+            <span className="size-1.5 rounded-full bg-good" aria-hidden="true" />
+            connected
+          </span>
+        ) : (
+          <ChevronDown className={`size-3.5 justify-self-end text-ink-faint ${open ? "rotate-180" : ""}`} />
+        )}
+      </button>
+      {open && (
+        <div className="grid gap-2 px-3 pb-3 text-small text-ink-soft">
+          <p className="flex gap-2">
+            <Folder className="mt-0.5 size-3.5" />
+            <span>
+              {askBeforeChanges
+                ? "Velmo Code asks before changing anything here"
+                : "Velmo Code works here as the account it signs in with"}
+              {defaultDir && `, starting in ${defaultDir}`}.
+            </span>
+          </p>
+          <p className="flex min-w-0 gap-2">
+            <ShieldCheck className="mt-0.5 size-3.5" />
+            <span className="min-w-0 [overflow-wrap:anywhere]">
+              {fingerprint ? (
+                <>
+                  Identity verified: <code>{fingerprint}</code>
+                </>
+              ) : (
+                "Identity not verified yet: you will be asked to compare it on first connection."
+              )}
+            </span>
+          </p>
+          <div className="flex flex-wrap items-center gap-2 pt-1">
+            <Button size="small" busy={testing} onClick={() => void test()}>
+              {testing ? "Testing…" : "Test"}
+            </Button>
+            <Button size="small" aria-pressed={hasTerminal} onClick={onTerminal}>
+              Terminal
+            </Button>
+            <Button size="small" onClick={onEdit}>
+              Edit
+            </Button>
+            {server.passwordSaved && (
+              <Button size="small" onClick={() => void remote.forgetPassword(id).then(onChanged)}>
+                Forget password
+              </Button>
+            )}
+            <span className="flex-1" />
+            <Button
+              size="small"
+              variant={removing ? "danger" : "quiet"}
+              onBlur={() => setRemoving(false)}
+              onClick={() => (removing ? void remove() : setRemoving(true))}
+            >
+              {removing ? "Remove?" : "Remove"}
+            </Button>
+          </div>
+        </div>
+      )}
+      {tested && (
+        <p
+          role={tested.ok ? "status" : "alert"}
+          className={`flex items-center gap-2 border-t border-line px-3 py-2 ${tested.ok ? "text-good" : "text-bad"}`}
+        >
+          {tested.ok ? <CircleCheck /> : <CircleAlert />}
+          <span className="min-w-0 flex-1">{tested.text}</span>
+          {!tested.ok && tested.keyRefused && (
+            <Button size="small" onClick={() => void signInWithPassword()}>
+              Use a password instead
+            </Button>
+          )}
+        </p>
+      )}
+      {open && <Tunnels remote={remote} server={server} />}
+    </section>
+  );
+}
+
+/** The ports of the server that the agent opened on this computer. */
+function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
+  const [tunnels, setTunnels] = useState<Awaited<ReturnType<Remote["tunnels"]>>>([]);
+  useEffect(() => {
+    let over = false;
+    const look = () =>
+      remote.tunnels().then(
+        (all) => !over && setTunnels(all.filter(({ hostId }) => hostId === server.id)),
+        () => {},
+      );
+    void look();
+    const timer = setInterval(look, TUNNELS_EVERY);
+    return () => {
+      over = true;
+      clearInterval(timer);
+    };
+  }, [remote, server.id]);
+  return tunnels.map(({ url, remotePort }) => (
+    <p key={remotePort} className="flex items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
+      <Link className="size-3.5" />
+      <span className="min-w-0 flex-1">
+        Tunnel: {url} reaches port {remotePort} on {server.name}
+      </span>
+      <Button
+        size="small"
+        variant="quiet"
+        onClick={async () => {
+          await remote.closeTunnel(server.id, remotePort);
+          setTunnels((before) => before.filter((tunnel) => tunnel.remotePort !== remotePort));
+        }}
+      >
+        Close
+      </Button>
+    </p>
+  ));
+}
+
+function Rules({ remote }: { remote: Remote }) {
+  const [unasked, setUnasked] = useState(false);
+  useEffect(() => {
+    remote.settings().then(
+      ({ connectWithoutAsking }) => setUnasked(connectWithoutAsking),
+      () => {},
+    );
+  }, [remote]);
+  return (
+    <div className="mt-auto grid gap-3 border-t border-line px-3 pt-4 text-small text-ink-soft">
+      <p>
+        Velmo Code works on a server the way you do in a terminal: it reads and changes files and runs commands as the account it
+        signs in with, in any folder, on any server you set up, production included. It never shows a password or key to the AI.
+        You can set a server to ask first.
+      </p>
+      <div>
+        <Checkbox
+          label="Connect to a server I name in a task without asking"
+          checked={unasked}
+          onCheckedChange={(connectWithoutAsking) => {
+            setUnasked(connectWithoutAsking);
+            remote.setSettings({ connectWithoutAsking }).catch(() => setUnasked(!connectWithoutAsking));
+          }}
+        />
+        <p className="mt-1 ml-6">
+          Off by default. Velmo still checks the server’s identity, and uses your SSH keys and known servers like the ssh command
+          does.
+        </p>
+      </div>
+    </div>
+  );
+}
+
+const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" });
+
+/** What happened lately, and every change that can still be taken back, however long ago it was. */
+function Activity({ remote, records, onChanged }: { remote: Remote; records: readonly ActivityRecord[]; onChanged: () => void }) {
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState<unknown>(null);
+  const kept = undoable(records);
+  const shown = records.filter((record, index) => index < MOST_ACTIVITY || kept.has(record));
+  if (!shown.length) return null;
+  async function undo(backupId: string) {
+    setError(null);
+    setBusy(backupId);
+    const result = await remote
+      .undo(backupId)
+      .catch(() => ({ ok: false as const, error: "The change could not be taken back." }));
+    if (!result.ok) setError(result.error);
+    setBusy(null);
+    onChanged();
+  }
+  return (
+    <section aria-label="Recent activity" className="px-4 py-3">
+      <h2 className="mb-2 font-medium">Recent activity</h2>
+      {error && (
+        <p role="alert" className="mb-2 text-bad">
+          {error}
+        </p>
+      )}
+      <ul>
+        {shown.map((record, index) => (
+          <li key={`${record.at}-${index}`} className="flex min-h-8 items-center gap-3 text-small">
+            <time className="w-24 flex-none text-ink-faint tabular-nums">{moment.format(new Date(String(record.at)))}</time>
+            <span className="min-w-0 flex-1 text-ink-soft [overflow-wrap:anywhere]">{describeActivity(record)}</span>
+            {kept.has(record) && (
+              <Button
+                size="small"
+                variant="quiet"
+                busy={busy === record.backupId}
+                onClick={() => void undo(String(record.backupId))}
+              >
+                <Undo2 className="size-3.5" />
+                Undo
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,80 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, test } from "vitest";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+import { PASSWORD, type ServerLab, startServerLab } from "./server-lab.ts";
+
+let lab: ServerLab;
+let app: Running;
+beforeAll(async () => {
+  lab = await startServerLab();
+  app = await launch({ env: { SSH_AUTH_SOCK: "" } });
+  mkdirSync(join(app.home, ".ssh"), { mode: 0o700 });
+  const person = await newPerson(app, "ada");
+  person.end();
+  await signIn(app, person.token);
+});
+afterAll(async () => {
+  await app?.stop();
+  await lab?.stop();
+});
+
+test("a server is added, tested and worked on by hand; its terminal outlives the connection and ends with the page", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/servers");
+  await page.getByText("No servers yet.").waitFor();
+  await page.getByRole("button", { name: "Add server" }).click();
+  const form = page.getByRole("dialog", { name: "Add a server" });
+  await form.getByLabel("Name").fill("Dev box");
+  await form.getByLabel("Address").fill("me@127.0.0.1");
+  await form.getByLabel("User").fill("words");
+  await form.getByLabel("Port").fill(String(lab.port));
+  await form.getByRole("button", { name: "Save" }).click();
+  await form.getByRole("alert").getByText("without user@").waitFor();
+  await form.getByLabel("Address").fill("127.0.0.1");
+  await form.getByRole("combobox", { name: "Sign in with" }).click();
+  await page.getByRole("option", { name: "Password", exact: true }).click();
+  await form.getByRole("button", { name: "Save" }).click();
+  await form.waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "Terminal", exact: true }).click();
+  const identity = await app.dialog(/First connection to/);
+  await identity.getByRole("button", { name: "It matches, connect" }).click();
+  const asks = await until(() => {
+    const found = app.browser.contexts().flatMap((context) => context.pages());
+    const window = found.find((item) => item.url().startsWith("data:text/html"));
+    if (!window) throw new Error("No password window opened.");
+    return window;
+  });
+  await asks.getByLabel("Password", { exact: true }).fill(PASSWORD);
+  await asks.getByRole("checkbox").check();
+  await asks.keyboard.press("Enter").catch(() => {});
+
+  const terminal = page.getByRole("region", { name: "Terminal: Dev box" });
+  const screen = terminal.locator(".xterm-rows");
+  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  // Letters of two bytes, one at a time.
+  await page.keyboard.type("for b in 'gr\\303' '\\274n-'; do printf $b; sleep 0.2; done; echo $((40+2))\n");
+  await screen.getByText("grün-42").first().waitFor();
+
+  const sessions = () => {
+    const of = ["-t", "-a", "-c", "sshd", `-iTCP:${lab.port}`, "-sTCP:ESTABLISHED"];
+    return (spawnSync("lsof", of, { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
+  };
+  for (const pid of sessions()) {
+    // Its children end with it.
+    spawnSync("kill", ["-KILL", String(pid)]);
+  }
+  await screen.getByText("connection lost; reconnecting…").waitFor();
+  await screen.getByText("reconnected: this is a new shell").waitFor({ timeout: 30_000 });
+  await page.keyboard.type("echo again-$((1+1))\n");
+  await screen.getByText("again-2").first().waitFor();
+
+  await page.reload();
+  await page.getByText("You closed a terminal on Dev box").waitFor();
+  await page.getByRole("button", { name: "Test" }).click();
+  await page.getByText(/Connected as words/).waitFor();
+  if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "servers.png") });
+});

@@ -91,7 +91,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
   const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
-  const browser = setUpBrowser(windows);
+  const browser = setUpBrowser(windows, () => agentBrowser.forgetSites());
   const servers = setUpServers({
     windows,
     questions,
@@ -117,7 +117,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
   };
-  setUpBrowserAgent({
+  const agentBrowser = setUpBrowserAgent({
     windows,
     browser,
     engine,

@@ -91,7 +91,11 @@ export class Browser {
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Switches of the command line belong to the window's own browser, where a person's DevTools client looks for them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");
-    const args = onScreen ? app.commandLine.forChromium() : followed ? ["--remote-debugging-port=0"] : [];
+    const hosts = app.commandLine.getSwitchValue("host-resolver-rules");
+    const others = [followed && "--remote-debugging-port=0", hosts && `--host-resolver-rules=${hosts}`].filter(
+      (item) => item !== false,
+    );
+    const args = onScreen ? app.commandLine.forChromium() : others.filter(Boolean);
     // In a process of its own, the network would be up only after the first page has asked for something.
     const network = "--enable-features=NetworkServiceInProcess2";
     this.chromium = new Chromium({ profile, headless: this.headless, args: [network, ...args, ...more] });

@@ -15,7 +15,7 @@ export { safeStorage } from "./safe-storage.ts";
 export { screen } from "./screen.ts";
 export { Session, session } from "./session.ts";
 export { shell } from "./shell.ts";
-export { ipcMain, WebContents, webContents } from "./web-contents.ts";
+export { type ContextMenuParams, ipcMain, WebContents, webContents } from "./web-contents.ts";
 export { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 export { BaseWindow, BrowserWindow } from "./window.ts";
 

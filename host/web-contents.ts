@@ -84,6 +84,16 @@ type InputEvent = {
   clickCount?: number;
 };
 
+/** What lies under a right click. */
+export type ContextMenuParams = {
+  x: number;
+  y: number;
+  linkURL: string;
+  isEditable: boolean;
+  selectionText: string;
+  editFlags: Record<"canUndo" | "canRedo" | "canCut" | "canCopy" | "canPaste", boolean>;
+};
+
 export type WindowOpenDetails = {
   url: string;
   frameName: string;
@@ -91,13 +101,23 @@ export type WindowOpenDetails = {
   disposition: string;
   referrer: { url: string };
 };
-type WindowOpenAnswer = { action: "allow" | "deny"; overrideBrowserWindowOptions?: Record<string, unknown> };
+type WindowOpenAnswer = {
+  action: "allow" | "deny";
+  overrideBrowserWindowOptions?: Record<string, unknown>;
+  /** Shows the new page itself, in place of a window of its own. */
+  createWindow?: (options: { webContents: WebContents }) => unknown;
+};
 
 export type IpcMainEvent = { sender: WebContents; senderFrame: WebFrameMain | null; returnValue: unknown };
 export const ipcMain = new IpcMain<IpcMainEvent>();
 
 /** A window that a page opened and the shell allowed; Chromium has made its page already. */
-export type Popup = { preferences: WebPreferences; opened: Opened; options: Record<string, unknown> };
+export type Popup = {
+  preferences: WebPreferences;
+  opened: Opened;
+  options: Record<string, unknown>;
+  createWindow?: WindowOpenAnswer["createWindow"];
+};
 /** A page that Chromium has made already, and where it is on its way to. */
 type Opened = { browser: Browser; page: Page; url?: string };
 /** `window.ts` fills it in, so that a page needs no window. */
@@ -174,7 +194,13 @@ export class WebContents extends EventEmitter implements PageOwner {
 
   async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<Answer<Name>> {
     const { sessionId } = await this.#page;
+    if (method.startsWith("Input.dispatch")) this.#entered((params as { type: string }).type);
     return this.browser!.send(method, params, sessionId);
+  }
+
+  #entered(kind: string) {
+    const type = { mousePressed: "mouseDown", keyDown: "keyDown", rawKeyDown: "rawKeyDown" }[kind];
+    if (type) this.emit("input-event", new Preventable(), { type });
   }
 
   // Navigation ------------------------------------------------------------------------------------------------------
@@ -309,6 +335,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   setBackgroundThrottling = (_on: boolean) => {};
   setAudioMuted = (_muted: boolean) => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
+  inspectElement = (_x: number, _y: number) => this.openDevTools();
   toggleDevTools = () => this.openDevTools();
   openDevTools = () =>
     console.log("[velmo] Developer tools: start with --remote-debugging-port=9333 and open that port in a browser.");
@@ -697,7 +724,9 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (answer.action === "deny" || !this.browser) return false;
     const preferences = { session: this.session, preload: undefined };
     const opened = { browser: this.browser, page, url };
-    const window = popups.open({ preferences, opened, options: answer.overrideBrowserWindowOptions ?? {} });
+    const { overrideBrowserWindowOptions: options = {}, createWindow } = answer;
+    const window = popups.open({ preferences, opened, options, ...(createWindow && { createWindow }) });
+    if (createWindow) return true;
     this.emit("did-create-window", window, { url, frameName, options: {}, disposition: "new-window" });
     return true;
   }

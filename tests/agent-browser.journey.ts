@@ -1,6 +1,4 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { app, BaseWindow, WebContentsView } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
@@ -8,10 +6,9 @@ import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browser.ts";
 import { newHome } from "./launch.ts";
+import { startPageServer } from "./page-server.ts";
 
-const pages = new Map<string, string>();
-let server: Server;
-let port: number;
+let server: Awaited<ReturnType<typeof startPageServer>>;
 let tabs: ReturnType<typeof createBrowserTabs>;
 let agent: ReturnType<typeof createBrowserAgent>;
 
@@ -20,31 +17,20 @@ const allowed = new Set<string>();
 const questions: string[] = [];
 let answer = false;
 let whileAsked = async () => {};
-/** Puts a page on the server and gives its address, at a host of its own. */
-function page(html: string, host = "127.0.0.1") {
-  const path = `/${pages.size}`;
-  pages.set(path, html);
-  return `http://${host}:${port}${path}`;
-}
+const page = (html: string, host?: string) => server.page(html, host);
 
 beforeAll(async () => {
   // The last window's end would end this process too.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
-  server = createServer((request, response) => {
-    const html = pages.get(request.url ?? "");
-    response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html; charset=utf-8" });
-    response.end(html ?? "Nothing here");
-  });
-  await new Promise<void>((resolve) => server.listen(0, resolve));
-  port = (server.address() as AddressInfo).port;
+  server = await startPageServer();
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView({ webPreferences: { partition: "agent-pages" } }));
   const logs = createPageLogs();
   let prepared = false;
   tabs = createBrowserTabs(window, {
-    createView() {
-      const view = new WebContentsView({ webPreferences: { partition: "agent-pages" } });
+    createView(opened) {
+      const view = new WebContentsView(opened ? { webContents: opened } : { webPreferences: { partition: "agent-pages" } });
       if (!prepared) logs.observe(view.webContents.session);
       prepared = true;
       return view;
@@ -53,6 +39,7 @@ beforeAll(async () => {
     zoom: () => 1,
     tellState: () => {},
     tellOpened: () => {},
+    openMenu: () => {},
     tellSelected: () => {},
     tellClosed: () => {},
   });
@@ -71,10 +58,22 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   tabs?.destroy();
-  server?.closeAllConnections();
   server?.close();
   await closeBrowsers();
 });
+
+/** Each pixel of a picture as red, green and blue, by its place. */
+async function pixelsOf(data: string) {
+  const view = tabs.inspect(tabs.list()[0]!.id)!.contents;
+  return (await view.executeJavaScript(`(async () => {
+    const image = await createImageBitmap(new Blob([Uint8Array.from(atob("${data}"), (char) => char.charCodeAt(0))]));
+    const canvas = new OffscreenCanvas(image.width, image.height).getContext("2d");
+    canvas.drawImage(image, 0, 0);
+    const { data } = canvas.getImageData(0, 0, image.width, image.height);
+    const dark = []; for (let at = 0; at < data.length; at += 4) if (data[at] + data[at + 1] + data[at + 2] < 200) dark.push(at / 4);
+    return { width: image.width, height: image.height, dark: dark.length };
+  })()`)) as { width: number; height: number; dark: number };
+}
 
 const call = async (name: string, args: Record<string, unknown> = {}) => {
   const { text = "", isError } = await agent.call(name, args);
@@ -252,4 +251,29 @@ test("what lies in a frame is pressed under the frame's own rules", async () => 
   expect(await call("key", { key: "Backspace" })).toMatch(/^Pressed/);
   expect(await call("find", { query: "town" })).toContain('value="Bat"');
   allowed.delete("localhost");
+});
+
+test("a picture of a tab shows no secret that the person typed", async () => {
+  const style = "font: 40px monospace; border: 0; outline: 0; display: block";
+  const html = (value: string) =>
+    `<body style="background: #fff"><input style="${style}" autocomplete="cc-number" value="${value}">`;
+  const { read } = await open(html("4111 1111"));
+  const { content } = await agent.call("screenshot", {});
+  expect(content?.[1]).toMatchObject({ text: expect.stringMatching(/^Screenshot of .* at 1024x768\. What it shows/) });
+  expect(await pixelsOf(String((content![0] as { data?: string }).data))).toEqual({ width: 1024, height: 768, dark: 0 });
+  expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
+});
+
+test("a page opens one tab for a click, and keeps its way to it", async () => {
+  const { click, read } = await open(`<script>for (let at = 0; at < 5; at++) open("/early" + at)</script>
+    <button onclick="bill = window.open(''); setTimeout(() => bill.document.body.textContent = 'Bill 7', 200); window.open('/second')">Make the bill</button>
+    <button onclick="window.open(window.URL.createObjectURL(new Blob(['Blob 8'], { type: 'text/plain' })))">Save the bill</button>`);
+  const count = () => tabs.list().length;
+  const before = count();
+  const id = (await click("Make the bill")).match(/It opened tab (pop-[\w-]+)/)![1]!;
+  await expect.poll(() => tabs.inspect(id)!.contents.executeJavaScript("document.body.textContent")).toBe("Bill 7");
+  expect(count()).toBe(before + 1);
+  expect(await read("bill.closed")).toBe(false);
+  const blob = (await click("Save the bill")).match(/It opened tab (pop-[\w-]+)/)![1]!;
+  await expect.poll(() => tabs.inspect(blob)!.contents.executeJavaScript("document.body.textContent")).toBe("Blob 8");
 });

@@ -1,6 +1,7 @@
-import { app, type BaseWindow, session, WebContentsView } from "electron";
+import { app, type BaseWindow, clipboard, Menu, session, type WebContents, WebContentsView } from "electron";
 import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
@@ -11,12 +12,16 @@ const BROWSING_PARTITIONS = [BROWSER_PARTITION, "persist:velmo-remote-preview"];
 const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
 
 /** The browser of every window's side panel, made when its first page is asked for. */
-export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">): SideBrowser {
-  const browsers = new WeakMap<BaseWindow, ReturnType<typeof createBrowserTabs>>();
+export function setUpBrowser(
+  { homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">,
+  /** Browsing data is gone, and with it whatever the person allowed the agent there. */
+  onCleared: () => void,
+): SideBrowser {
+  const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
   let prepared = false;
 
-  function createView() {
+  function createView(opened?: WebContents) {
     if (!prepared) {
       prepared = true;
       const own = session.fromPartition(BROWSER_PARTITION);
@@ -25,6 +30,7 @@ export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
       logs.observe(own);
     }
+    if (opened) return new WebContentsView({ webContents: opened });
     const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false };
     return new WebContentsView({ webPreferences: { partition: BROWSER_PARTITION, ...isolated } });
   }
@@ -42,23 +48,35 @@ export function setUpBrowser({ homeView, sendToStudio }: Pick<Windows, "homeView
         tellState: (state) => sendToStudio(window, "browser:state", state),
         tellOpened: (opened) => sendToStudio(window, "browser:opened", opened),
         tellSelected: (id) => sendToStudio(window, "browser:select", { id }),
+        openMenu(page, clicked, openInNewTab) {
+          const copy = (text: string) => clipboard.writeText(text);
+          Menu.buildFromTemplate(contextMenu(page, clicked, { openInNewTab, copy })).popup({ window });
+        },
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
       });
       browsers.set(window, tabs);
-      window.once("closed", tabs.destroy);
+      window.once("closed", () => {
+        browsers.delete(window);
+        tabs.destroy();
+      });
       return tabs;
     },
     async clearBrowsingData() {
       const cleared: string[] = [];
+      // An open page would write its sign-in back.
+      const comeBack = await Promise.all([...browsers.values()].map((tabs) => tabs.unload()));
       for (const partition of BROWSING_PARTITIONS) {
         try {
           await session.fromPartition(partition).clearStorageData();
           await session.fromPartition(partition).clearCache();
+          await session.fromPartition(partition).clearAuthCache();
           cleared.push(partition);
         } catch (error) {
           console.warn(`[velmo] could not clear ${partition}:`, error);
         }
       }
+      onCleared();
+      for (const load of comeBack) load();
       if (cleared.length === BROWSING_PARTITIONS.length) return { ok: true, cleared };
       const error = "Some browsing data could not be cleared. Close the live page and the browser tabs and try again.";
       return { ok: false, cleared, error };

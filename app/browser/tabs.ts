@@ -1,5 +1,6 @@
 /** The pages of one window's side panel. The studio draws the tabs and says where a page lies; the pages live here. */
-import type { BaseWindow, WebContents, WebContentsView } from "electron";
+import { setTimeout as pause } from "node:timers/promises";
+import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
@@ -8,6 +9,8 @@ import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 
 const ABORTED = -3;
+/** How long after a click or key a page may open a window. */
+const PRESS_LASTS = 5_000;
 const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
 type Tab = {
@@ -17,6 +20,8 @@ type Tab = {
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
   /** Counts the documents that the page has been at. */
   visit: number;
+  /** When the person, or the agent, last pressed something here that opened no window yet. */
+  pressed: number;
   /** The agent works here. */
   driven: boolean;
   /** The person has taken the tab over from it. */
@@ -30,17 +35,21 @@ type Opened = { id: string; url: string; background?: boolean; person?: boolean 
 
 type Collaborators = {
   /** A page apart from the studio, with the browser's own sign-ins. */
-  createView: () => WebContentsView;
+  createView: (opened?: WebContents) => WebContentsView;
   logs: Pick<PageLogs, "follow">;
   zoom: () => number;
   tellState: (state: TabState) => void;
   tellOpened: (opened: Opened) => void;
   tellSelected: (id: string) => void;
   tellClosed: (id: string) => void;
+  /** A right click on a page. */
+  openMenu: (page: WebContents, clicked: ContextMenuParams, openInNewTab: (url: string) => void) => void;
 };
 
 export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, tellState, ...tell }: Collaborators) {
   const tabs = new Map<string, Tab>();
+  /** The windows that pages opened for themselves. */
+  const popups = new Set<BaseWindow>();
   let made = 0;
   /** A page that is not shown yet is laid out as the last one was. */
   let lastBounds: Rectangle = { x: 0, y: 0, width: 1024, height: 768 };
@@ -74,15 +83,16 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
   }
 
   function ensure(id: string): Tab {
-    const known = alive(id);
-    if (known) return known;
-    const view = createView();
+    return alive(id) ?? make(id, createView());
+  }
+  function make(id: string, view: WebContentsView, first = ""): Tab {
     const tab: Tab = {
       view,
       favicon: null,
       failed: null,
       logs: logs.follow(view.webContents),
       visit: 0,
+      pressed: 0,
       driven: false,
       paused: false,
       awake: 0,
@@ -91,23 +101,41 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     tab.view.setBackgroundColor("#ffffff");
     tab.view.setBounds(lastBounds);
     tabs.set(id, tab);
-    follow(id, tab);
+    follow(id, tab, first);
     return tab;
   }
 
-  function follow(id: string, tab: Tab) {
+  /** `first` is where a page is on its way to that another one opened. */
+  function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
-    page.setWindowOpenHandler(({ url, disposition }) => {
-      if (!isBrowsableUrl(url)) return { action: "deny" };
-      // A sign-in window needs the page that opened it; any other page is a tab.
-      if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
-      const opened = newId("pop");
-      navigate(opened, url);
-      tell.tellOpened({ id: opened, url });
-      return { action: "deny" };
+    page.on("input-event", (_event, { type }) => {
+      if (/^(?:mouseDown|keyDown|rawKeyDown|touchStart|gestureTap)$/.test(type)) tab.pressed = Date.now();
     });
-    guardPopups(page);
-    keepOnWeb(page);
+    page.setWindowOpenHandler(({ url, disposition }) => {
+      if (!mayGo(page, url) || Date.now() - tab.pressed > PRESS_LASTS) return { action: "deny" };
+      // Each press is good for one.
+      tab.pressed = 0;
+      // A sign-in window stands in front of the page that opened it.
+      if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
+      // The page itself goes on in the tab: its opener may still write into it, or send it a form.
+      const createWindow = (options: object) => {
+        const view = createView((options as { webContents?: WebContents }).webContents);
+        const opened = newId("pop");
+        make(opened, view, url);
+        tell.tellOpened({ id: opened, url: url === "about:blank" ? "" : url });
+        return view.webContents;
+      };
+      return { action: "allow", createWindow };
+    });
+    guardPopups(page, popups);
+    keepOnWeb(page, first);
+    page.on("before-input-event", (event, { type, key, control, meta }) => {
+      if (type !== "keyDown" || !(control || meta) || (key !== "[" && key !== "]")) return;
+      event.preventDefault();
+      if (key === "[") page.navigationHistory.goBack();
+      else page.navigationHistory.goForward();
+    });
+    page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, openInNewTab));
     page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument && !url.startsWith("data:")) tab.failed = null;
     });
@@ -132,6 +160,10 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     page.on("render-process-gone", isChanged);
   }
 
+  function openInNewTab(url: string) {
+    const id = newId("pop");
+    if (navigate(id, url)) tell.tellOpened({ id, url });
+  }
   function navigate(id: string, url: string): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     // A failure shows itself in the tab.
@@ -205,6 +237,29 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       if (name === "stop") page?.stop();
     },
     destroy: () => [...tabs.keys()].forEach(close),
+    async unload() {
+      const pages = [...tabs].map(([id, tab]) => ({
+        id,
+        url: state(id)?.url,
+        isShown: isShown(tab),
+        page: tab.view.webContents,
+      }));
+      for (const popup of popups) popup.close();
+      const gone = pages.map(
+        ({ page }) => page.isDestroyed() || new Promise((resolve) => page.once("destroyed", () => resolve(true))),
+      );
+      for (const { id } of pages) close(id);
+      await Promise.race([Promise.all(gone), pause(2_000)]);
+      return () => {
+        for (const { id, url, isShown } of pages) {
+          if (url) navigate(id, url);
+          if (!isShown || window.isDestroyed()) continue;
+          const { view } = ensure(id);
+          window.contentView.addChildView(view);
+          view.setBounds(lastBounds);
+        }
+      };
+    },
 
     list: () =>
       [...tabs].flatMap(([id, tab]) => {
@@ -238,26 +293,35 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       close(id);
       tell.tellClosed(id);
     },
-  } satisfies BrowserTabs & AgentTabs & { destroy: () => void };
+  } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
 }
 
-/** Wherever a page is sent, it stays on the web. */
-function keepOnWeb(page: WebContents) {
+/** Pages go to the web, and to what they made themselves. */
+function mayGo(page: WebContents, url: string): boolean {
+  if (!url.startsWith("blob:")) return isBrowsableUrl(url);
+  return URL.canParse(page.getURL()) && isBrowsableUrl(page.getURL()) && new URL(url).origin === new URL(page.getURL()).origin;
+}
+
+/** Wherever a page is sent, it stays there. */
+function keepOnWeb(page: WebContents, first = "") {
   const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame !== false && !isBrowsableUrl(event.url)) event.preventDefault();
+    if (event.isMainFrame !== false && event.url !== first && !mayGo(page, event.url)) event.preventDefault();
   };
   page.on("will-navigate", check);
   page.on("will-redirect", check);
 }
 
 /** The same for the windows that a page opens, and theirs. */
-function guardPopups(page: WebContents) {
-  page.on("did-create-window", ({ webContents }: { webContents: WebContents }) => {
+function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
+  page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
+    const { webContents } = window;
+    popups.add(window);
+    window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) =>
       isBrowsableUrl(url) ? { action: "allow", overrideBrowserWindowOptions: POPUP } : { action: "deny" },
     );
     keepOnWeb(webContents);
-    guardPopups(webContents);
+    guardPopups(webContents, popups);
   });
 }
 

@@ -7,7 +7,14 @@ const MAX_REQUEST = 1_000_000;
 const VERSIONS = ["2024-11-05", "2025-03-26", "2025-06-18"];
 const STOPPED = "Stopped: this call was cancelled before it finished.";
 
-export type ToolDescriptor = { name: string; description: string; inputSchema: Record<string, unknown> };
+export type ToolDescriptor = {
+  name: string;
+  title?: string;
+  description: string;
+  inputSchema: Record<string, unknown>;
+  /** What a client may know of the tool before it calls it. */
+  annotations?: Record<string, boolean>;
+};
 export type ToolContent =
   { type: "text"; text: string } | { type: "image"; data: string; mimeType: string } | { type: string; [field: string]: unknown };
 export type ToolResult = { text?: string; content?: ToolContent[]; isError?: boolean };

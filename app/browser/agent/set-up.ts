@@ -5,6 +5,8 @@ import type { LocalEngine } from "../../engine/set-up.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { Windows } from "../../window/main-window.ts";
+import { capture } from "../capture/capture.ts";
+import { CAPTURE_TOOL, createCaptureTool } from "../capture/capture-tool.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
 import { createCallers } from "./callers.ts";
@@ -53,6 +55,17 @@ export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl,
   });
   engine.events.on("stopped", consent.endRun);
   engine.feed.turns.on("ended", ({ task }) => agent.turnEnded(task));
+  engine.lendTools({
+    key: "velmo_screenshots",
+    label: "screenshot tool",
+    spec: {
+      name: "velmo-capture",
+      title: "Velmo screenshots",
+      version: app.getVersion(),
+      tools: [CAPTURE_TOOL],
+      call: createCaptureTool({ capture, permit: consent.permitAgentSite }),
+    },
+  });
   engine.lendTools({
     key: "velmo_browser",
     label: "browser tools",

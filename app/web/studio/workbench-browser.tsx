@@ -1,6 +1,24 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
+import { getDesktopBridge } from "../foundation/desktop.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { observeElementBounds, usePopupOverlap } from "../foundation/laid-over.ts";
-import { ArrowLeft, ArrowRight, Globe, IconButton, Lock, Notice, RefreshCw, Spinner, TriangleAlert, X } from "../ui/index.ts";
+import {
+  ArrowLeft,
+  ArrowRight,
+  addToast,
+  Button,
+  Ellipsis,
+  Globe,
+  IconButton,
+  Lock,
+  Menu,
+  MenuItem,
+  Notice,
+  RefreshCw,
+  Spinner,
+  TriangleAlert,
+  X,
+} from "../ui/index.ts";
 import { getBrowserBridge, type PanelTab, useWorkbench } from "./workbench.ts";
 
 const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
@@ -94,7 +112,9 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
             }}
           />
         </label>
+        <BrowserActionsMenu />
       </form>
+      {page?.agent && <AgentBar id={id} agent={page.agent} />}
       {refused && (
         <Notice tone="bad" className="mx-2.5 mb-2.5 flex-none">
           Velmo’s browser opens web pages only (http and https).
@@ -105,7 +125,8 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
           The page could not be loaded ({loadErrorReason(page.error)}). Check the address and your connection, then reload.
         </Notice>
       )}
-      {address ? (
+      {/* A window that a page opened may be written by that page and have no address. */}
+      {address || id.startsWith("pop-") ? (
         <PagePlace id={id} />
       ) : (
         <p className="m-auto max-w-80 p-6 text-center text-balance text-ink-soft">
@@ -113,6 +134,51 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         </p>
       )}
     </div>
+  );
+}
+
+/** Says who has the tab now, and lets the person take it from the agent and give it back. */
+function AgentBar({ id, agent }: { id: string; agent: "working" | "paused" }) {
+  const command = (name: "takeover" | "handback") => () => getBrowserBridge()?.command(id, name);
+  const take = (
+    <Button size="small" onClick={command(agent === "working" ? "takeover" : "handback")}>
+      {agent === "working" ? "Take over" : "Hand back"}
+    </Button>
+  );
+  return (
+    <Notice tone={agent === "working" ? "live" : "neutral"} action={take} className="mx-2.5 mb-2.5 flex-none items-center">
+      {agent === "working"
+        ? "Velmo Code is working in this tab."
+        : "You have taken over this tab. Velmo Code will not act in it."}
+    </Notice>
+  );
+}
+
+function BrowserActionsMenu() {
+  const browsing = getDesktopBridge()?.browsing;
+  if (!browsing) return null;
+  async function clear() {
+    const sure = await askToConfirm({
+      title: "Clear browsing data?",
+      message:
+        "This signs you out of the sites you signed in to in Velmo’s browser and in the live-site Preview, and removes their cookies and saved files. Velmo Code asks again before it uses a site. Your Velmo account is not affected.",
+      confirmLabel: "Clear data",
+    });
+    if (!sure) return;
+    const { ok, error } = await browsing!.clear().catch(() => ({ ok: false, error: undefined }));
+    if (ok) addToast({ title: "Browsing data cleared", variant: "success" });
+    else addToast({ title: error ?? "Browsing data could not be cleared.", variant: "error" });
+  }
+  return (
+    <Menu
+      trigger={
+        <IconButton type="button" label="More browser actions" size="small">
+          <Ellipsis />
+        </IconButton>
+      }
+    >
+      <MenuItem onSelect={() => void clear()}>Clear browsing data</MenuItem>
+    </Menu>
   );
 }
 

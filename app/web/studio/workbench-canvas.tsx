@@ -21,6 +21,8 @@ export function CanvasTab({ tabId }: { tabId: string }) {
   const [strokes] = useState(() => readCanvasStrokes(tabId));
   const current = useRef<CanvasStroke | null>(null);
   const [count, setCount] = useState(strokes.length);
+  /** What the last Clear took away; Undo brings it back. */
+  const cleared = useRef<CanvasStroke[]>([]);
   const [started, setStarted] = useState(false);
   const [tool, setTool] = useState<CanvasStroke["tool"]>("pen");
   const [color, setColor] = useState<string>(CANVAS_COLOURS[0]);
@@ -134,9 +136,9 @@ export function CanvasTab({ tabId }: { tabId: string }) {
         <IconButton
           label="Undo"
           size="small"
-          disabled={!count}
+          disabled={!count && !cleared.current.length}
           onClick={() => {
-            strokes.pop();
+            if (!strokes.pop()) strokes.push(...cleared.current.splice(0));
             keep();
           }}
         >
@@ -147,7 +149,7 @@ export function CanvasTab({ tabId }: { tabId: string }) {
           size="small"
           disabled={!count}
           onClick={() => {
-            strokes.length = 0;
+            cleared.current = strokes.splice(0);
             keep();
           }}
         >

@@ -22,6 +22,7 @@ import {
   TabList,
   TabPanel,
   Tabs,
+  Video,
   X,
 } from "../ui/index.ts";
 import {
@@ -35,11 +36,13 @@ import {
 } from "./workbench.ts";
 import { BrowserTab, PageSign } from "./workbench-browser.tsx";
 import { CanvasTab } from "./workbench-canvas.tsx";
+import { VideoTab } from "./workbench-video.tsx";
 
 const KINDS: Record<PanelTabKind, { label: string; Icon: Icon; view: (tab: PanelTab) => ReactNode }> = {
   files: { label: "Files", Icon: Files, view: () => <LocalFilesTab /> },
   browser: { label: "Browser", Icon: Globe, view: (tab) => <BrowserTab key={tab.id} tab={tab} /> },
   canvas: { label: "Canvas", Icon: Paintbrush, view: ({ id }) => <CanvasTab tabId={id} /> },
+  video: { label: "Video", Icon: Video, view: (tab) => <VideoTab tab={tab} /> },
 };
 const NEW_DOCUMENT_KINDS = [
   ["document", "Document"],
@@ -116,7 +119,7 @@ function SidePanelTabChip({ tab }: { tab: PanelTab }) {
   const { activeId, closeTab, pages } = useWorkbench();
   const { Icon } = KINDS[tab.kind];
   const page = pages[tab.id];
-  const label = tab.kind === "browser" ? page?.title || tab.title || tab.url || "New tab" : KINDS[tab.kind].label;
+  const label = tab.kind === "browser" ? page?.title || tab.title || tab.url || "New tab" : tab.title || KINDS[tab.kind].label;
   return (
     <span className="group relative flex w-45 min-w-28 shrink" data-active={tab.id === activeId ? "" : undefined}>
       <Tab

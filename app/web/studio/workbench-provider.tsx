@@ -39,6 +39,8 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
         getBrowserBridge()?.command(id, "close");
         setState((before) => withoutTab(before, id));
       },
+      setTitle: (id: string, title: string) =>
+        setState((before) => ({ ...before, tabs: before.tabs.map((tab) => (tab.id === id ? { ...tab, title } : tab)) })),
       selectTab: (activeId: string) => change({ activeId }),
       setOpen(open: boolean) {
         closedByPerson.current = !open;

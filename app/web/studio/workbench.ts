@@ -5,8 +5,8 @@ import type { TabState } from "../../bridge/records.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
 import { localStore } from "../foundation/storage.ts";
 
-export type PanelTabKind = "files" | "browser" | "canvas";
-/** `url` and `title` are those that a browser tab showed last. */
+export type PanelTabKind = "files" | "browser" | "canvas" | "video";
+/** `url` and `title` are those that a browser tab showed last; a video's title says what plays. */
 export type PanelTab = { id: string; kind: PanelTabKind; url?: string; title?: string };
 export type WorkbenchState = {
   open: boolean;
@@ -30,6 +30,7 @@ export type Workbench = WorkbenchState & {
   toggle: () => void;
   setExpanded: (expanded: boolean) => void;
   setWidth: (width: number) => void;
+  setTitle: (id: string, title: string) => void;
   /** Opens a web page in the panel. */
   openPage: (url: string) => void;
 };
@@ -49,7 +50,7 @@ export const PANEL_DEFAULT_WIDTH = 560;
 /** How much of the window the panel may take beside a page. */
 export const PANEL_MAX_SHARE = 0.62;
 /** What can be opened in the panel, in the order of its menus. */
-export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "browser", "canvas"];
+export const PANEL_TAB_KINDS: readonly PanelTabKind[] = ["files", "browser", "canvas", "video"];
 
 export const getBrowserBridge = (): VelmoDesktop["browser"] | null => getDesktopBridge()?.browser ?? null;
 
@@ -69,7 +70,9 @@ export function readWorkbenchState(): WorkbenchState {
     stored = JSON.parse(localStore.get(WORKBENCH_KEY) ?? "null");
   } catch {}
   const { open, expanded, width, tabs, activeId } = stored ?? {};
-  const kept = (Array.isArray(tabs) ? tabs : []).filter(isTab).map(({ id, kind, url, title }) => ({
+  // A chosen video was only lent to the page that played it.
+  const known = (Array.isArray(tabs) ? tabs : []).filter(isTab).filter(({ kind }) => kind !== "video");
+  const kept = known.map(({ id, kind, url, title }) => ({
     id,
     kind,
     ...(typeof url === "string" && { url }),

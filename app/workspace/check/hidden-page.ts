@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { BrowserWindow, type Session, session } from "electron";
-import { keepUnseen } from "../../window/open-windows.ts";
+import { type Session, session } from "electron";
+import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
 import { type Picture, readPicture } from "./picture.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
@@ -38,26 +38,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   let documents = 0;
   const stopWatching = watchRequests(browsing, { guard, onFailed: onFailedRequest, onDownload: () => downloads++ });
 
-  const window = new BrowserWindow({
-    show: false,
-    width: 1280,
-    height: 800,
-    useContentSize: true,
-    webPreferences: {
-      partition,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      backgroundThrottling: false,
-      disableDialogs: true,
-    },
-  });
-  keepUnseen(window);
-  const { webContents } = window;
-  webContents.setAudioMuted(true);
-  webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  // Nobody is there to be asked whether the page may be left.
-  webContents.on("will-prevent-unload", (event) => event.preventDefault());
+  const { window, webContents, load } = openUnseenWindow({ partition, width: 1280, height: 800 });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // A load that another one replaced is no failure.
@@ -77,16 +58,6 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     window.once("closed", () => reject(new Error("The page was closed.")));
   });
   ended.catch(() => {});
-
-  async function load(url: string) {
-    try {
-      await webContents.loadURL(url);
-    } catch (error) {
-      // The page has sent itself on to another address: that one is what a person would see.
-      if (!/ERR_ABORTED/.test((error as Error).message)) throw error;
-      if (webContents.isLoading()) await new Promise<void>((done) => webContents.once("did-stop-loading", () => done()));
-    }
-  }
 
   return {
     /** Settles when the page has loaded, and rejects when it cannot. */
@@ -130,12 +101,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
 type RequestWatchers = { guard: RequestGuard; onFailed: (request: FailedRequest) => void; onDownload: () => void };
 
 function watchRequests(browsing: Session, { guard, onFailed, onDownload }: RequestWatchers) {
-  const refuse = (event: { preventDefault: () => void }) => {
-    event.preventDefault();
-    onDownload();
-  };
-  browsing.on("will-download", refuse);
-  browsing.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
+  const letDownload = refuseDownloads(browsing, onDownload);
   browsing.webRequest.onBeforeRequest(({ url, method, resourceType }, answer) =>
     guard.ask({ url, method, resourceType }, answer),
   );
@@ -148,7 +114,7 @@ function watchRequests(browsing: Session, { guard, onFailed, onDownload }: Reque
     if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT/.test(error)) onFailed({ url, error, kind: resourceType });
   });
   return () => {
-    browsing.off("will-download", refuse);
+    letDownload();
     browsing.webRequest.onBeforeRequest(null);
     browsing.webRequest.onCompleted(null);
     browsing.webRequest.onErrorOccurred(null);

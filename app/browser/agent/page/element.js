@@ -160,6 +160,19 @@
       return true;
     },
 
+    /** Keeps what it holds out of a picture, until `uncover`. */
+    cover() {
+      element.dataset.velmoStyle = element.getAttribute("style") ?? "";
+      const hide = element.matches(FRAME) ? ["visibility", "hidden"] : ["-webkit-text-fill-color", "transparent"];
+      for (const [name, value] of [hide, ["transition", "none"]]) element.style.setProperty(name, value, "important");
+    },
+    uncover() {
+      const style = element.dataset.velmoStyle;
+      delete element.dataset.velmoStyle;
+      if (style) element.setAttribute("style", style);
+      else element.removeAttribute("style");
+    },
+
     choose(wanted) {
       if (!element.matches("select")) return { error: "That element is not a drop-down list." };
       const options = [...element.options];

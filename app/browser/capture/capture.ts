@@ -1,0 +1,146 @@
+/** Pictures of web pages for the agent: each drawn afresh, in a session that holds nothing of the person's. */
+import { setTimeout as pause } from "node:timers/promises";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import { session, type WebContents } from "electron";
+import type { ToolArguments } from "../../tools/tool-server.ts";
+import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
+import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
+import SETTLE from "./page/settle.js?raw";
+
+const PARTITION = "velmo-capture";
+const ANIMATION_BUDGET_MS = 2_000;
+const QUIET_MS = 250;
+const BOOTSTRAP_PAGE = "data:text/html;charset=utf-8,%3C!doctype%20html%3E%3Ctitle%3EVelmo%3C/title%3E";
+const SETTLE_SCRIPT = SETTLE.trim().replace(/;$/, "");
+
+export type CaptureResult = {
+  data: Buffer;
+  mediaType: string;
+  framed: "viewport" | "element" | "full page";
+  url: string;
+  /** The picture's own size. */
+  width: number;
+  height: number;
+};
+type Box = { x: number; y: number; width: number; height: number };
+type Commands = ProtocolMapping.Commands;
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Takes one picture; fails with a sentence for the agent. One at a time: each begins by emptying the session of all. */
+export async function capture(args: ToolArguments): Promise<CaptureResult> {
+  const request = normalizeCaptureRequest(args);
+  const mine = last.then(() => shoot(request));
+  last = mine.catch(() => {});
+  return mine;
+}
+
+let prepared = false;
+async function emptySession() {
+  const browsing = session.fromPartition(PARTITION, { cache: false });
+  if (!prepared) {
+    browsing.setPermissionCheckHandler(() => false);
+    refuseDownloads(browsing);
+  }
+  prepared = true;
+  await browsing.clearStorageData().catch(() => {});
+}
+
+async function shoot(request: CaptureRequest): Promise<CaptureResult> {
+  const { url, width, height, timeoutMs } = request;
+  await emptySession();
+  const { window, webContents, load } = openUnseenWindow({ partition: PARTITION, width, height });
+  const over = new AbortController();
+  const late = pause(timeoutMs, undefined, { signal: over.signal }).then(() => {
+    throw new Error(`The page took longer than ${timeoutMs}ms to draw.`);
+  });
+  late.catch(() => {});
+  try {
+    return await Promise.race([picture(), late]);
+  } finally {
+    over.abort();
+    // Whatever still waits for the page fails with its window.
+    if (!window.isDestroyed()) window.destroy();
+  }
+
+  async function picture(): Promise<CaptureResult> {
+    // A page with nothing loaded yet takes no commands.
+    await load(BOOTSTRAP_PAGE);
+    webContents.debugger.attach("1.3");
+    await dress(webContents, request);
+    await load(url);
+    const { clip, framed } = await frame(webContents, request);
+    const { format, quality, scale } = request;
+    const { data } = await send(webContents, "Page.captureScreenshot", {
+      format,
+      ...(quality !== null && { quality }),
+      clip: { ...clip, scale: 1 },
+      captureBeyondViewport: framed !== "viewport",
+    });
+    if (!data) throw new Error("The browser returned an empty image.");
+    const size = { width: Math.round(clip.width * scale), height: Math.round(clip.height * scale) };
+    return { data: Buffer.from(data, "base64"), mediaType: MEDIA_TYPES[format], framed, url, ...size };
+  }
+}
+
+const send = <Name extends keyof Commands>(
+  page: WebContents,
+  method: Name,
+  params?: Commands[Name]["paramsType"][0],
+): Promise<Commands[Name]["returnType"]> => page.debugger.sendCommand(method, params);
+
+/** Before the page is first drawn, so that it never shows itself in another size or theme. */
+async function dress(page: WebContents, { width, height, scale, colorScheme }: CaptureRequest) {
+  const features = [{ name: "prefers-color-scheme", value: colorScheme }];
+  await send(page, "Emulation.setEmulatedMedia", { media: "screen", features });
+  await send(page, "Emulation.setScrollbarsHidden", { hidden: true });
+  await send(page, "Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: scale, mobile: false });
+}
+
+async function run<Value>(page: WebContents, expression: string): Promise<Value> {
+  const { result, exceptionDetails } = await send(page, "Runtime.evaluate", {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description?.split("\n")[0] ?? exceptionDetails.text);
+  return result.value as Value;
+}
+
+/** Waits until the page stands still, and finds what of it to picture. The window keeps its size: a section as high as it stays so. */
+async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
+  const { selector, fullPage, width, height, padding } = request;
+  const settle = async (depth: number) => {
+    await run(page, `(${SETTLE_SCRIPT})(${ANIMATION_BUDGET_MS}, ${depth})`);
+    await pause(QUIET_MS);
+  };
+  await settle(fullPage ? MAX_DIMENSION : 0);
+  if (fullPage) {
+    const all = await run<number>(page, "Math.max(document.documentElement.scrollHeight, document.body?.scrollHeight ?? 0)");
+    const clip = { x: 0, y: 0, width, height: Math.min(MAX_DIMENSION, Math.max(height, Math.ceil(all))) };
+    return { clip, framed: "full page" };
+  }
+  if (selector === null) return { clip: { x: 0, y: 0, width, height }, framed: "viewport" };
+
+  const find = (then: string) =>
+    run<Box | null>(
+      page,
+      `(() => { const found = document.querySelector(${JSON.stringify(selector)}); if (!found) return null; ${then}
+        const { x, y, width, height } = found.getBoundingClientRect(); return { x: x + scrollX, y: y + scrollY, width, height }; })()`,
+    );
+  // What is around it loads when it comes into view. It is pictured from the top of the page, where nothing that sticks lies over it.
+  const isThere = await find('found.scrollIntoView({ block: "start", inline: "nearest", behavior: "instant" });');
+  if (isThere) await settle(0);
+  const box = isThere && (await find('scrollTo({ top: 0, left: 0, behavior: "instant" });'));
+  if (!box || box.width < 1 || box.height < 1) throw new Error(`No element matches ${selector} (or it has no size on the page).`);
+  await pause(QUIET_MS);
+  const side = (length: number) => Math.ceil(Math.min(MAX_DIMENSION, length + padding * 2));
+  const clip = {
+    x: Math.max(0, Math.floor(box.x - padding)),
+    y: Math.max(0, Math.floor(box.y - padding)),
+    width: side(box.width),
+    height: side(box.height),
+  };
+  return { clip, framed: "element" };
+}

@@ -1,0 +1,29 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+
+/** Serves the pages that a test writes, on every name of this computer. */
+export async function startPageServer() {
+  const pages = new Map<string, string>();
+  const server = createServer((request, response) => {
+    const html = pages.get(request.url ?? "");
+    // It never ends.
+    if (html === "") return void response.writeHead(200).write(" ");
+    response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html; charset=utf-8" });
+    response.end(html ?? "Nothing here");
+  });
+  await new Promise<void>((resolve) => server.listen(0, resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    port,
+    /** Puts a page on the server and gives its address; one without any text never finishes loading. */
+    page(html: string, host = "127.0.0.1") {
+      const path = `/${pages.size}`;
+      pages.set(path, html);
+      return `http://${host}:${port}${path}`;
+    },
+    close() {
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}

@@ -25,7 +25,7 @@ const HOUSES = {
   ],
   "app/web": [
     ["pages"],
-    ["task", "workspace", "connectors", "workspace-list", "servers"],
+    ["task", "workspace", "connectors", "workspace-list", "browser-frame", "servers"],
     ["conversation"],
     ["studio"],
     ["public-pages"],

@@ -102,3 +102,16 @@ test("what can't be opened says why", async () => {
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=wrong`);
   await until(() => expect(page.url()).not.toContain("share"));
 });
+
+test("the page that apps are written into stays blank when it is opened by itself", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/brimlo-frame.html");
+  const found = await page.evaluate(async () => {
+    const heard: unknown[] = [];
+    addEventListener("message", ({ data }) => heard.push(data.type));
+    postMessage({ type: "velmo-frame-html", html: "<p>mine</p>" }, "*");
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return { heard, elements: document.querySelectorAll("p").length, origin: self.origin };
+  });
+  expect(found).toEqual({ heard: ["velmo-frame-html"], elements: 0, origin: "null" });
+});

@@ -100,7 +100,7 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
   await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByRole("button", { name: "Sign in" }).first().waitFor();
+  await page.getByLabel("Username or email").waitFor();
   await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
   await page.getByRole("button", { name: "Sign up" }).click();
   await page.getByLabel("Username").fill("lena");

@@ -68,5 +68,8 @@ test("a file that could load or run something is refused, and so is one that isn
     expect([file, await answer(file)]).toEqual([file, expected]);
   expect(await answer("GIF89a", "image/gif")).toBe(unsupported);
   expect(await answer("x", "text/plain")).toBe("Choose an image file.");
-  expect(await answer("x".repeat(5 * 1024 * 1024 + 1), "image/png")).toBe("Logo source image is too large (max 5 MB).");
+  const large = await page.evaluate(() =>
+    prepareSiteLogo(new Blob([new Uint8Array(5 * 1024 * 1024 + 1)], { type: "image/png" })).catch((error) => error.message),
+  );
+  expect(large).toBe("Logo source image is too large (max 5 MB).");
 });

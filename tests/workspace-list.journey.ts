@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
@@ -33,7 +34,8 @@ afterAll(async () => {
   await app?.stop();
 });
 
-const rows = () => app.page.getByRole("main").getByRole("listitem");
+const rowsIn = (page: Page) => page.getByRole("main").getByRole("listitem");
+const rows = () => rowsIn(app.page);
 async function choose(title: string, item: string) {
   await app.page
     .getByRole("main")
@@ -80,4 +82,31 @@ test("the palette finds a word inside a chat and opens that message", async () =
   await page.getByRole("option", { name: /Kitchen rota/ }).click();
   await until(() => expect(page.url()).toContain(`/workspace/${ids.get("Kitchen rota")}?chat=0`));
   await page.getByText("The sourdough needs feeding.").last().waitFor();
+});
+
+test("an ordinary browser has its own frame, which folds and gives way in a narrow window", async () => {
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
+  page.on("console", (message) => process.env.SHOTS && console.log("PAGE", message.text()));
+  page.on("pageerror", (error) => console.log("PAGE", error));
+  await page.addInitScript((token) => localStorage.setItem("authToken", token), ada.token);
+  await page.goto(`${app.server}/workspaces`);
+  const sidebar = page.getByRole("complementary", { name: "Primary" });
+  await sidebar.getByRole("link", { name: "Kitchen rota" }).waitFor();
+  await until(async () => expect(await rowsIn(page).count()).toBe(4));
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/browser.png` });
+  await sidebar.getByRole("button", { name: "Collapse sidebar" }).click();
+  await page.reload();
+  await sidebar.getByRole("button", { name: "Expand sidebar" }).waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/browser-folded.png` });
+  await page.setViewportSize({ width: 700, height: 760 });
+  expect(await sidebar.count()).toBe(0);
+  await page.getByRole("button", { name: "Open menu" }).click();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/browser-menu.png` });
+  await sidebar.getByRole("link", { name: "Kitchen rota" }).click();
+  if (process.env.SHOTS) await page.waitForTimeout(4000);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/browser-workspace.png` });
+  await page.getByRole("heading", { name: "Kitchen rota" }).waitFor();
+  expect(await sidebar.count()).toBe(0);
 });

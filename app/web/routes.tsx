@@ -37,7 +37,11 @@ const AutomationsRoute = createRoute({
 });
 const BlueprintsRoute = createRoute({ ...parent, path: "/blueprints", component: notYet("Templates") });
 const ComputersRoute = createRoute({ ...parent, path: "/computers", component: notYet("Computers") });
-const ContextRoute = createRoute({ ...parent, path: "/context", component: notYet("Context & Skills") });
+const ContextRoute = createRoute({
+  ...parent,
+  path: "/context",
+  component: lazy(() => import("./pages/context-page.tsx"), "ContextPage"),
+});
 const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Websites") });
 const ExploreRoute = createRoute({ ...parent, path: "/explore", component: notYet("Explore") });
 const GatekeepersRoute = createRoute({

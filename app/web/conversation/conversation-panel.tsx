@@ -5,6 +5,7 @@ import type { ComposerProps } from "../chat/composer-props.ts";
 import { createMessage, type Message } from "../chat/message.ts";
 import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
+import { saveGeneratedFile } from "../foundation/file-transfers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
@@ -417,11 +418,14 @@ function useReports({
 }
 
 async function downloadAttachment(overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment) {
-  try {
+  const name = attachment.name || "attachment";
+  const contentType = attachment.mimeType || "application/octet-stream";
+  const produce = async () => {
     const content = attachment.content ?? (await overseer.getChatAttachmentContent(chatId, attachment.id));
-    const url = URL.createObjectURL(new Blob([content as BlobPart], { type: attachment.mimeType || "application/octet-stream" }));
-    Object.assign(document.createElement("a"), { href: url, download: attachment.name || "attachment" }).click();
-    setTimeout(() => URL.revokeObjectURL(url), 10_000);
+    return new Blob([content as BlobPart]).stream();
+  };
+  try {
+    await saveGeneratedFile(produce, name, { description: "attachment", contentType, extension: /\.\w+$/.exec(name)?.[0] ?? "" });
   } catch (error) {
     console.error("Failed to download chat attachment:", error);
     addToast({ title: friendlyErrorMessage(error, "Failed to download attachment"), variant: "error" });

@@ -8,7 +8,7 @@ type SaveOptions = {
   /** What kind of file it is, in dialogs and sentences: "App Blueprint". */
   description: string;
   contentType: string;
-  /** With its dot. */
+  /** With its dot; empty for a file without one. */
   extension: string;
 };
 /** Makes the whole file, in order. Called once. */
@@ -124,7 +124,8 @@ async function saveWithPicker(pick: Picker, produce: Producer, name: string, opt
   const { description, contentType, extension } = options;
   let file: PickedFile;
   try {
-    file = await pick({ suggestedName: name, types: [{ description, accept: { [contentType]: [extension] } }] });
+    const types = extension ? [{ description, accept: { [contentType]: [extension] } }] : [];
+    file = await pick({ suggestedName: name, types });
   } catch (error) {
     if ((error as Error | null)?.name === "AbortError") return { saved: false };
     throw error;

@@ -14,12 +14,13 @@ export function stringifySearch(values: Query): string {
   return text && `?${text}`;
 }
 
-const MOST_PROMPT = 4_000;
+/** The longest text that a link or a connector's app may begin the home page with. */
+export const PROMPT_PARAM_MAX_LENGTH = 4_000;
 const text = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
 
 export function prompt(value: unknown): string | undefined {
   const trimmed = text(value)?.trim();
-  return trimmed && trimmed.length <= MOST_PROMPT ? trimmed : undefined;
+  return trimmed && trimmed.length <= PROMPT_PARAM_MAX_LENGTH ? trimmed : undefined;
 }
 export function wholeNumber(value: unknown): number | undefined {
   const number = typeof value === "number" ? value : text(value) === undefined ? Number.NaN : Number(value);

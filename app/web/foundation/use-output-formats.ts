@@ -2,7 +2,10 @@ import type { OutputFormat } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./rpc-session.ts";
 
-const outputFormats = defineAnswer((api: AccountStub) => api.listOutputFormats(), { what: "output formats" });
+const outputFormats = defineAnswer((api: AccountStub) => api.listOutputFormats(), {
+  what: "output formats",
+  freshFor: 30_000,
+});
 const NONE: readonly OutputFormat[] = [];
 
 /** The kinds of output that this deployment offers, in its order. */

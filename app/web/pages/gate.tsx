@@ -34,7 +34,10 @@ const EmailVerificationGate = lazy(() =>
   import("../account/email-verification-gate.tsx").then((module) => ({ default: module.EmailVerificationGate })),
 );
 const OnboardingSetup = lazy(() => import("../account/onboarding.tsx").then((module) => ({ default: module.OnboardingSetup })));
-const SignedInFrame = lazy(() => import("../foundation/frames.tsx").then((module) => ({ default: module.SignedInFrame })));
+const BrowserFrame = lazy(() =>
+  import("../browser-frame/browser-frame.tsx").then((module) => ({ default: module.BrowserFrame })),
+);
+const GuestShell = lazy(() => import("../browser-frame/guest-shell.tsx").then((module) => ({ default: module.GuestShell })));
 const EmailLinkPage = lazy(() =>
   import("../public-pages/web-host-pages.tsx").then((module) => ({ default: module.EmailLinkPage })),
 );
@@ -96,6 +99,10 @@ function AuthGate({ path }: { path: string }) {
           <StudioLayout>
             <Outlet />
           </StudioLayout>
+        ) : guestHome && path === "/agent" && !isDesktop() ? (
+          <GuestShell>
+            <Outlet />
+          </GuestShell>
         ) : (
           <main className="h-full">
             <Outlet />
@@ -172,7 +179,7 @@ function OnboardingGate({
   const inFrame = isDesktop() ? (
     <StudioLayout>{page}</StudioLayout>
   ) : (
-    <SignedInFrame editor={isWorkspaceEditor(path)}>{page}</SignedInFrame>
+    <BrowserFrame editor={isWorkspaceEditor(path)}>{page}</BrowserFrame>
   );
   return (
     <>

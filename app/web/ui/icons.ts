@@ -54,6 +54,7 @@ export {
   Globe,
   Hammer,
   Highlighter,
+  House,
   Image as ImageIcon,
   Info,
   KeyRound,

@@ -1,5 +1,5 @@
 /** The design system: every screen is composed from these. `docs/ui.md` says which control is for what. */
-export { nameHue } from "./agent-colors.ts";
+export { agentGradient, nameHue } from "./agent-colors.ts";
 export { Avatar } from "./avatar.tsx";
 export { VelmoMark, Wordmark } from "./brand.tsx";
 export { Button, type ButtonProps, IconButton, type IconButtonProps } from "./button.tsx";

@@ -1,25 +1,11 @@
 import { Link } from "@tanstack/react-router";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
-import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
-import {
-  Button,
-  Clock,
-  ContextMenu,
-  Ellipsis,
-  Info,
-  Menu,
-  MenuItem,
-  MenuSeparator,
-  Pencil,
-  Search,
-  Star,
-  TextInput,
-  Trash2,
-  UserPlus,
-} from "../ui/index.ts";
-import { WorkspaceTile } from "./workspace-tile.tsx";
+import { WorkspaceMenuItems } from "../studio/workspace-menu-items.tsx";
+import { WorkspaceTile } from "../studio/workspace-tile.tsx";
+import { WorkspaceTitleField } from "../studio/workspace-title-field.tsx";
+import { Button, Clock, ContextMenu, Ellipsis, Menu, Search } from "../ui/index.ts";
 
 /** One workspace: the row opens it, its menu does the rest. `snippet` is where the searched words stand in a chat. */
 export function WorkspaceListRow({
@@ -31,35 +17,15 @@ export function WorkspaceListRow({
   snippet?: string;
   onInformation: () => void;
 }) {
-  const { onTogglePin, onRename, onShare, onDelete } = useSidebarWorkspaces();
   const [renaming, setRenaming] = useState(false);
-  const { id, title, pinned, owner, lastActive, role } = workspace;
+  const { id, title, pinned, owner, lastActive } = workspace;
   const items = (
-    <>
-      {role !== "use" && (
-        <MenuItem icon={<Pencil />} onSelect={() => setRenaming(true)}>
-          Rename
-        </MenuItem>
-      )}
-      <MenuItem
-        icon={<Star className={pinned ? "fill-current" : ""} />}
-        onSelect={() => void onTogglePin(workspace, "Failed to update favorite status")}
-      >
-        {pinned ? "Unfavorite" : "Favorite"}
-      </MenuItem>
-      <MenuItem icon={<Info />} onSelect={onInformation}>
-        Information
-      </MenuItem>
-      {role !== "use" && (
-        <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
-          Share
-        </MenuItem>
-      )}
-      <MenuSeparator />
-      <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace, "Workspace removed from list")}>
-        {owner ? "Dismiss" : "Delete"}
-      </MenuItem>
-    </>
+    <WorkspaceMenuItems
+      workspace={workspace}
+      onRename={() => setRenaming(true)}
+      onInformation={onInformation}
+      words={{ pinFailed: "Failed to update favorite status", removed: "Workspace removed from list" }}
+    />
   );
   const about = (
     <>
@@ -86,13 +52,7 @@ export function WorkspaceListRow({
         {renaming ? (
           <div className="workspace-row-main">
             <WorkspaceTile title={title} favorite={pinned} />
-            <TitleField
-              title={title}
-              onClose={(next) => {
-                setRenaming(false);
-                if (next && next !== title) void onRename(workspace, next);
-              }}
-            />
+            <WorkspaceTitleField workspace={workspace} onClose={() => setRenaming(false)} className="max-w-80" />
             {about}
           </div>
         ) : (
@@ -126,34 +86,5 @@ export function WorkspaceListRow({
         </Menu>
       </li>
     </ContextMenu>
-  );
-}
-
-/** The title while it is being changed; closes once, with the new one or with null. */
-function TitleField({ title, onClose }: { title: string; onClose: (next: string | null) => void }) {
-  const [text, setText] = useState(title);
-  const closed = useRef(false);
-  function close(next: string | null) {
-    if (closed.current) return;
-    closed.current = true;
-    onClose(next);
-  }
-  return (
-    <TextInput
-      aria-label="Workspace title"
-      className="max-w-80"
-      ref={(field) => {
-        // The menu gives the focus back first.
-        if (field) requestAnimationFrame(() => field.focus());
-      }}
-      value={text}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => close(text.trim())}
-      onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing) return;
-        if (event.key === "Enter") close(text.trim());
-        if (event.key === "Escape") close(null);
-      }}
-    />
   );
 }

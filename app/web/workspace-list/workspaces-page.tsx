@@ -6,7 +6,7 @@ import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useChatSearch } from "../studio/chat-search.ts";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
-import { SidebarWorkspacesProvider, useSidebarWorkspaces } from "../studio/workspaces.tsx";
+import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, Dialog, EmptyState, LayoutGrid, Plus, Search, Skeleton, TextInput } from "../ui/index.ts";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
@@ -14,12 +14,7 @@ import "./workspace-list.css";
 /** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
 export function WorkspacesPage() {
   useDocumentTitle("Workspaces");
-  if (useMaybeStudio()) return <WorkspacesList />;
-  return (
-    <SidebarWorkspacesProvider>
-      <WorkspacesList />
-    </SidebarWorkspacesProvider>
-  );
+  return <WorkspacesList />;
 }
 
 const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });

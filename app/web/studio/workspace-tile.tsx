@@ -11,11 +11,14 @@ export function workspaceInitials(title: string): string {
 }
 
 /** A workspace's sign, in a colour of its own; a favorite wears a star. */
-export function WorkspaceTile({ title, favorite }: { title: string; favorite: boolean }) {
+export function WorkspaceTile({ title, favorite, size = 30 }: { title: string; favorite: boolean; size?: number }) {
   return (
     <span
-      className="relative grid size-7.5 flex-none place-content-center rounded-control font-semibold text-[11px]"
+      className="relative grid flex-none place-content-center rounded-control font-semibold"
       style={{
+        width: size,
+        height: size,
+        fontSize: size * 0.37,
         background: `light-dark(oklch(92% 0.04 ${nameHue(title)}), oklch(34% 0.05 ${nameHue(title)}))`,
         color: `light-dark(oklch(42% 0.1 ${nameHue(title)}), oklch(86% 0.07 ${nameHue(title)}))`,
       }}

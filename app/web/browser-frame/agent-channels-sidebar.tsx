@@ -1,0 +1,100 @@
+import { useNavigate, useRouterState } from "@tanstack/react-router";
+import { useState } from "react";
+import { formatTimeAgo } from "../foundation/amounts.ts";
+import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
+import { useServerConfig } from "../foundation/server-config.tsx";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useChatSearch } from "../studio/chat-search.ts";
+import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
+import { Avatar, agentGradient, IconButton, LayoutGrid, Plus, Row, Sparkles, TextInput } from "../ui/index.ts";
+
+/** The person's workspaces as channels, the last active first, found by their names and by what was said there. */
+export function AgentChannelsSidebar() {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
+  const [text, setText] = useState("");
+  const workspaces = [...favorites, ...recent].sort((a, b) => Number(b.lastActive) - Number(a.lastActive));
+  const { hits, searching } = useChatSearch(authenticatedApi, workspaces, text);
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const navigate = useNavigate();
+  const query = text.trim().toLowerCase();
+  const named = workspaces.filter(({ title }) => title.toLowerCase().includes(query));
+  const channels = query ? [...named, ...workspaces.filter((item) => !named.includes(item) && hits.has(item.id))] : workspaces;
+  const nothing = brimlosLoading
+    ? "Loading…"
+    : !query
+      ? "No channels yet. Start one above."
+      : searching
+        ? "Searching chats…"
+        : "No channels or messages match that.";
+  return (
+    <nav aria-label="Agent channels" className="flex h-full w-65 flex-col bg-sunken">
+      <div className="flex h-14 flex-none items-center justify-between pr-2.5 pl-4">
+        <span className="font-semibold">Velmo</span>
+        <IconButton label="New channel" onClick={() => void navigate({ to: isAgentSurfacePath(path) ? "/agent" : "/" })}>
+          <Plus />
+        </IconButton>
+      </div>
+      <div className="px-3 pb-2">
+        <TextInput
+          type="search"
+          placeholder="Search chats…"
+          aria-label="Search channels and chat messages"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </div>
+      <div className="min-h-0 flex-1 overflow-y-auto px-2">
+        {channels.map(({ id, title, lastActive }) => {
+          const hit = query ? hits.get(id) : undefined;
+          const { from, to } = agentGradient(id);
+          return (
+            <Row
+              key={id}
+              className="h-auto py-1.5"
+              icon={<Avatar name={title || "Untitled"} size={28} background={`linear-gradient(140deg, ${from}, ${to})`} />}
+              onClick={() => void navigate({ to: "/workspace/$id", params: { id }, search: hit ? { chat: hit.chatId } : {} })}
+            >
+              <span className="block truncate">{title || "Untitled workspace"}</span>
+              <span className="block truncate text-small text-ink-soft">{hit?.snippet ?? formatTimeAgo(lastActive)}</span>
+            </Row>
+          );
+        })}
+        {!channels.length && (
+          <p role="status" className="px-2.25 py-1.5 text-ink-faint">
+            {nothing}
+          </p>
+        )}
+      </div>
+      <AgentPlaces />
+    </nav>
+  );
+}
+
+function AgentPlaces() {
+  const config = useServerConfig();
+  const navigate = useNavigate();
+  const hasPage = useHasPage();
+  const coworkers = config?.coworkersEnabled ? config.coworkersUrl?.replace(/\/+$/, "") : null;
+  function openAgents() {
+    const openCoworkers = getDesktopBridge()?.openCoworkers;
+    if (!coworkers) void navigate({ to: "/explore" });
+    else if (openCoworkers) openCoworkers();
+    else window.open(`${coworkers}/agents`, "_blank", "noopener,noreferrer");
+  }
+  return (
+    <div className="flex-none border-line border-t p-2 empty:hidden">
+      {(coworkers || hasPage("/explore")) && (
+        <Row icon={<Sparkles />} onClick={openAgents}>
+          Agents
+        </Row>
+      )}
+      {hasPage("/outputs") && (
+        <Row icon={<LayoutGrid />} onClick={() => void navigate({ to: "/outputs" })}>
+          Outputs
+        </Row>
+      )}
+    </div>
+  );
+}

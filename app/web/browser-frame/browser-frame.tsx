@@ -1,0 +1,82 @@
+import { useRouterState } from "@tanstack/react-router";
+import { type ReactNode, useEffect, useState } from "react";
+import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
+import { isAgentSurfacePath } from "../foundation/desktop.ts";
+import { StudioDialogHost } from "../foundation/dialogs.tsx";
+import { useServerConfig } from "../foundation/server-config.tsx";
+import { localStore } from "../foundation/storage.ts";
+import { CommandPalette } from "../studio/command-palette.tsx";
+import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/command-palette-event.ts";
+import { SidebarWorkspacesProvider } from "../studio/workspaces.tsx";
+import { Drawer, IconButton, List } from "../ui/index.ts";
+import { AgentChannelsSidebar } from "./agent-channels-sidebar.tsx";
+import { PrimarySidebar } from "./primary-sidebar.tsx";
+import "../studio/studio.css";
+
+const COLLAPSED_KEY = "brimlos:sidebar-collapsed";
+
+function useSidebarCollapsed() {
+  const [collapsed, setCollapsed] = useState(() => localStore.get(COLLAPSED_KEY) === "1");
+  const toggle = () => {
+    localStore.set(COLLAPSED_KEY, collapsed ? "0" : "1");
+    setCollapsed(!collapsed);
+  };
+  return { collapsed, toggle };
+}
+
+/**
+ * What stands around every signed-in page in an ordinary browser. `editor` is a page that needs the whole window for its own
+ * panels; its keys are its own too.
+ */
+export function BrowserFrame({ editor, children }: { editor: boolean; children: ReactNode }) {
+  const { collapsed, toggle } = useSidebarCollapsed();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const [drawerAt, setDrawerAt] = useState<string | null>(null);
+  const closeDrawer = () => setDrawerAt(null);
+  const [paletteOpen, setPaletteOpen] = useState(false);
+  useEffect(() => {
+    const open = () => setPaletteOpen(true);
+    const press = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "k") return;
+      event.preventDefault();
+      setPaletteOpen((shown) => !shown);
+    };
+    window.addEventListener(OPEN_COMMAND_PALETTE_EVENT, open);
+    if (!editor) document.addEventListener("keydown", press);
+    return () => {
+      window.removeEventListener(OPEN_COMMAND_PALETTE_EVENT, open);
+      document.removeEventListener("keydown", press);
+    };
+  }, [editor]);
+  // Where there is room for the sidebar, the strip is there for the announcement alone.
+  const announcement = useServerConfig()?.announcement?.trim();
+  const headHidden = !announcement || path === "/" || path === "/agent" ? "md:hidden" : "";
+  const sidebarWith = (folded: boolean, onToggle: () => void) =>
+    !editor && isAgentSurfacePath(path) ? <AgentChannelsSidebar /> : <PrimarySidebar collapsed={folded} onToggle={onToggle} />;
+  return (
+    <SidebarWorkspacesProvider>
+      <div className="flex h-full">
+        <div className="hidden md:block">{sidebarWith(collapsed, toggle)}</div>
+        <div className="flex min-w-0 flex-1 flex-col">
+          {!editor && (
+            <header className={`relative flex h-14 flex-none items-center px-3 ${headHidden}`}>
+              <IconButton label="Open menu" className="md:hidden" onClick={() => setDrawerAt(path)}>
+                <List />
+              </IconButton>
+              <AnnouncementBanner />
+            </header>
+          )}
+          <main className={`min-h-0 flex-1 ${editor ? "" : "overflow-auto"}`}>{children}</main>
+        </div>
+      </div>
+      {/* Wherever it has led, it is closed there. */}
+      {drawerAt === path && (
+        <Drawer label="Menu" onClose={closeDrawer}>
+          {sidebarWith(false, closeDrawer)}
+        </Drawer>
+      )}
+      {paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
+      <StudioDialogHost />
+    </SidebarWorkspacesProvider>
+  );
+}

@@ -1,0 +1,147 @@
+import { Link, type LinkProps, useRouterState } from "@tanstack/react-router";
+import { type ReactNode, useState } from "react";
+import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import { useHasPage } from "../foundation/open-pages.ts";
+import { useSiteName } from "../foundation/server-config.tsx";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { SiteLogo } from "../foundation/site-logo.tsx";
+import { ThemeModeToggle } from "../foundation/theme-provider.tsx";
+import { openCommandPalette } from "../studio/command-palette-event.ts";
+import { ProfileMenu } from "../studio/profile-menu.tsx";
+import {
+  Ellipsis,
+  House,
+  IconButton,
+  keyLabel,
+  LayoutGrid,
+  LayoutTemplate,
+  Library,
+  NotebookText,
+  PanelLeft,
+  Plug,
+  Row,
+  Search,
+  Shapes,
+  ShieldCheck,
+  Tooltip,
+} from "../ui/index.ts";
+import { SidebarWorkspaceSections } from "./workspace-sections.tsx";
+
+type NavItem = Pick<LinkProps, "to" | "params"> & {
+  icon: ReactNode;
+  label: string;
+  active: boolean;
+  collapsed: boolean;
+};
+
+function SidebarNavItem({ icon, label, active, collapsed, ...link }: NavItem) {
+  const row = (
+    <Row asChild selected={active} className={collapsed ? "justify-center px-0" : ""}>
+      <Link {...link} aria-label={collapsed ? label : undefined} aria-current={active ? "page" : undefined}>
+        {icon}
+        {!collapsed && <span className="ui-row-label">{label}</span>}
+      </Link>
+    </Row>
+  );
+  return collapsed ? (
+    <Tooltip label={label} side="right">
+      {row}
+    </Tooltip>
+  ) : (
+    row
+  );
+}
+
+/** Where a browser's pages lead: the places of the studio, and the person's workspaces. */
+export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; onToggle: () => void }) {
+  const { isAdmin } = useAuthenticatedApi();
+  const siteName = useSiteName();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const apps = useGatekeeperApps();
+  const hasPage = useHasPage();
+  const [moreOpen, setMoreOpen] = useState(true);
+
+  const item = (to: NonNullable<LinkProps["to"]>, label: string, icon: ReactNode) =>
+    hasPage(to) && <SidebarNavItem to={to} label={label} icon={icon} active={path === to} collapsed={collapsed} />;
+  const more = [item("/blueprints", "Templates", <LayoutTemplate />), item("/explore", "Explore", <Shapes />)];
+  return (
+    <aside
+      aria-label="Primary"
+      className="flex h-full flex-none flex-col bg-sunken transition-[width] duration-200"
+      style={{ width: collapsed ? 56 : 260 }}
+    >
+      <div className={`flex h-14 flex-none items-center gap-1 ${collapsed ? "justify-center" : "pr-2.5 pl-4"}`}>
+        <Link to="/" aria-label={siteName} className="flex min-w-0 flex-1 items-center gap-2 font-semibold">
+          <SiteLogo size={20} className={collapsed ? "mx-auto" : ""} />
+          {!collapsed && <span className="truncate">{siteName}</span>}
+        </Link>
+        {!collapsed && (
+          <>
+            <IconButton label={`Search (${keyLabel("Mod+K")})`} size="small" onClick={openCommandPalette}>
+              <Search />
+            </IconButton>
+            <IconButton label="Collapse sidebar" size="small" onClick={onToggle}>
+              <PanelLeft />
+            </IconButton>
+          </>
+        )}
+      </div>
+      {collapsed && (
+        <IconButton label="Expand sidebar" className="mx-auto" onClick={onToggle}>
+          <PanelLeft />
+        </IconButton>
+      )}
+      <nav aria-label="Places" className="flex-none px-2">
+        {item("/", "Home", <House />)}
+        {item("/workspaces", "Workspaces", <LayoutGrid />)}
+        {item("/outputs", "Outputs", <Library />)}
+        {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}
+        {hasPage("/gatekeepers/$appId") &&
+          apps.map(({ id, title }) => (
+            <SidebarNavItem
+              key={id}
+              to="/gatekeepers/$appId"
+              params={{ appId: id }}
+              label={title}
+              icon={<NotebookText />}
+              active={path === `/gatekeepers/${id}`}
+              collapsed={collapsed}
+            />
+          ))}
+        {!collapsed && more.some(Boolean) && (
+          <Row icon={<Ellipsis />} aria-expanded={moreOpen} onClick={() => setMoreOpen(!moreOpen)}>
+            More
+          </Row>
+        )}
+        {(collapsed || moreOpen) && more}
+        {collapsed && (
+          <IconButton label={`Search (${keyLabel("Mod+K")})`} className="mx-auto flex" onClick={openCommandPalette}>
+            <Search />
+          </IconButton>
+        )}
+      </nav>
+      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
+        <SidebarWorkspaceSections collapsed={collapsed} />
+      </div>
+      <div className={`flex flex-none items-center gap-1 border-line border-t px-3 ${collapsed ? "flex-col py-2" : "h-13"}`}>
+        {hasPage("/gatekeepers") && (
+          <Tooltip label="Connectors">
+            <Link
+              to="/gatekeepers"
+              aria-label="Connectors"
+              className="ui-button"
+              data-variant="quiet"
+              data-square=""
+              aria-current={path === "/gatekeepers" ? "page" : undefined}
+            >
+              <Plug />
+            </Link>
+          </Tooltip>
+        )}
+        {!collapsed && <span className="flex-1" />}
+        <ThemeModeToggle />
+        <ProfileMenu />
+      </div>
+    </aside>
+  );
+}

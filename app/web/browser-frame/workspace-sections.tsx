@@ -1,0 +1,125 @@
+import { Link, useRouterState } from "@tanstack/react-router";
+import { type ReactNode, useId, useState } from "react";
+import type { BrimloSummary } from "../../../server-api/index.ts";
+import { SidebarRowMenu } from "../studio/sidebar-rows.tsx";
+import { WorkspaceMenuItems } from "../studio/workspace-menu-items.tsx";
+import { WorkspaceTile } from "../studio/workspace-tile.tsx";
+import { WorkspaceTitleField } from "../studio/workspace-title-field.tsx";
+import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
+import { ArrowRight, ChevronRight, Count, Row, SectionLabel, Skeleton, Star, Tooltip } from "../ui/index.ts";
+
+const MOST_RECENT = 6;
+const MOST_TILES = 8;
+
+/** The workspaces that the person keeps at hand, and those that they used last. */
+export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) {
+  const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
+  if (collapsed) {
+    return [...favorites, ...recent]
+      .slice(0, MOST_TILES)
+      .map((workspace) => <WorkspaceSign key={workspace.id} workspace={workspace} />);
+  }
+  return (
+    <>
+      <Section name="Favorites" icon={<Star className="rotate-0 opacity-100" />} count={favorites.length}>
+        {favorites.length ? (
+          favorites.map((workspace) => <SidebarWorkspaceRow key={workspace.id} workspace={workspace} />)
+        ) : (
+          <p className="px-2.25 py-1.5 text-ink-faint">Favorite a workspace to keep it here.</p>
+        )}
+      </Section>
+      <Section name="Recent workspaces">
+        {brimlosLoading ? (
+          <div role="status" aria-label="Loading workspaces" className="grid gap-1.5 px-2.25 py-1">
+            {[1, 2, 3, 4].map((row) => (
+              <Skeleton key={row} className="h-7" />
+            ))}
+          </div>
+        ) : (
+          <>
+            {recent.slice(0, MOST_RECENT).map((workspace) => (
+              <SidebarWorkspaceRow key={workspace.id} workspace={workspace} />
+            ))}
+            {!recent.length ? (
+              <p className="px-2.25 py-1.5 text-ink-faint">No workspaces yet.</p>
+            ) : (
+              <Row asChild className="text-ink-soft">
+                <Link to="/workspaces" aria-current={false} activeProps={{ "aria-current": false }}>
+                  <span className="ui-row-label">{recent.length > MOST_RECENT ? `Show all (${recent.length})` : "Show all"}</span>
+                  <ArrowRight />
+                </Link>
+              </Row>
+            )}
+          </>
+        )}
+      </Section>
+    </>
+  );
+}
+
+function Section({ name, icon, count, children }: { name: string; icon?: ReactNode; count?: number; children: ReactNode }) {
+  const [open, setOpen] = useState(true);
+  const body = useId();
+  return (
+    <>
+      <SectionLabel className="mt-3 p-0">
+        <button type="button" className="studio-section" aria-expanded={open} aria-controls={body} onClick={() => setOpen(!open)}>
+          {icon}
+          {name}
+          {count !== undefined && <Count>{count}</Count>}
+          <ChevronRight />
+        </button>
+      </SectionLabel>
+      <div id={body}>{open && children}</div>
+    </>
+  );
+}
+
+const useIsOpen = (id: string) => useRouterState({ select: ({ location }) => location.pathname === `/workspace/${id}` });
+
+function WorkspaceSign({ workspace: { id, title, pinned } }: { workspace: BrimloSummary }) {
+  const name = title || "Untitled workspace";
+  return (
+    <Tooltip label={name} side="right">
+      <Link
+        to="/workspace/$id"
+        params={{ id }}
+        aria-label={name}
+        aria-current={useIsOpen(id) ? "page" : undefined}
+        className="mx-auto my-1 block w-fit rounded-control"
+      >
+        <WorkspaceTile title={title} favorite={pinned} size={28} />
+      </Link>
+    </Tooltip>
+  );
+}
+
+function SidebarWorkspaceRow({ workspace }: { workspace: BrimloSummary }) {
+  const { id, title } = workspace;
+  const [renaming, setRenaming] = useState(false);
+  const open = useIsOpen(id);
+  const tile = <WorkspaceTile title={title} favorite={false} size={24} />;
+  if (renaming) {
+    return (
+      <div className="flex items-center gap-2 py-0.5 pl-2.25">
+        {tile}
+        <WorkspaceTitleField workspace={workspace} onClose={() => setRenaming(false)} className="h-7" />
+      </div>
+    );
+  }
+  return (
+    <SidebarRowMenu
+      label={`Options for ${title || "Untitled workspace"}`}
+      items={<WorkspaceMenuItems workspace={workspace} onRename={() => setRenaming(true)} />}
+    >
+      <Row asChild selected={open}>
+        <Link to="/workspace/$id" params={{ id }} aria-current={open ? "page" : undefined}>
+          {tile}
+          <span className="ui-row-label" dir="auto">
+            {title || "Untitled workspace"}
+          </span>
+        </Link>
+      </Row>
+    </SidebarRowMenu>
+  );
+}

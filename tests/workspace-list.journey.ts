@@ -91,7 +91,12 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
   page.on("console", (message) => process.env.SHOTS && console.log("PAGE", message.text()));
   page.on("pageerror", (error) => console.log("PAGE", error));
   await page.addInitScript((token) => localStorage.setItem("authToken", token), ada.token);
-  await page.goto(`${app.server}/workspaces`);
+  await page.goto(`${app.server}/`);
+  await page.getByRole("button", { name: "Sheets" }).click();
+  await page.getByRole("heading", { name: "Sheets" }).waitFor();
+  if (process.env.SHOTS) await page.waitForTimeout(1000);
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/browser-home.png` });
+  await page.getByRole("complementary", { name: "Primary" }).getByRole("link", { name: "Workspaces", exact: true }).click();
   const sidebar = page.getByRole("complementary", { name: "Primary" });
   await sidebar.getByRole("link", { name: "Kitchen rota" }).waitFor();
   await until(async () => expect(await rowsIn(page).count()).toBe(4));

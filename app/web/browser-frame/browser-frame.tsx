@@ -7,6 +7,7 @@ import { useServerConfig } from "../foundation/server-config.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { CommandPalette } from "../studio/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/command-palette-event.ts";
+import { StudioProvider } from "../studio/studio-context.tsx";
 import { SidebarWorkspacesProvider } from "../studio/workspaces.tsx";
 import { Drawer, IconButton, List } from "../ui/index.ts";
 import { AgentChannelsSidebar } from "./agent-channels-sidebar.tsx";
@@ -54,29 +55,31 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
   const sidebarWith = (folded: boolean, onToggle: () => void) =>
     !editor && isAgentSurfacePath(path) ? <AgentChannelsSidebar /> : <PrimarySidebar collapsed={folded} onToggle={onToggle} />;
   return (
-    <SidebarWorkspacesProvider>
-      <div className="flex h-full">
-        <div className="hidden md:block">{sidebarWith(collapsed, toggle)}</div>
-        <div className="flex min-w-0 flex-1 flex-col">
-          {!editor && (
-            <header className={`relative flex h-14 flex-none items-center px-3 ${headHidden}`}>
-              <IconButton label="Open menu" className="md:hidden" onClick={() => setDrawerAt(path)}>
-                <List />
-              </IconButton>
-              <AnnouncementBanner />
-            </header>
-          )}
-          <main className={`min-h-0 flex-1 ${editor ? "" : "overflow-auto"}`}>{children}</main>
+    <StudioProvider>
+      <SidebarWorkspacesProvider>
+        <div className="flex h-full">
+          <div className="hidden md:block">{sidebarWith(collapsed, toggle)}</div>
+          <div className="flex min-w-0 flex-1 flex-col">
+            {!editor && (
+              <header className={`relative flex h-14 flex-none items-center px-3 ${headHidden}`}>
+                <IconButton label="Open menu" className="md:hidden" onClick={() => setDrawerAt(path)}>
+                  <List />
+                </IconButton>
+                <AnnouncementBanner />
+              </header>
+            )}
+            <main className={`min-h-0 flex-1 ${editor ? "" : "overflow-auto"}`}>{children}</main>
+          </div>
         </div>
-      </div>
-      {/* Wherever it has led, it is closed there. */}
-      {drawerAt === path && (
-        <Drawer label="Menu" onClose={closeDrawer}>
-          {sidebarWith(false, closeDrawer)}
-        </Drawer>
-      )}
-      {paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
-      <StudioDialogHost />
-    </SidebarWorkspacesProvider>
+        {/* Wherever it has led, it is closed there. */}
+        {drawerAt === path && (
+          <Drawer label="Menu" onClose={closeDrawer}>
+            {sidebarWith(false, closeDrawer)}
+          </Drawer>
+        )}
+        {paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
+        <StudioDialogHost />
+      </SidebarWorkspacesProvider>
+    </StudioProvider>
   );
 }

@@ -1,14 +1,18 @@
-import { Link, type LinkProps, useRouterState } from "@tanstack/react-router";
+import { Link, type LinkProps, useRouterState, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
 import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
+import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
 import { ThemeModeToggle } from "../foundation/theme-provider.tsx";
+import { useOutputFormats } from "../foundation/use-output-formats.ts";
 import { openCommandPalette } from "../studio/command-palette-event.ts";
+import { outputFormatStart } from "../studio/palette-items.ts";
 import { ProfileMenu } from "../studio/profile-menu.tsx";
 import {
+  AppWindow,
   Ellipsis,
   House,
   IconButton,
@@ -27,7 +31,7 @@ import {
 } from "../ui/index.ts";
 import { SidebarWorkspaceSections } from "./workspace-sections.tsx";
 
-type NavItem = Pick<LinkProps, "to" | "params"> & {
+type NavItem = Pick<LinkProps, "to" | "params" | "search"> & {
   icon: ReactNode;
   label: string;
   active: boolean;
@@ -52,17 +56,22 @@ function SidebarNavItem({ icon, label, active, collapsed, ...link }: NavItem) {
   );
 }
 
-/** Where a browser's pages lead: the places of the studio, and the person's workspaces. */
+/** Where a browser's pages lead: the places of the studio, new things of every kind, and the person's workspaces. */
 export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; onToggle: () => void }) {
-  const { isAdmin } = useAuthenticatedApi();
+  const { authenticatedApi, isAdmin } = useAuthenticatedApi();
+  const formats = useOutputFormats(authenticatedApi);
+  const { format } = useSearch({ strict: false }) as { format?: string };
   const siteName = useSiteName();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const apps = useGatekeeperApps();
   const hasPage = useHasPage();
   const [moreOpen, setMoreOpen] = useState(true);
 
+  const activeFormat = path === "/" ? format : undefined;
   const item = (to: NonNullable<LinkProps["to"]>, label: string, icon: ReactNode) =>
-    hasPage(to) && <SidebarNavItem to={to} label={label} icon={icon} active={path === to} collapsed={collapsed} />;
+    hasPage(to) && (
+      <SidebarNavItem to={to} label={label} icon={icon} active={path === to && !activeFormat} collapsed={collapsed} />
+    );
   const more = [item("/blueprints", "Templates", <LayoutTemplate />), item("/explore", "Explore", <Shapes />)];
   return (
     <aside
@@ -93,6 +102,24 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
       )}
       <nav aria-label="Places" className="flex-none px-2">
         {item("/", "Home", <House />)}
+        {formats.map((format) => {
+          const { to, params, search } = outputFormatStart(format) as Pick<LinkProps, "to" | "params" | "search">;
+          const Sign = OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow;
+          return (
+            hasPage(to ?? "") && (
+              <SidebarNavItem
+                key={format.blueprintId}
+                to={to}
+                params={params}
+                search={search}
+                label={format.output.plural}
+                icon={<Sign />}
+                active={activeFormat === format.blueprintId}
+                collapsed={collapsed}
+              />
+            )
+          );
+        })}
         {item("/workspaces", "Workspaces", <LayoutGrid />)}
         {item("/outputs", "Outputs", <Library />)}
         {isAdmin && item("/desk/registration", "Registrations", <ShieldCheck />)}

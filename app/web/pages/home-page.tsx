@@ -10,6 +10,7 @@ import { loadSidebar } from "../studio/studio-shell.tsx";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));
 const StudioHome = lazy(loadStudioHome);
+const WebHome = lazy(() => import("../studio/home/web-home.tsx").then((module) => ({ default: module.WebHome })));
 /** For somebody with a session, the sidebar and the home are fetched while that is still being checked. */
 export function expectHome() {
   if (!isDesktop()) return;
@@ -42,6 +43,13 @@ export function HomeScreen(given: { prompt?: string; format?: string }) {
     return (
       <Suspense>
         <StudioHome {...given} />
+      </Suspense>
+    );
+  }
+  if (signedIn && !agents) {
+    return (
+      <Suspense>
+        <WebHome {...given} />
       </Suspense>
     );
   }

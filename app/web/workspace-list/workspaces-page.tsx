@@ -4,23 +4,18 @@ import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useChatSearch } from "../studio/chat-search.ts";
-import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, Dialog, EmptyState, LayoutGrid, Plus, Search, Skeleton, TextInput } from "../ui/index.ts";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
 
-/** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
-export function WorkspacesPage() {
-  useDocumentTitle("Workspaces");
-  return <WorkspacesList />;
-}
-
 const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });
 const formatTotalCost = (amount = 0) => `$${money.format(amount)}`;
 
-function WorkspacesList() {
+/** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
+export function WorkspacesPage() {
+  useDocumentTitle("Workspaces");
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
   const [query, setQuery] = useState("");
@@ -31,7 +26,6 @@ function WorkspacesList() {
 
   const passes = ({ id, title }: BrimloSummary) => title.toLowerCase().includes(query.toLowerCase()) || hits.has(id);
   const groups = [favorites, recent].map((group) => (query ? group.filter(passes) : group)).filter((group) => group.length);
-  const inStudio = useMaybeStudio() !== null;
   const title = <h1 className="flex-none font-semibold text-[15px]">Workspaces</h1>;
   const deeds = (
     <div className="flex min-w-0 items-center gap-2">
@@ -58,14 +52,7 @@ function WorkspacesList() {
   );
   return (
     <div className="flex h-full flex-col">
-      {inStudio ? (
-        <StudioTopBar left={title} right={deeds} />
-      ) : (
-        <div className="flex h-12 flex-none items-center justify-between gap-2 px-6">
-          {title}
-          {deeds}
-        </div>
-      )}
+      <StudioTopBar left={title} right={deeds} />
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
         <p className="mb-4 text-small text-ink-soft">
           Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.

@@ -86,7 +86,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
 }
 
 /** What the message box begins with: a link's text, else what the person typed before they signed in. */
-function useHomeSeed(prompt: string | undefined): ComposerSeed {
+export function useHomeSeed(prompt: string | undefined): ComposerSeed {
   const navigate = useNavigate();
   const [seed, setSeed] = useState<ComposerSeed>({ text: "", nonce: 0 });
   useEffect(() => {

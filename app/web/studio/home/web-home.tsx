@@ -1,0 +1,64 @@
+import { useNavigate } from "@tanstack/react-router";
+import type { OutputFormat } from "../../../../server-api/index.ts";
+import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { useSiteName } from "../../foundation/server-config.tsx";
+import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useOutputFormats } from "../../foundation/use-output-formats.ts";
+import { AppWindow, Button } from "../../ui/index.ts";
+import { outputFormatStart } from "../palette-items.ts";
+import { StudioKindComposer } from "./kind-composer.tsx";
+import { useHomeSeed } from "./studio-home.tsx";
+import "./home.css";
+
+/** Where work begins in an ordinary browser: one message box, and the kinds of things that it can make. */
+export function WebHome({ prompt, format }: { prompt?: string; format?: string }) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const seed = useHomeSeed(prompt);
+  const formats = useOutputFormats(authenticatedApi);
+  const selected = formats.find(({ blueprintId }) => blueprintId === format);
+  const siteName = useSiteName();
+  const navigate = useNavigate();
+  return (
+    <div className="mx-auto flex min-h-full w-[min(720px,100%-32px)] flex-col justify-center gap-6 py-8">
+      <div className="text-center">
+        <h1 className="font-serif text-display">{selected?.output.plural ?? siteName}</h1>
+        {selected && <p className="mt-1 text-ink-soft">What should this {selected.output.noun} be for?</p>}
+      </div>
+      <StudioKindComposer formatId={selected?.blueprintId} seed={seed} />
+      <OutputFormatChips
+        formats={formats}
+        selectedId={selected?.blueprintId}
+        onSelect={(chosen) => void navigate(outputFormatStart(chosen))}
+      />
+    </div>
+  );
+}
+
+function OutputFormatChips({
+  formats,
+  selectedId,
+  onSelect,
+}: {
+  formats: readonly OutputFormat[];
+  selectedId: string | undefined;
+  onSelect: (format: OutputFormat) => void;
+}) {
+  if (!formats.length) return null;
+  return (
+    <ul aria-label="Output formats" className="flex flex-wrap justify-center gap-2">
+      {formats.map((format) => {
+        const { icon, plural } = format.output;
+        const Sign = OUTPUT_FORMAT_ICONS[icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow;
+        const selected = format.blueprintId === selectedId;
+        return (
+          <li key={format.blueprintId}>
+            <Button variant={selected ? "primary" : "secondary"} aria-pressed={selected} onClick={() => onSelect(format)}>
+              <Sign />
+              {plural}
+            </Button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

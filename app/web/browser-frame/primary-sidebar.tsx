@@ -41,7 +41,13 @@ type NavItem = Pick<LinkProps, "to" | "params" | "search"> & {
 function SidebarNavItem({ icon, label, active, collapsed, ...link }: NavItem) {
   const row = (
     <Row asChild selected={active} className={collapsed ? "justify-center px-0" : ""}>
-      <Link {...link} aria-label={collapsed ? label : undefined} aria-current={active ? "page" : undefined}>
+      <Link
+        {...link}
+        // The home of one kind of thing isn't that of another.
+        activeOptions={{ exact: true, includeSearch: true }}
+        aria-label={collapsed ? label : undefined}
+        aria-current={active ? "page" : undefined}
+      >
         {icon}
         {!collapsed && <span className="ui-row-label">{label}</span>}
       </Link>

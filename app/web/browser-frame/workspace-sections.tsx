@@ -14,6 +14,7 @@ const MOST_TILES = 8;
 /** The workspaces that the person keeps at hand, and those that they used last. */
 export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
+  const path = useRouterState({ select: ({ location }) => location.pathname });
   if (collapsed) {
     return [...favorites, ...recent]
       .slice(0, MOST_TILES)
@@ -42,9 +43,9 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
             ))}
             {!recent.length ? (
               <p className="px-2.25 py-1.5 text-ink-faint">No workspaces yet.</p>
-            ) : (
+            ) : path === "/workspaces" ? null : (
               <Row asChild className="text-ink-soft">
-                <Link to="/workspaces" aria-current={false} activeProps={{ "aria-current": false }}>
+                <Link to="/workspaces">
                   <span className="ui-row-label">{recent.length > MOST_RECENT ? `Show all (${recent.length})` : "Show all"}</span>
                   <ArrowRight />
                 </Link>

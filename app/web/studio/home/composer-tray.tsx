@@ -1,4 +1,5 @@
 import { hasLocalBridge } from "../../engine/engine-client.ts";
+import { isDesktop } from "../../foundation/desktop.ts";
 import { Folder, Laptop, Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuSeparator, Plus } from "../../ui/index.ts";
 import { createProjectWithPrompt, useStudioProjects } from "../projects.ts";
 import { type PlaceProps, TaskPlaceMenu } from "./place-menu.tsx";
@@ -12,7 +13,8 @@ export function TaskComposerTray({ projectId, onProjectChange, ...place }: TrayP
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-1.5">
       {hasLocalBridge() ? <TaskPlaceMenu {...place} /> : <UploadChip {...place} />}
-      {place.place.kind === "cloud" && <ProjectChip projectId={projectId} onChange={onProjectChange} />}
+      {/* Projects are kept by the application. */}
+      {place.place.kind === "cloud" && isDesktop() && <ProjectChip projectId={projectId} onChange={onProjectChange} />}
     </div>
   );
 }

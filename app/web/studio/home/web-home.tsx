@@ -24,7 +24,9 @@ export function WebHome({ prompt, format }: { prompt?: string; format?: string }
         <h1 className="font-serif text-display">{selected?.output.plural ?? siteName}</h1>
         {selected && <p className="mt-1 text-ink-soft">What should this {selected.output.noun} be for?</p>}
       </div>
-      <StudioKindComposer formatId={selected?.blueprintId} seed={seed} />
+      <div>
+        <StudioKindComposer formatId={selected?.blueprintId} seed={seed} />
+      </div>
       <OutputFormatChips
         formats={formats}
         selectedId={selected?.blueprintId}

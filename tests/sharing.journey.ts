@@ -111,10 +111,8 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByRole("button", { name: "Next" }).click();
   await page.getByRole("button", { name: "Let's build" }).click();
   await page.getByText("Join Harbour Bakery as lena (lena@example.com).").waitFor();
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/invite.png` });
   await page.getByRole("button", { name: "Join", exact: true }).click();
   await page.getByText("Joined Harbour Bakery").waitFor();
   await page.getByRole("button", { name: "Open profile menu" }).click();
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/teams.png` });
 });

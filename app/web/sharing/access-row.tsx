@@ -42,7 +42,7 @@ function KeepAccessChecklist({
   return (
     <ul className="-mx-2">
       {dependents.map(({ profile: { id, name, username } }) => (
-        <li key={id} className={`rounded-control px-2 py-1 ${keepSet.has(id) ? "bg-tint" : ""}`}>
+        <li key={id} className={`rounded-control px-2 py-1 ${keepSet.has(id) ? "bg-ink/5" : ""}`}>
           <Checkbox
             checked={keepSet.has(id)}
             onCheckedChange={(checked) => {

@@ -74,7 +74,7 @@ export function InviteRow({
             autoComplete="off"
             autoCorrect="off"
             autoCapitalize="off"
-            className="pl-9"
+            className="h-8 pl-9"
             value={text}
             onChange={(event) => setText(event.target.value)}
           />

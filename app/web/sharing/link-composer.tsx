@@ -66,7 +66,7 @@ export function LinkComposer({
           aria-label="Share link name (optional)"
           placeholder="Name this link (optional)…"
           autoFocus
-          className="min-w-0 flex-1"
+          className="h-8 min-w-0 flex-1"
           disabled={creating}
           value={name}
           onChange={(event) => setName(event.target.value)}

@@ -59,36 +59,48 @@ function site(name: string, account: Account = "words") {
 
 const CHANGED = expect.stringMatching(/^The file has changed since Velmo Code’s edit/);
 
-test.each(["words", "files"] as const)(
-  "as %s: a change shows what it did, keeps the file's nature, and is undone once",
-  async (account) => {
-    const { call, add, undo, records } = agentOn(lab);
-    const { root, put, text, path } = site("edits", account);
-    const host = add(account, { defaultDir: root }).name;
-    put("real.php", "a\r\nb\r\nc\r\n", 0o640);
-    symlinkSync("real.php", path("index.php"));
-    const edited = await call("edit", { host, path: "index.php", old_string: "a\nb", new_string: "a\nB$&" });
-    expect(edited.text).toBe(`Changed index.php on ${host} (the user can undo it):\n@@ line 1 @@\n a\r\n-b\r\n+B$&\r\n c\r\n `);
-    expect([text("real.php"), lstatSync(path("index.php")).isSymbolicLink()]).toEqual(["a\r\nB$&\r\nc\r\n", true]);
-    expect(statSync(path("real.php")).mode & 0o777).toBe(0o640);
-    expect(statSync(path("real.php")).uid).toBe(statSync(root).uid);
+test.each([
+  ["words", "commands"],
+  ["files", "files alone"],
+  ["files", "files alone, on an older server"],
+] as const)("an account (%s) for %s: a change keeps the file's nature, and is undone once", async (account, kind) => {
+  const { call, add, undo, records, connections } = agentOn(lab);
+  const { root, put, text, path } = site(kind, account);
+  const { id, name: host } = add(account, { defaultDir: root });
+  if (kind.endsWith("older server")) {
+    const session = await connections.get(id);
+    const open = session.sftp.bind(session);
+    vi.spyOn(session, "sftp").mockImplementation(async () =>
+      Object.assign(await open(), {
+        ext_openssh_rename() {
+          throw new Error("Server does not support this extended request");
+        },
+      }),
+    );
+  }
+  put("real.php", "a\r\nb\r\nc\r\n", 0o640);
+  symlinkSync("real.php", path("index.php"));
+  const edited = await call("edit", { host, path: "index.php", old_string: "a\nb", new_string: "a\nB$&" });
+  expect(edited.text).toBe(`Changed index.php on ${host} (the user can undo it):\n@@ line 1 @@\n a\r\n-b\r\n+B$&\r\n c\r\n `);
+  expect([text("real.php"), lstatSync(path("index.php")).isSymbolicLink()]).toEqual(["a\r\nB$&\r\nc\r\n", true]);
+  expect(statSync(path("real.php")).mode & 0o777).toBe(0o640);
+  expect(statSync(path("real.php")).uid).toBe(statSync(root).uid);
 
-    const { backupId } = records().at(-1) as { backupId: string };
-    writeFileSync(path("real.php"), "mine");
-    expect(await undo(backupId)).toEqual({ ok: false, error: CHANGED });
-    expect(text("real.php")).toBe("mine");
-    writeFileSync(path("real.php"), "a\r\nB$&\r\nc\r\n");
-    expect(await undo(backupId)).toEqual({ ok: true });
-    expect(text("real.php")).toBe("a\r\nb\r\nc\r\n");
-    expect(await undo(backupId)).toEqual({ ok: false, error: "That change was already undone." });
+  const { backupId } = records().at(-1) as { backupId: string };
+  writeFileSync(path("real.php"), "mine");
+  expect(await undo(backupId)).toEqual({ ok: false, error: CHANGED });
+  expect(text("real.php")).toBe("mine");
+  writeFileSync(path("real.php"), "a\r\nB$&\r\nc\r\n");
+  expect(await undo(backupId)).toEqual({ ok: true });
+  expect(text("real.php")).toBe("a\r\nb\r\nc\r\n");
+  expect(await undo(backupId)).toEqual({ ok: false, error: "That change was already undone." });
 
-    expect((await call("write", { host, path: "new/deep.txt", content: "" })).text).toContain(`Created new/deep.txt on ${host}`);
-    expect(text("new/deep.txt")).toBe("");
-    expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
-    expect(existsSync(path("new/deep.txt"))).toBe(false);
-    expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
-  },
-);
+  expect((await call("write", { host, path: "new/deep.txt", content: "" })).text).toContain(`Created new/deep.txt on ${host}`);
+  expect(text("new/deep.txt")).toBe("");
+  expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
+  expect(existsSync(path("new/deep.txt"))).toBe(false);
+  expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
+});
 
 test("what somebody else saved meanwhile stands", async () => {
   const { call, add, person, backups } = agentOn(lab);

@@ -9,6 +9,7 @@ import { JsonFile } from "../common/json-file.ts";
 import { looksSecret } from "../common/looks-secret.ts";
 import type { ServerRecord } from "./server-profile.ts";
 
+const NOT_KEPT = "The copy for Undo could not be kept on this computer, so nothing was changed.";
 const MAX_COUNT = 2_000;
 const MAX_BYTES = 300 * 1_024 * 1_024;
 
@@ -77,9 +78,15 @@ export class BackupStore {
   /** Keeps a copy and gives its id. It fails when the copy can't be written: then nothing may be changed. */
   async save({ host, file, content, afterHash = null, kind = "write", mode = null, owner = null }: Change): Promise<string> {
     const id = randomUUID();
-    mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
     const bytes = content === null ? null : Buffer.from(content);
-    const sealed = bytes !== null && (await this.#keep(id, file, bytes));
+    let sealed: boolean;
+    try {
+      mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+      sealed = bytes !== null && (await this.#keep(id, file, bytes));
+    } catch (error) {
+      console.error("[velmo] a copy for Undo could not be written:", (error as Error).message);
+      throw new Error(NOT_KEPT);
+    }
     const entry: Backup = {
       id,
       at: new Date().toISOString(),
@@ -104,7 +111,7 @@ export class BackupStore {
     const oldest = entries.splice(0, dropped);
     if (!this.#write(entries)) {
       this.#forget(id);
-      throw new Error("The copy for Undo could not be kept, so nothing was changed.");
+      throw new Error(NOT_KEPT);
     }
     for (const { id } of oldest) this.#forget(id);
     if (dropped) this.#options.onEvict?.(dropped);

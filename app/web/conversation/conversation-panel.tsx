@@ -10,6 +10,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { blockedReason } from "./action-rows.tsx";
 import { PendingChanges } from "./change-rows.tsx";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
@@ -142,6 +143,7 @@ export function ConversationPanel(props: Props) {
       thinkingOpen: thinking.shown,
       thought: chat?.thought ?? new Map(),
       outputOf: outputOfCall,
+      workspace: () => latest.current,
       changes: {
         discardable,
         trailing,
@@ -198,6 +200,7 @@ export function ConversationPanel(props: Props) {
     message: box.message,
     destination: box.destination,
     onSend: sending.send,
+    blockedReason: blockedReason(messages),
     modelId: sending.modelId,
     newChat: chatId === null,
     agent: working ? { progress: runProgressText(messages, seconds) ?? undefined, stop: () => void sending.stop() } : null,

@@ -2,6 +2,7 @@ import { memo, type ReactNode, useState } from "react";
 import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { copyToClipboard } from "../foundation/clipboard.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
 import { agentDisplayName } from "../foundation/selected-model.ts";
 import {
@@ -19,6 +20,7 @@ import {
   Pill,
   RefreshCw,
 } from "../ui/index.ts";
+import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
 import { DiscardFrom, SavedChanges, Settled } from "./change-rows.tsx";
 import { MessageAttachments } from "./message-attachments.tsx";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
@@ -36,6 +38,8 @@ export type ChatDeeds = {
   /** Seconds that the agent thought before an answer, where this page was there. */
   thought: ReadonlyMap<number, number>;
   outputOf: OutputOf;
+  /** The newest session's object. */
+  workspace: () => WorkspaceStub;
   changes: Pick<Changes, "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"> & {
     askUndo: (sequence: number) => void;
   };
@@ -106,6 +110,10 @@ function Entry(props: EntryProps) {
       return <Answer {...props} message={message} />;
     case "error":
       return <Failure {...props} message={message} />;
+    case "action":
+      return <ActionRow entry={message} overseer={props.deeds.workspace()} />;
+    case "connectionRequest":
+      return <ConnectionRequest entry={message} overseer={props.deeds.workspace()} />;
     case "merge":
     case "revert":
       return <Settled message={message} deeds={props.deeds} />;

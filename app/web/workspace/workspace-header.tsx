@@ -7,7 +7,20 @@ import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
 import { ShareWorkspaceDialog } from "../sharing/share-workspace-dialog.tsx";
 import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
-import { addToast, Button, Check, ConfirmDialog, IconButton, Pencil, Pill, TextInput, Trash2, UserPlus, X } from "../ui/index.ts";
+import {
+  Activity,
+  addToast,
+  Button,
+  Check,
+  ConfirmDialog,
+  IconButton,
+  Pencil,
+  Pill,
+  TextInput,
+  Trash2,
+  UserPlus,
+  X,
+} from "../ui/index.ts";
 import { PresenceStack } from "./presence.tsx";
 
 type HeadProps = {
@@ -42,10 +55,18 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
   );
 }
 
-type Props = { metadata: BrimloMetadata; overseer: WorkspaceStub; connectionLost: boolean; onRename: (title: string) => void };
+type Props = {
+  metadata: BrimloMetadata;
+  overseer: WorkspaceStub;
+  connectionLost: boolean;
+  /** How many of the agents' actions wait for a person's word. */
+  waiting: number;
+  onOpenActivity: () => void;
+  onRename: (title: string) => void;
+};
 
 /** The head for people who may change the workspace. */
-export function WorkspaceHeader({ metadata, overseer, connectionLost, onRename }: Props) {
+export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, onOpenActivity, onRename }: Props) {
   const [deleting, setDeleting] = useState(false);
   const [sharing, setSharing] = useState(false);
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
@@ -73,6 +94,10 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, onRename }
             Reconnecting…
           </Pill>
         )}
+        <Button aria-label={waiting ? `Activity, ${waiting} to review` : "Activity"} onClick={onOpenActivity}>
+          <Activity />
+          {waiting > 0 && <Pill tone="warn">{waiting} to review</Pill>}
+        </Button>
         <Button onClick={() => setSharing(true)} aria-label="Share workspace">
           <UserPlus />
           Share

@@ -7,6 +7,7 @@ import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
+import { ActivityPanel, useActions, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
@@ -104,10 +105,22 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
     }
   }
 
+  const actions = useActions(overseer);
+  const waiting = waitingActions(actions).length;
+  const [activityOpen, setActivityOpen] = useState(false);
+
   const withPane = paneOpen && app && selected;
   return (
     <div className="flex h-full flex-col">
-      <WorkspaceHeader metadata={metadata} overseer={overseer} connectionLost={connectionLost} onRename={onRename} />
+      <WorkspaceHeader
+        metadata={metadata}
+        overseer={overseer}
+        connectionLost={connectionLost}
+        waiting={waiting}
+        onOpenActivity={() => setActivityOpen(true)}
+        onRename={onRename}
+      />
+      {activityOpen && <ActivityPanel overseer={overseer} records={actions} onClose={() => setActivityOpen(false)} />}
       <div
         ref={sizes.container}
         className="flex min-h-0 flex-1"

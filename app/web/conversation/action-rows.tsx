@@ -1,0 +1,134 @@
+/** What the agent asks of a person in a chat: to let it act outside, or to connect something. */
+import { useState } from "react";
+import type { ChatMessage } from "../../../server-api/index.ts";
+import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
+import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
+import { NewConnectionDialog } from "../connections/new-connection-dialog.tsx";
+import { errorMessageOr } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, Button, Check, Plug, X, Zap } from "../ui/index.ts";
+import { ActionDecision } from "./action-decisions.tsx";
+import { StepRow } from "./work-rows.tsx";
+
+type ActionEntry = Extract<ChatMessage, { type: "action" }>;
+type RequestEntry = Extract<ChatMessage, { type: "connectionRequest" }>;
+
+export function ResourceLine({ title, url }: { title?: string; url?: string }) {
+  const address = url && safeHttpUrl(url);
+  if (!title) return null;
+  if (!address) return <span className="text-small text-ink-soft">{title}</span>;
+  return (
+    <a href={address} target="_blank" rel="noopener noreferrer" className="text-small text-ink-soft underline underline-offset-3">
+      {title}
+    </a>
+  );
+}
+
+export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: ActionEntry; overseer: WorkspaceStub }) {
+  const { state, description, resourceTitle, resourceUrl } = action;
+  const about = (
+    <div className="grid gap-1.5">
+      <ResourceLine title={resourceTitle} url={resourceUrl} />
+      {description.description && (
+        <div className={`${markdownContent} max-h-50 overflow-y-auto rounded-control bg-sunken px-3 py-2`}>
+          <MarkdownText text={description.description} />
+        </div>
+      )}
+    </div>
+  );
+  if (action.type === "bindHook") {
+    const hook = !action.hookId ? "Deleted" : action.enabled ? "Enabled" : "Disabled";
+    return (
+      <StepRow Sign={Zap} label={`Hook: ${description.title} · ${hook}`}>
+        {about}
+      </StepRow>
+    );
+  }
+  if (state !== "pending") {
+    return (
+      <StepRow
+        Sign={state === "approved" ? Check : X}
+        label={`${description.title} · ${state === "approved" ? "Approved" : "Denied"}`}
+      >
+        {about}
+      </StepRow>
+    );
+  }
+  return (
+    <section
+      aria-label={description.title}
+      className={`grid gap-3 rounded-card border bg-surface p-3.5 ${description.awaitDecision ? "border-warn" : "border-line"}`}
+    >
+      <h3 className="font-medium">{description.title}</h3>
+      {about}
+      <ActionDecision overseer={overseer} action={action} />
+    </section>
+  );
+}
+
+/** The agent needs a connection that isn't there yet. */
+export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; overseer: WorkspaceStub }) {
+  const { requestId, state, vendorId, vendorName, vendorLogoUrl, resourceTitle, resourceUrl, resourceUrlPattern, reason } = entry;
+  const [busy, setBusy] = useState(false);
+  const [setting, setSetting] = useState(false);
+  if (state !== "pending") {
+    return (
+      <StepRow
+        Sign={state === "accepted" ? Check : X}
+        label={`Connect ${vendorName} · ${state === "accepted" ? "Connected" : "Denied"}`}
+      >
+        {reason ?? resourceTitle ?? resourceUrl ?? vendorName}
+      </StepRow>
+    );
+  }
+  async function deny() {
+    setBusy(true);
+    try {
+      await overseer.denyConnectionRequest(requestId);
+    } catch (error) {
+      console.error("Failed to deny connection:", error);
+      addToast({ title: "Failed to deny connection", description: errorMessageOr(error, "Please try again."), variant: "error" });
+    }
+    setBusy(false);
+  }
+  return (
+    <section aria-label={`Connect ${vendorName}`} className="grid gap-3 rounded-card border border-warn bg-surface p-3.5">
+      <h3 className="flex items-center gap-2 font-medium">
+        {vendorLogoUrl ? <img src={vendorLogoUrl} alt="" className="size-5" /> : <Plug />}
+        Connect {vendorName}
+      </h3>
+      <ResourceLine title={resourceTitle ?? resourceUrl} url={resourceUrl} />
+      {reason && <p className="text-ink-soft">{reason}</p>}
+      <div className="flex justify-end gap-2">
+        <Button size="small" disabled={busy} onClick={() => void deny()}>
+          Deny
+        </Button>
+        <Button size="small" variant="primary" disabled={busy} onClick={() => setSetting(true)}>
+          Set up
+        </Button>
+      </div>
+      {setting && (
+        <NewConnectionDialog
+          getWorkspace={() => overseer}
+          wanted={{ vendorId, resourceUrl, resourceUrlPattern }}
+          onClose={() => setSetting(false)}
+          onCreated={async (gatekeeper) => {
+            await overseer.acceptConnectionRequest(requestId, { gatekeeperId: await gatekeeper.getId() });
+            setSetting(false);
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+/** Why nothing can be written to the agent now. */
+export function blockedReason(messages: readonly ChatMessage[]): string {
+  if (messages.some((entry) => entry.type === "connectionRequest" && entry.state === "pending")) {
+    return "Set up or deny the connection request above to continue.";
+  }
+  const waits = messages.some(
+    (entry) => entry.type === "action" && entry.actionLog.state === "pending" && entry.actionLog.description.awaitDecision,
+  );
+  return waits ? "Approve or reject the pending action above to continue." : "";
+}

@@ -1,0 +1,178 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import { useState } from "react";
+import type { ActionRecord } from "../../../server-api/index.ts";
+import { ActionDecision } from "../conversation/action-decisions.tsx";
+import { ResourceLine } from "../conversation/action-rows.tsx";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import {
+  Drawer,
+  EmptyState,
+  IconButton,
+  SectionLabel,
+  SegmentedControl,
+  Spinner,
+  Tab,
+  TabList,
+  TabPanel,
+  Tabs,
+  X,
+} from "../ui/index.ts";
+import { useSubscription } from "./workpieces.ts";
+
+class Listener extends RpcTarget {
+  #records = new Map<number, ActionRecord>();
+  #ready = false;
+  #show: ((records: ActionRecord[]) => void) | null;
+  constructor(show: (records: ActionRecord[]) => void) {
+    super();
+    this.#show = show;
+  }
+  entry(record: ActionRecord) {
+    this.#records.set(record.id, record);
+    this.#tell();
+  }
+  ready() {
+    this.#ready = true;
+    this.#tell();
+  }
+  cancel() {
+    this.#show = null;
+  }
+  #tell() {
+    if (this.#ready) this.#show?.([...this.#records.values()]);
+  }
+}
+
+/** Everything that agents read and did through the workspace's connections; null until it is known. */
+export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
+  const [records, setRecords] = useState<ActionRecord[] | null>(null);
+  useSubscription(
+    overseer,
+    (workspace) => {
+      const target = new Listener(setRecords);
+      const listener = new RpcStub(target);
+      return { listener, subscription: workspace.subscribeToActions(listener as never, 0), stop: () => target.cancel() };
+    },
+    "actions",
+  );
+  return records;
+}
+export const waitingActions = (records: readonly ActionRecord[] | null) =>
+  (records ?? []).filter(({ type, state }) => type === "action" && state === "pending");
+
+const HISTORY_FILTERS = [
+  { value: "all", label: "All" },
+  { value: "action", label: "Actions" },
+  { value: "observation", label: "Observations" },
+  { value: "bindHook", label: "Hooks" },
+] as const;
+type Filter = (typeof HISTORY_FILTERS)[number]["value"];
+
+const timeOf = ({ appliedAt, createdAt }: ActionRecord) => appliedAt ?? createdAt;
+function dayOf(time: Date): string {
+  const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+  const days = Math.round((midnight(new Date()) - midnight(time)) / 86_400_000);
+  if (days === 0) return "Today";
+  return days === 1 ? "Yesterday" : time.toLocaleDateString(undefined, { dateStyle: "long" });
+}
+function statusOf({ type, state, hookId, enabled }: ActionRecord): string {
+  if (type === "observation") return "Observed";
+  if (type === "bindHook") return !hookId ? "Deleted" : enabled ? "Enabled" : "Disabled";
+  return state === "rejected" ? "Denied" : "Approved";
+}
+
+type Props = { overseer: WorkspaceStub; records: readonly ActionRecord[] | null; onClose: () => void };
+
+/** What waits for the person's word in the whole workspace, and what was done before. */
+export function ActivityPanel({ overseer, records, onClose }: Props) {
+  const waiting = waitingActions(records).sort((a, b) => Number(a.createdAt) - Number(b.createdAt) || a.id - b.id);
+  const [view, setView] = useState(waiting.length ? "review" : "history");
+  return (
+    <Drawer label="Activity" onClose={onClose}>
+      <Tabs value={view} onValueChange={setView} className="flex h-full w-105 max-w-full flex-col">
+        <header className="flex h-12 flex-none items-center gap-2 border-b border-line px-3">
+          <TabList aria-label="Activity">
+            <Tab value="review" count={waiting.length}>
+              Needs review
+            </Tab>
+            <Tab value="history">History</Tab>
+          </TabList>
+          <span className="flex-1" />
+          <IconButton label="Close activity" onClick={onClose}>
+            <X />
+          </IconButton>
+        </header>
+        {!records && (
+          <p role="status" className="flex items-center gap-2 p-4 text-ink-soft">
+            <Spinner />
+            Loading activity…
+          </p>
+        )}
+        <TabPanel value="review" className="flex-1 overflow-y-auto p-4">
+          {records && !waiting.length && (
+            <EmptyState
+              title="Nothing to review"
+              description="Requests that need your approval show up here and in the workspace header."
+              actionLabel="View history"
+              onAction={() => setView("history")}
+            />
+          )}
+          <ul className="grid gap-3">
+            {waiting.map((action) => (
+              <li key={action.id} className="grid gap-2 rounded-card border border-line p-3">
+                <h3 className="font-medium">{action.description.title}</h3>
+                <ResourceLine title={action.resourceTitle} url={action.resourceUrl} />
+                {action.description.description && (
+                  <p className="line-clamp-6 whitespace-pre-line text-ink-soft">{action.description.description}</p>
+                )}
+                <ActionDecision overseer={overseer} action={action} />
+              </li>
+            ))}
+          </ul>
+        </TabPanel>
+        <TabPanel value="history" className="flex-1 overflow-y-auto p-4">
+          {records && <History records={records} />}
+        </TabPanel>
+      </Tabs>
+    </Drawer>
+  );
+}
+
+function History({ records }: { records: readonly ActionRecord[] }) {
+  const [filter, setFilter] = useState<Filter>("all");
+  const settled = records.filter(({ type, state }) => !(type === "action" && state === "pending"));
+  if (!settled.length) {
+    return <EmptyState title="No activity yet" description="Every resource an agent reads or changes is recorded here." />;
+  }
+  const shown = settled
+    .filter(({ type }) => filter === "all" || type === filter)
+    .sort((a, b) => Number(timeOf(b)) - Number(timeOf(a)) || b.id - a.id);
+  const days = Map.groupBy(shown, (record) => dayOf(timeOf(record)));
+  return (
+    <>
+      <SegmentedControl label="Show" value={filter} options={HISTORY_FILTERS} onChange={setFilter} />
+      {!shown.length && (
+        <EmptyState title="No matching events" actionLabel="Show all activity" onAction={() => setFilter("all")} />
+      )}
+      {[...days].map(([day, items]) => (
+        <section key={day} aria-label={day} className="mt-4">
+          <SectionLabel>{day}</SectionLabel>
+          <ul>
+            {items.map((record) => (
+              <li key={record.id} className="flex items-baseline gap-3 py-1.5">
+                <time className="w-12 flex-none text-small text-ink-faint tabular-nums">
+                  {timeOf(record).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}
+                </time>
+                <span className="grid min-w-0 flex-1">
+                  <span className="truncate">{record.description.title}</span>
+                  <ResourceLine title={record.resourceTitle} url={record.resourceUrl} />
+                </span>
+                <span className="flex-none text-small text-ink-soft">{statusOf(record)}</span>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </>
+  );
+}

@@ -9,18 +9,14 @@ const text = (description: string) => ({ type: "string", description });
 
 /** What an agent can do through the workspace's connections, and how it asks for one. */
 export function createConnectionTools({ gatekeepers, requests }: Collaborators): Record<string, Tool> {
-  function find(turn: Turn, named: unknown): Usable {
-    const known = gatekeepers.usable(turn);
-    const wanted = String(named ?? "").trim();
-    const byId = known.filter(({ id, url }) => id === wanted || (url && url === wanted));
-    const found = byId.length ? byId : known.filter(({ title }) => title.toLowerCase() === wanted.toLowerCase());
-    // Of two connections to one address, the newer is as good as the older.
-    const last = found.at(-1);
-    if (last && found.every(({ url }) => url === last.url)) return last;
-    const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ") || "none yet";
-    throw new Refusal(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
-  }
   return {
+    describeBinding: {
+      description: "Tells what a connection can do, with the methods that an agent or an app’s code calls.",
+      parameters: { name: text("The connection’s id, title or address.") },
+      required: ["name"],
+      reads: true,
+      run: (turn, { name }) => describeConnection(findConnection(gatekeepers, turn, name)),
+    },
     useConnection: {
       description:
         "Calls a method of one of the workspace’s connections. What changes something outside waits until the person approves it; when they turn it down, ask what they would like instead.",
@@ -32,7 +28,7 @@ export function createConnectionTools({ gatekeepers, requests }: Collaborators):
       required: ["connection", "method"],
       reads: true,
       async run(turn, { connection, method, input }, _say, mode) {
-        const { id, abilities } = find(turn, connection);
+        const { id, abilities } = findConnection(gatekeepers, turn, connection);
         const name = String(method);
         if (mode === "chat" && Object.hasOwn(abilities, name) && !abilities[name]!.reads)
           throw new Refusal("This chat only answers. The person can switch it to Build.");
@@ -46,14 +42,14 @@ export function createConnectionTools({ gatekeepers, requests }: Collaborators):
         ({ id, supportedResources }) => `${id} (${supportedResources.map(({ title }) => title).join(", ")})`,
       ).join("; ")}.`,
       parameters: {
-        service: text("The service’s id."),
+        vendorId: text("The service’s id."),
         resource: text("What of it, as named above."),
         reason: text("What you need it for, in one sentence to the person."),
         url: text("The address, when the person named it."),
       },
-      required: ["service", "resource", "reason"],
-      async run(turn, { service, resource, reason, url }) {
-        const vendor = VENDORS.find(({ id }) => id === service);
+      required: ["vendorId", "resource", "reason"],
+      async run(turn, { vendorId, resource, reason, url }) {
+        const vendor = VENDORS.find(({ id }) => id === vendorId);
         const kind = vendor?.supportedResources.find(({ title }) => title.toLowerCase() === String(resource).toLowerCase());
         if (!vendor || !kind) throw new Refusal("There is no such service or resource here.");
         const gatekeeperId = await requests.ask(turn, vendor, {
@@ -68,6 +64,19 @@ export function createConnectionTools({ gatekeepers, requests }: Collaborators):
       },
     },
   };
+}
+
+/** The one connection that an agent means by an id, a title or an address. */
+export function findConnection(gatekeepers: Gatekeepers, turn: Turn, named: unknown): Usable {
+  const known = gatekeepers.usable(turn);
+  const wanted = String(named ?? "").trim();
+  const byId = known.filter(({ id, url }) => id === wanted || (url && url === wanted));
+  const found = byId.length ? byId : known.filter(({ title }) => title.toLowerCase() === wanted.toLowerCase());
+  // Of two connections to one address, the newer is as good as the older.
+  const last = found.at(-1);
+  if (last && found.every(({ url }) => url === last.url)) return last;
+  const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ") || "none yet";
+  throw new Refusal(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
 }
 
 /** A connection with its methods, as an agent reads it. */

@@ -82,7 +82,8 @@ function filePart(attachments: Attachments, workspaceId: string, id: string): Pa
 function withConnections(message: string, capsules: MessageCapsule[] = []): string {
   let text = message;
   for (const { position, length, description } of [...capsules].sort((a, b) => b.position - a.position)) {
-    text = `${text.slice(0, position)}${description.title} (${description.url})${text.slice(position + length)}`;
+    const named = description.url ? `${description.title} (${description.url})` : `the connection “${description.title}”`;
+    text = text.slice(0, position) + named + text.slice(position + length);
   }
   return text;
 }

@@ -116,7 +116,7 @@ test("an agent reads through a connection at once, and changes something only wi
 test("an agent asks for a connection and goes on with the one it gets; one that it starts has only what it was given", async () => {
   const { model, api, workspace, use } = await begin();
   const account = await connectDrive(api);
-  const wish = { service: "sample-drive", resource: "Document", reason: "To read the plan." };
+  const wish = { vendorId: "sample-drive", resource: "Document", reason: "To read the plan." };
   model.say({ calls: [{ name: "requestConnection", args: wish }] }, use("read"), { text: "Read." });
   const chat = await workspace.newChat("What is planned?", "velmo/pro");
   const request = await vi.waitFor(async () => {
@@ -170,6 +170,50 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   await idle(workspace);
   expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
 });
+
+test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {
+  const { model, api, workspace, actions } = await begin();
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  await workspace.newAiModelGatekeeper("velmo/fast");
+  const server = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async sum() {
+    const { text } = await this.env.PLAN.read();
+    return this.env.MODEL.ask({ messages: [{ role: "system", content: "Sum it up." }, { role: "user", content: text }] });
+  }
+  write(text) { return this.env.PLAN.replaceText({ text }); }
+  names() { return Object.keys(this.env); }
+}`;
+  const call = (name: string, args: object) => ({ name, args: { ...args } });
+  model.say(
+    {
+      calls: [
+        call("createBrimlo", { title: "Summary" }),
+        call("writeFile", { filename: "server.js", content: server }),
+        call("setBrimloBinding", { source: "Spring launch plan", name: "PLAN" }),
+        call("setBrimloBinding", { source: "Velmo Fast", name: "MODEL" }),
+      ],
+    },
+    { text: "Ready." },
+  );
+  const chat = await workspace.newChat("Sum up the plan", "velmo/pro");
+  await idle(workspace);
+  const [{ id }] = (await workspace.getChatHistory(chat)).messages.flatMap((entry) =>
+    entry.type === "changes" ? (entry.createdBrimlos ?? []).map(({ brimloId }) => ({ id: brimloId })) : [],
+  ) as [{ id: number }];
+  const app = (await workspace.getBrimlo(id).connectToBrimlo(chat)) as unknown as Record<
+    string,
+    (...values: unknown[]) => Promise<unknown>
+  >;
+  expect(await app.names!()).toEqual(["PLAN", "MODEL"]);
+  model.say({ text: "A spring full of bread." });
+  expect(await app.sum!()).toBe("A spring full of bread.");
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain("the new shop window");
+  const writing = app.write!("Shorter");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Replace the document’s text"]), 10_000);
+  await workspace.approveAction(1);
+  expect(await writing).toBe("The document has its new text.");
+}, 60_000);
 
 test.each([
   ["later today", [], "18:00", "2026-03-04T09:00", "2026-03-04T18:00"],

@@ -23,16 +23,20 @@ type Collaborators = {
   connections: Connections;
   actions: Actions;
   ai: Ai;
+  latestChat: (workspaceId: string) => number;
   /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
   startChat: (caller: Caller, message: string, modelId: string | null, prepare: (chatId: number) => void) => Promise<number>;
 };
 
+type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null; title: string };
+
+const APP_PATIENCE = 10 * 60_000;
 const MOST_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 const text = (description: string) => ({ type: "string", description });
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
-export function createGatekeepers({ store, connections, actions, ai, startChat }: Collaborators) {
+export function createGatekeepers({ store, connections, actions, ai, latestChat, startChat }: Collaborators) {
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -194,8 +198,20 @@ export function createGatekeepers({ store, connections, actions, ai, startChat }
         });
       }
       const result = await run();
-      if (ability.reads) actions.noteReading({ ...wish, description: { title: `Read ${row.title}` } });
+      // An app reads as often as it is looked at.
+      if (ability.reads && caller.author.type === "agent")
+        actions.noteReading({ ...wish, description: { title: `Read ${row.title}` } });
       return result;
+    },
+    /** The same for an app. What it wants to change is asked about in the chat that changes it, or in the newest one. */
+    async callForApp(app: AppCaller, id: string, method: string, input: unknown): Promise<unknown> {
+      const { workspaceId } = app;
+      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      if (!row) throw new Refusal("This connection is gone. Ask for it to be made again.");
+      const chatId = app.chatId ?? latestChat(workspaceId);
+      const author = { type: "brimlo", id: String(app.brimloId), name: app.title } as const;
+      const caller = { accountId: row.account_id, workspaceId, chatId, author, signal: AbortSignal.timeout(APP_PATIENCE) };
+      return this.call(caller, id, method, typeof input === "object" && input ? (input as Input) : {});
     },
     /** The apps that an agent in this chat may work with; null for all. */
     appsFor(workspaceId: string, chatId: number): ReadonlySet<number> | null {
@@ -205,14 +221,27 @@ export function createGatekeepers({ store, connections, actions, ai, startChat }
   };
 }
 
+const ROLES = ["system", "user", "assistant"] as const;
+
 function askAbility(ai: Ai, modelId: string): Ability {
   return {
-    description: "Lets the model answer a text.",
-    parameters: { prompt: text("Everything that the model needs to know: it sees nothing else.") },
-    required: ["prompt"],
-    async run({ caller }, { prompt }) {
+    description: "Lets the model answer, and gives its text.",
+    parameters: {
+      prompt: text("Everything that the model needs to know: it sees nothing else."),
+      messages: {
+        type: "array",
+        description: "In place of a prompt, a conversation so far: { role: “system”, “user” or “assistant”, content }",
+      },
+    },
+    async run({ caller }, { prompt, messages }) {
       let answer = "";
-      const body = { model: modelId, messages: [{ role: "user", content: String(prompt) }] };
+      const conversation = Array.isArray(messages) ? messages : [{ role: "user", content: prompt }];
+      const said = conversation.map(({ role, content }) => ({
+        role: ROLES.find((known) => known === role) ?? "user",
+        content: String(content ?? ""),
+      }));
+      if (!said.some(({ content }) => content.trim())) throw new Refusal("Say what the model is to answer.");
+      const body = { model: modelId, messages: said };
       await askModel(ai, body, caller.signal, {
         text(delta) {
           answer += delta;

@@ -16,7 +16,7 @@ import { createAttachments } from "./attachments.ts";
 import { createChatAgent } from "./chat-agent.ts";
 import { createChats, titleOf } from "./chats.ts";
 import { createConnectionRequests } from "./connection-requests.ts";
-import { createConnectionTools, describeConnection } from "./connection-tools.ts";
+import { createConnectionTools, describeConnection, findConnection } from "./connection-tools.ts";
 import { createConnections } from "./connections.ts";
 import { createGatekeepers } from "./gatekeepers.ts";
 import { createDrive } from "./outside/drive.ts";
@@ -45,7 +45,15 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const code = createCode(store, codeStore, brimlos, chats);
   const processes = createAppProcesses(join(dataDir, "app-host"));
   const data = createAppData(join(dataDir, "apps"));
-  const apps = createApps({ processes, data, code, codeStore, brimlos, chats });
+  const apps = createApps({
+    processes,
+    data,
+    code,
+    codeStore,
+    brimlos,
+    chats,
+    callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
+  });
   for (const id of workspaces.dropUnused()) {
     attachments.discardAll(id);
     data.drop(id);
@@ -79,13 +87,21 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const connectionRequests = createConnectionRequests(chats);
   actions.forgetWaiting();
   chats.closeRequests();
-  const gatekeepers = createGatekeepers({ store, connections, actions, ai, startChat });
+  const gatekeepers = createGatekeepers({
+    store,
+    connections,
+    actions,
+    ai,
+    latestChat: (workspaceId) => chats.list(workspaceId)[0]?.id ?? 0,
+    startChat,
+  });
   const tools = createAppTools({
     apps,
     appChecks,
     brimlos,
     code,
     allowedApps: gatekeepers.appsFor,
+    connectionOf: (turn, named) => findConnection(gatekeepers, turn, named).id,
     others: createConnectionTools({ gatekeepers, requests: connectionRequests }),
   });
   const agent = createChatAgent({

@@ -288,7 +288,7 @@ test("a chat can be summed up, paid for, and cut back without losing what was ac
   await workspace.sendChatMessage(chat, "Go on", "velmo/pro");
   await idle(workspace);
   // A chat that only answers reads the code and changes nothing.
-  expect(model.requests.at(-1)!.tools).toEqual(["readFile", "useConnection"]);
+  expect(model.requests.at(-1)!.tools).toEqual(["readFile", "describeBinding", "useConnection"]);
   const read = JSON.stringify(model.requests.at(-1)!.body.messages.slice(1));
   expect(read).toContain("They want notes.");
   expect(read).not.toContain("Notes, please");

@@ -5,6 +5,7 @@ import type { Chats } from "../chats.ts";
 import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Session } from "../sessions.ts";
+import { connectionsIn } from "./app-connections.ts";
 import type { AppData } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
@@ -24,12 +25,14 @@ type Collaborators = {
   codeStore: CodeStore;
   brimlos: Brimlos;
   chats: Chats;
+  /** Lets a connection of the workspace do something for an app. */
+  callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
 };
 
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
-export function createApps({ processes, data, code, codeStore, brimlos, chats }: Collaborators) {
+export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection }: Collaborators) {
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
 
@@ -42,6 +45,12 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats }:
     data,
     modulesOf: (branch) => serverModules(filesOfBranch(branch)),
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
+    async callConnection(branch, name, method, input) {
+      const id = connectionsIn(filesOfBranch(branch))[name];
+      if (!id) throw new Refusal(`This app has no connection “${name}”.`);
+      const { title } = brimlos.get(branch.workspaceId, branch.brimloId);
+      return callConnection({ ...branch, title }, id, method, input);
+    },
   });
   function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
     logs.get(workspaceId)?.tell((listener) => say(listener.event(chatId, entries)));
@@ -81,10 +90,20 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats }:
       if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
       const folder = data.copyForTrial(workspaceId, brimloId, branch.chatId);
       const remove = () => rmSync(folder, { recursive: true, force: true });
-      const process = await processes.start({ folder, modules, log: () => {} }).catch((error) => {
-        remove();
-        throw error;
-      });
+      const process = await processes
+        .start({
+          folder,
+          modules,
+          log: () => {},
+          // What is done in a trial is gone with it; outside, nothing could be taken back.
+          callConnection: async () => {
+            throw new Refusal("Connections can’t be used while the app is being tried out.");
+          },
+        })
+        .catch((error) => {
+          remove();
+          throw error;
+        });
       const end = () => void process.end("The trial is over.");
       const timer = setTimeout(end, TRIAL_LIMIT).unref();
       signal.addEventListener("abort", end, { once: true });

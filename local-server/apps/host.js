@@ -1,11 +1,21 @@
 // The program around one app, in a process of its own. It lends the server the app's object and keeps everything else away from it.
-import { DurableObject } from "cloudflare:workers";
+import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 
 const COMPATIBILITY = { compatibilityDate: "2026-11-01", globalOutbound: null };
 // A promise that nobody waits for would fail without a word.
 const ENTRY = `addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
 export * from "./server.js";`;
+// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for.
+const CONNECTED = `${ENTRY}
+import * as app from "./server.js";
+import names from "./velmo-connections.js";
+const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {})) });
+export class Brimlo extends app.Brimlo {
+  constructor(ctx, env) {
+    super(ctx, Object.fromEntries(names.map((name) => [name, lend(name, env)])));
+  }
+}`;
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
 import work from "./code.js";
 const shown = (value) => {
@@ -41,8 +51,8 @@ class Door extends RpcTarget {
   }
   ping() {}
   /** The object of the app that these modules make. */
-  open(modules) {
-    return this.#host.open(modules);
+  open(modules, callConnection) {
+    return this.#host.open(modules, callConnection);
   }
   /** Fails when the app's object can't be made. */
   async starts() {
@@ -77,17 +87,31 @@ class Lent extends RpcTarget {
   }
 }
 
+/** The app's way to its connections. */
+export class Connections extends WorkerEntrypoint {
+  call(name, method, input) {
+    return this.env.HOST.getByName("app").callConnection(name, method, input);
+  }
+}
+
 export class Host extends DurableObject {
   #modules = null;
+  #callConnection = null;
 
-  open(modules) {
+  async callConnection(name, method, input) {
+    return await this.#callConnection(name, method, input);
+  }
+  open(modules, callConnection) {
     this.#modules = modules;
+    this.#callConnection = callConnection.dup();
     return this.app();
   }
   app() {
     return this.ctx.facets.get("app", () => {
-      const modules = { "velmo-entry.js": ENTRY, ...this.#modules };
-      const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules });
+      const connected = "velmo-connections.js" in this.#modules;
+      const modules = { "velmo-entry.js": connected ? CONNECTED : ENTRY, ...this.#modules };
+      const env = connected ? { connections: this.ctx.exports.Connections({ props: {} }) } : {};
+      const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules, env });
       return { class: worker.getDurableObjectClass("Brimlo") };
     });
   }

@@ -18,6 +18,7 @@ async function run(methods: string) {
     folder: join(folder, "data"),
     modules: { "server.js": code },
     log: ({ level, message }) => lines.push(`${level}: ${message.join(" ")}`),
+    callConnection: async () => {},
   });
   onTestFinished(async () => {
     await app.end();

@@ -13,12 +13,14 @@ import HOST from "./host.js?raw";
 /** What the program around an app offers, in `host.js`. */
 type Door = {
   ping(): void;
-  open(modules: Record<string, string>): AppObject;
+  open(modules: Record<string, string>, callConnection: CallConnection): AppObject;
   starts(): void;
   run(code: string, say: (line: string) => void): string | null;
 };
 // biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
 type AppObject = Record<string, (...values: any[]) => any>;
+/** Lets one of the app's connections do something. */
+export type CallConnection = (name: string, method: string, input: unknown) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
 export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
 
@@ -28,6 +30,7 @@ type Start = {
   /** The modules of the app's server side by name; `server.js` is the first. */
   modules: Record<string, string>;
   log: (entry: ConsoleLogEntry) => void;
+  callConnection: CallConnection;
 };
 
 const CONFIG = `using Workerd = import "/workerd/workerd.capnp";
@@ -96,7 +99,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     prepared = true;
   }
 
-  async function start({ folder: data, modules, log }: Start) {
+  async function start({ folder: data, modules, log, callConnection }: Start) {
     if (!program) throw new Refusal(missing!);
     prepare();
     mkdirSync(data, { recursive: true, mode: 0o700 });
@@ -123,7 +126,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       life.follow(socket);
       const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
       life.watch(async () => (door as unknown as Door).ping());
-      const app = (door as unknown as Door).open(modules);
+      const app = (door as unknown as Door).open(modules, callConnection);
       return {
         /** Settles with the reason when the process is gone. */
         ended: life.ended,

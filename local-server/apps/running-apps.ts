@@ -1,7 +1,7 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
-import type { AppProcess, AppProcesses } from "./process.ts";
+import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -19,13 +19,14 @@ type Collaborators = {
   /** The modules of the app's server side. */
   modulesOf: (branch: Branch) => Record<string, string>;
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
+  callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
 };
 
 const IDLE_MS = 20_000;
 const PATIENCE_MS = 3_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
-export function createRunningApps({ processes, data, modulesOf, log }: Collaborators) {
+export function createRunningApps({ processes, data, modulesOf, log, callConnection }: Collaborators) {
   const running = new Map<string, Running>();
   /** Calls of these apps wait: their code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
@@ -45,7 +46,12 @@ export function createRunningApps({ processes, data, modulesOf, log }: Collabora
       const modules: Record<string, string> = JSON.parse(code);
       if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
       const folder = data.begin(branch.workspaceId, branch.brimloId, branch.chatId);
-      return processes.start({ folder, modules, log: (entry) => log(branch, entry) });
+      return processes.start({
+        folder,
+        modules,
+        log: (entry) => log(branch, entry),
+        callConnection: (...call) => callConnection(branch, ...call),
+      });
     }
     const app: Running = { code, process: start(), calls: 0 };
     const key = keyOf(branch);

@@ -1,3 +1,4 @@
+import { CONNECTIONS_MODULE, connectionsIn } from "./app-connections.ts";
 import { resolveFile } from "./page-bundle.ts";
 
 const IMPORTS = /(?:\bfrom|\bimport)\s*\(?\s*["'](\.{1,2}\/[^"']+)["']/g;
@@ -18,5 +19,7 @@ export function serverModules(files: ReadonlyMap<string, string>): Record<string
       if (found) waiting.push(found);
     }
   }
+  const names = Object.keys(connectionsIn(files));
+  if (names.length) modules[CONNECTIONS_MODULE] = `export default ${JSON.stringify(names)};`;
   return modules;
 }

@@ -2,6 +2,7 @@ import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "..
 import type { Caller } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppChecks } from "./app-checks.ts";
+import { CONNECTIONS_FILE, isConnectionName, withConnection } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
@@ -28,6 +29,8 @@ type Collaborators = {
   code: Code;
   /** The apps that an agent in the chat may work with; null for all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;
+  /** The id of the connection that an agent names. */
+  connectionOf: (turn: Turn, named: unknown) => string;
   /** What agents can do besides. */
   others: Record<string, Tool>;
 };
@@ -40,7 +43,7 @@ const text = (description: string) => ({ type: "string", description });
 const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
 
 /** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
-export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, others }: Collaborators) {
+export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, connectionOf, others }: Collaborators) {
   /** The apps that the chat can see: the accepted ones and its own. */
   const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) => {
     const allowed = allowedApps(workspaceId, chatId);
@@ -173,6 +176,24 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, ot
         if (problems.length) throw new Refusal(problems.join("\n"));
         const isOpen = await apps.running.isOpen(branch);
         return told(isOpen ? await appChecks.ask(turn.workspaceId, turn.chatId, app.id, turn.signal) : null);
+      },
+    },
+    setBrimloBinding: {
+      description:
+        "Gives an app one of the workspace’s connections. Its server code then has it as `this.env.NAME` and calls the connection’s methods there, each with one record: `await this.env.MODEL.ask({ prompt })`.",
+      parameters: {
+        source: text("The connection’s id, title or address."),
+        name: text("The name in the code, in capitals, such as MODEL."),
+        brimlo: APP,
+      },
+      required: ["source", "name"],
+      run(turn, { source, name, brimlo }) {
+        const app = find(turn, brimlo);
+        const called = String(name);
+        if (!isConnectionName(called)) throw new Refusal("Name it with letters, digits and “_”, such as MODEL.");
+        const text = withConnection(filesOf(turn, app), called, connectionOf(turn, source));
+        code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [CONNECTIONS_FILE]: text });
+        return `“${app.title}” has it as this.env.${called} now.`;
       },
     },
     suggestNext: {

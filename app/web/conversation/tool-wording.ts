@@ -83,6 +83,14 @@ const WORDINGS: Record<string, Wording> = {
     many: (n) => `Inspected ${count(n, "binding")}`,
     doing: ["Inspecting binding", "Inspecting", (n) => `Inspecting ${n} bindings`],
   },
+  useConnection: {
+    done: "Used",
+    target: field("connection"),
+    failed: ["Couldn't use", "connection"],
+    icon: Link,
+    many: (n) => `Used ${count(n, "connection")}`,
+    doing: ["Using connection", "Using", (n) => `Using ${n} connections`],
+  },
   setBindingHook: {
     done: "Connected",
     target: ({ bindingName, entrypoint }) => [text(bindingName), text(entrypoint)].filter(Boolean).join(" → ") || undefined,

@@ -141,6 +141,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   endings.first.push(
     () => void analytics.shutdown(),
     engine.shutdownCodeAgent,
+    () => servers.tunnels.closeAll(),
     () => services.workspace?.shutdown(),
   );
   endings.last.push(

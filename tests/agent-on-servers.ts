@@ -10,6 +10,7 @@ import { Connections } from "../app/remote/connections.ts";
 import { HostStore } from "../app/remote/hosts.ts";
 import { ServerContext } from "../app/remote/server-context.ts";
 import type { ServerQuestion } from "../app/remote/server-questions.ts";
+import { createTunnels } from "../app/remote/tunnels.ts";
 import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
 
 export function agentOn(lab: ServerLab) {
@@ -27,7 +28,11 @@ export function agentOn(lab: ServerLab) {
     savedKeys: () => ({ matched: [], unclaimed: [] }),
     rememberKey() {},
   });
-  onTestFinished(() => connections.closeAll());
+  const tunnels = createTunnels({ connections });
+  onTestFinished(() => {
+    tunnels.closeAll();
+    connections.closeAll();
+  });
   const audit = new AuditLog(join(folder, "remote-activity.jsonl"));
   const context = new ServerContext(join(folder, "remote-context.json"));
   const backups = new BackupStore(join(folder, "remote-backups"));
@@ -38,6 +43,7 @@ export function agentOn(lab: ServerLab) {
   const tools = createRemoteTools({
     store,
     connections,
+    tunnels,
     audit,
     context,
     backups,
@@ -58,6 +64,7 @@ export function agentOn(lab: ServerLab) {
     ...tools,
     store,
     connections,
+    tunnels,
     context,
     backups,
     person,

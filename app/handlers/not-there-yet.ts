@@ -4,7 +4,6 @@ import type { Bridge } from "./bridge.ts";
 /** What is true of the things that this version lacks: there are none. */
 const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
   "remote:site-offers": [],
-  "remote:tunnels": [],
   "remote:preview-state": null,
 };
 

@@ -15,6 +15,10 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   handleFromStudio("remote:pick-key", ({ window }) => services.servers?.pickKey(window) ?? null);
   handleFromStudio("remote:activity", () => services.servers?.activity() ?? []);
   handleFromStudio("remote:undo", (_message, { backupId }) => services.serverTools?.undo(backupId) ?? missing);
+  handleFromStudio("remote:tunnels", () => services.servers?.tunnels.list() ?? []);
+  handleFromStudio("remote:tunnel-close", (_message, { hostId, remotePort }) => ({
+    ok: services.servers?.tunnels.close(text(hostId), Number(remotePort)) ?? false,
+  }));
   handleFromStudio("remote:settings", () => services.servers?.settings() ?? { connectWithoutAsking: false });
   handleFromStudio(
     "remote:set-settings",

@@ -25,6 +25,7 @@ import { ServerTerminals } from "./server-terminals.ts";
 import { isGithubPage } from "./site-address.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
+import { createTunnels } from "./tunnels.ts";
 import { wordsAroundKey } from "./whose-key.ts";
 
 type Collaborators = {
@@ -100,7 +101,9 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     isConnected: (id: string) => made?.isConnected(id) ?? false,
     secretsFor: (id: string) => made?.secretsFor(id) ?? [],
     close: (id: string) => made?.close(id),
+    hold: (id: string) => made?.hold(id) ?? (() => {}),
   };
+  const tunnels = createTunnels({ connections: sessions });
 
   /** The form in which the studio sees a server: with nothing secret in it. */
   const serverView = (server: ServerRecord): ServerView => ({
@@ -114,6 +117,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
 
   return {
     terminals,
+    tunnels,
     /** For whoever works on the servers. */
     store,
     audit,
@@ -149,7 +153,10 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     remove(id: string): { ok: boolean } {
       made?.close(id);
       const ok = store.remove(id);
-      if (ok) context.delete(id);
+      if (ok) {
+        context.delete(id);
+        tunnels.closeAll(id);
+      }
       return { ok };
     },
 

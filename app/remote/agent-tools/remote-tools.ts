@@ -9,6 +9,7 @@ import { createHostsTool } from "./hosts-tool.ts";
 import { createLookingTools } from "./looking.ts";
 import { createPreviewTools } from "./preview-tools.ts";
 import { type Collaborators, createServerAccess } from "./server-access.ts";
+import { createTunnelTool } from "./tunnel-tool.ts";
 import { createUndo } from "./undo.ts";
 
 type More = {
@@ -24,6 +25,7 @@ export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Coll
       hosts: createHostsTool(access),
       connect: createConnect({ ...access, sshConfig }),
       ...createPreviewTools(access),
+      tunnel: createTunnelTool(access).tunnel,
       exec: createExec(access),
       ...createLookingTools(access),
       ...createChangingTools(access),

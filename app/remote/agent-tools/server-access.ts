@@ -12,6 +12,7 @@ import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-fo
 import type { ServerRecord } from "../server-profile.ts";
 import type { ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh-session.ts";
+import type { Tunnels } from "../tunnels.ts";
 import { type ToolArgs, textArg } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
@@ -31,6 +32,7 @@ export type Collaborators = {
   /** What was found on each server at the last first look. */
   context: ServerContext;
   backups: BackupStore;
+  tunnels: Tunnels;
 };
 
 /** Where a command runs; a folder of null is where the account lands. */

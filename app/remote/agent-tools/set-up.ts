@@ -23,13 +23,14 @@ function canSeal() {
 }
 
 export function setUpServerTools({ engine, servers, activity }: Collaborators) {
-  const { store, audit, askAboutRemote, sessions, context, sshConfig, openPullRequestPage: openUrl } = servers;
+  const { store, audit, askAboutRemote: ask, sessions: connections, tunnels, context, sshConfig } = servers;
   const backups = new BackupStore(join(app.getPath("userData"), "remote-backups"), {
     ...(canSeal() && createSealing(safeStorage)),
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
-  const ask = askAboutRemote;
-  const tools = createRemoteTools({ store, audit, ask, connections: sessions, context, backups, activity, sshConfig, openUrl });
+  const openUrl = servers.openPullRequestPage;
+  const known = { store, audit, context, backups };
+  const tools = createRemoteTools({ ...known, connections, tunnels, ask, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",

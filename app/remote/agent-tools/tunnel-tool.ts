@@ -1,0 +1,62 @@
+/** The tool that makes a private port of a server reachable on this computer. */
+import type { Result } from "../../bridge/records.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import type { Opened } from "../tunnels.ts";
+import { type Answer, fail, type ToolArgs } from "./answers.ts";
+import type { ServerAccess } from "./server-access.ts";
+
+const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
+const refuse = (error: string) => ({ ok: false as const, error });
+/** What a model leaves empty it has not given. */
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
+
+export function createTunnelTool({ store, ask, report, tunnels, usableHost }: ServerAccess) {
+  /** The person's word for a port of a server, which they give once. */
+  async function approve(given: ServerRecord, port: number): Promise<Result<{ host: ServerRecord }>> {
+    const host = store.get(given.id) ?? given;
+    if (host.tunnelPorts?.includes(port)) return { ok: true, host };
+    const yes = (await ask({ kind: "tunnel", host, port })) === "yes";
+    report({ kind: "tunnel", host, port, decision: yes ? "allowed" : "refused", decidedBy: "user" });
+    if (!yes) {
+      return refuse(
+        `The user did not allow a tunnel to port ${port} on ${host.name}. Do not retry; ask them what they would like instead.`,
+      );
+    }
+    // The server may have been changed while the question was open.
+    const now = store.get(host.id) ?? host;
+    const saved = store.upsert(now.id, { ...now, tunnelPorts: [...(now.tunnelPorts ?? []), port] });
+    return saved.ok ? saved : refuse(`The approval could not be saved: ${saved.error}`);
+  }
+
+  async function ensureTunnel(host: ServerRecord, remotePort: unknown, localPort?: unknown): Promise<Opened> {
+    const port = isGiven(remotePort) ? Number(remotePort) : Number.NaN;
+    if (!isPort(port)) return refuse("remote_port must be a port number from 1 to 65535.");
+    const approved = await approve(host, port);
+    return approved.ok ? tunnels.open(approved.host, port, isGiven(localPort) ? Number(localPort) : undefined) : approved;
+  }
+
+  async function tunnel({ host: name, remote_port, local_port, action }: ToolArgs): Promise<Answer> {
+    if (action === "list") {
+      const lines = tunnels.list().map(({ url, remotePort, hostName }) => `- ${url} -> port ${remotePort} on ${hostName}`);
+      return { text: lines.join("\n") || "No tunnels are open." };
+    }
+    const found = usableHost(name);
+    if (!found.ok) return fail(found.error);
+    const { host } = found;
+    if (action === "close") {
+      const port = Number(remote_port);
+      const closed = tunnels.close(host.id, port);
+      return closed
+        ? { text: `Closed the tunnel to port ${port} on ${host.name}.` }
+        : fail(`There is no open tunnel to port ${port} on ${host.name}.`);
+    }
+    const opened = await ensureTunnel(host, remote_port, local_port);
+    if (!opened.ok) return fail(opened.error);
+    const { url, remotePort, reused } = opened;
+    return {
+      text: `${reused ? "Already open" : "Opened"}: ${url} reaches port ${remotePort} on ${host.name} (only this computer can use it, and only while ${host.name} stays connected). Show it with preview (url: ${url}). Close it with action "close" when you are done.`,
+    };
+  }
+
+  return { tunnel, ensureTunnel };
+}

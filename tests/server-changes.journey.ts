@@ -115,6 +115,14 @@ test("what somebody else saved meanwhile stands", async () => {
   expect((await write("mine")).isError).toBeUndefined();
   expect((await write("mine too")).isError).toBeUndefined();
 
+  // What the agent changes at once in one file is no conflict.
+  const both = ["mine", "too"].map((word) =>
+    call("edit", { host, path: "a.txt", old_string: word, new_string: word.toUpperCase() }),
+  );
+  expect((await Promise.all(both)).map(({ isError }) => isError)).toEqual([undefined, undefined]);
+  expect(text("a.txt")).toBe("MINE TOO");
+  await call("write", { host, path: "a.txt", content: "mine too" });
+
   // The same while the person thinks about it.
   const live = add("any", { username: "words", name: "live", role: "production", defaultDir: root }).name;
   person.mockImplementationOnce(async () => {

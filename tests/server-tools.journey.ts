@@ -1,4 +1,4 @@
-import { chownSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, chownSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { runToolCall } from "../app/tools/call-context.ts";
@@ -253,9 +253,17 @@ printf '#!/bin/sh\\ntouch ../hooked' > .git/hooks/pre-commit && chmod +x .git/ho
   const page = await git("pull_request", { title: "A new page", body: "What changed" });
   expect(page.text).toMatch(/^GitHub’s pull request page for new\/page → main is open.*What changed$/s);
   expect(opened).toEqual(["https://github.com/ada/shop/compare/main...new%2Fpage?expand=1&title=A+new+page"]);
+  const client = put("bin/gh", '#!/bin/sh\n[ "$1" = auth ] || { printf "%s|" "$@"; cat; } > ~/asked\n');
+  chmodSync(client, 0o755);
+  const path = put(".bashrc", "PATH=$HOME/bin:$PATH\n");
+  onTestFinished(() => rmSync(path));
+  expect((await git("pull_request", { title: "It's $new", body: "Why", base: "dev" })).text).toContain("Pull request:");
+  expect(readFileSync(join(home, "asked"), "utf8")).toBe(
+    "pr|create|--title|It's $new|--base|dev|--head|new/page|--body-file|-|Why",
+  );
   await run("git -C repo checkout -q --detach");
   expect((await git("push")).text).toBe('Not on a branch: create one with operation "branch" first.');
-  expect(records().at(-2)).toMatchObject({ kind: "git", command: "pull request page new/page -> main", decidedBy: "user" });
+  expect(records().at(-2)).toMatchObject({ kind: "git", command: "gh pr create new/page -> dev", decidedBy: "user" });
 
   // Where nothing is asked, nothing of this asks.
   const asked = person.mock.calls.length;

@@ -21,6 +21,20 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
     );
 
+  const turns = new Map<string, Promise<unknown>>();
+  /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
+  function inTurn(at: Target, work: () => Promise<Answer>): Promise<Answer> {
+    const key = `${at.host.id} ${at.file}`;
+    const done = (turns.get(key) ?? Promise.resolve()).then(work);
+    const settled = done
+      .catch(() => {})
+      .then(() => {
+        if (turns.get(key) === settled) turns.delete(key);
+      });
+    turns.set(key, settled);
+    return done;
+  }
+
   /** The file's text, null when there is none, or the answer that stands in the way. */
   async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: Answer }> {
     const read = await (await filesOf(session)).readFile(session, file);
@@ -78,6 +92,35 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
     return { text: clean(host, `${did} ${rel} on ${host.name} (the user can undo it):\n${clipText(shown)}`) };
   }
 
+  async function replace(at: Target, content: string): Promise<Answer> {
+    const found = await current(at);
+    if ("answer" in found) return found.answer;
+    // A whole new text replaces everything, so it must be made from what the file holds now.
+    const known = lastSeen(at.host, at.file);
+    if (known !== undefined && known !== (found.before?.hash ?? null)) return conflicted(at);
+    return change(at, found.before, content, "write");
+  }
+
+  async function replacePart(at: Target, given: string, wanted: string, all: boolean): Promise<Answer> {
+    const { rel } = at;
+    const found = await current(at);
+    if ("answer" in found) return found.answer;
+    const { before } = found;
+    if (!before) return fail(`${rel} does not exist; use write to create it.`);
+    const { text } = before;
+    const [from, to] = withItsEnds(text, given, wanted);
+    const pieces = text.split(from);
+    const count = pieces.length - 1;
+    if (!count) return fail(`old_string was not found in ${rel}. Read the file again and copy the text exactly.`);
+    if (count > 1 && !all) {
+      return fail(
+        `old_string appears ${count} times in ${rel}. Include more surrounding lines to make it unique, or set replace_all.`,
+      );
+    }
+    if (from === to) return fail("old_string and new_string are the same.");
+    return change(at, before, pieces.join(to), "edit");
+  }
+
   return {
     async write(args: ToolArgs): Promise<Answer> {
       const { content } = args;
@@ -85,13 +128,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
       const masked = refuseMasks(content);
       if (masked) return masked;
       const at = await target(args);
-      if (!at.ok) return fail(at.error);
-      const found = await current(at);
-      if ("answer" in found) return found.answer;
-      // A whole new text replaces everything, so it must be made from what the file holds now.
-      const known = lastSeen(at.host, at.file);
-      if (known !== undefined && known !== (found.before?.hash ?? null)) return conflicted(at);
-      return change(at, found.before, content, "write");
+      return at.ok ? inTurn(at, () => replace(at, content)) : fail(at.error);
     },
 
     async edit(args: ToolArgs): Promise<Answer> {
@@ -102,23 +139,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
       if (masked) return masked;
       const at = await target(args);
       if (!at.ok) return fail(at.error);
-      const { rel } = at;
-      const found = await current(at);
-      if ("answer" in found) return found.answer;
-      const { before } = found;
-      if (!before) return fail(`${rel} does not exist; use write to create it.`);
-      const { text } = before;
-      const [from, to] = withItsEnds(text, given, wanted);
-      const pieces = text.split(from);
-      const count = pieces.length - 1;
-      if (!count) return fail(`old_string was not found in ${rel}. Read the file again and copy the text exactly.`);
-      if (count > 1 && !args.replace_all) {
-        return fail(
-          `old_string appears ${count} times in ${rel}. Include more surrounding lines to make it unique, or set replace_all.`,
-        );
-      }
-      if (from === to) return fail("old_string and new_string are the same.");
-      return change(at, before, pieces.join(to), "edit");
+      return inTurn(at, () => replacePart(at, given, wanted, args.replace_all === true));
     },
   };
 }

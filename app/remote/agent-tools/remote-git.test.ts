@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { diffHeaderPath, githubCompareUrl, PROTECTED_BRANCH, validBranchName } from "./remote-git.ts";
+
+test("only repositories on GitHub have a page to compare on, and no sign-in gets into its address", () => {
+  const page = (remote: string) => githubCompareUrl(remote, "main", "a/b", "");
+  const on = "https://github.com/ada/shop.js/compare/main...a%2Fb?expand=1";
+  for (const remote of [
+    "https://github.com/ada/shop.js.git",
+    "https://ada:token@github.com/ada/shop.js/",
+    "git@github.com:ada/shop.js.git",
+    "ssh://git@github.com/ada/shop.js",
+  ]) {
+    expect(page(remote), remote).toBe(on);
+  }
+  for (const remote of [
+    "",
+    "https://github.com.example/ada/shop",
+    "https://x/github.com/ada/shop",
+    "git@github.com:ada/shop/more",
+  ]) {
+    expect(page(remote), remote).toBeNull();
+  }
+});
+
+test("branches that a site lives on are told from others, and names from options", () => {
+  const isProtected = (name: string) => PROTECTED_BRANCH.test(name);
+  expect(["main", "Master", "release/2.0", "release-2", "deploy-staging"].every(isProtected)).toBe(true);
+  expect(["releases", "mainline", "hotfix", "my/main"].some(isProtected)).toBe(false);
+  expect(["a", "feature/x_1.2-b"].every(validBranchName)).toBe(true);
+  expect(["-x", "a..b", "a//b", "a/", "a.lock", "a.", "a b", "", "a".repeat(101), null].some(validBranchName)).toBe(false);
+});
+
+test("a diff names its files in quotes when it must", () => {
+  expect(['"b/a\\tb \\"c\\""', "b/plain name\t", "b/b/x"].map(diffHeaderPath)).toEqual(['a\tb "c"', "plain name", "b/x"]);
+});

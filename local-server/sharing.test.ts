@@ -99,6 +99,22 @@ test("another role, or none, ends what somebody follows; a workspace with privat
   await workspace.addCollaborator("bob", "use");
   await vi.waitFor(() => expect(heard).toEqual(["build", "use"]));
   await workspace.setTitle("Told to nobody");
+  const { id } = await workspace.getMetadata();
+  const guest = await bob.api.openBrimlo(id);
+  for (const call of [
+    () => guest.listCollaborators(),
+    () => guest.listShareLinks(),
+    () => guest.addCollaborator("ann", "build"),
+    () => guest.createShareLink("build"),
+    () => guest.listChats(),
+    () => guest.searchChats("a"),
+    () => guest.getChatHistory(0),
+    () => guest.newChat("Hello", null),
+    () => guest.setTitle("Mine"),
+    () => guest.listModels(),
+    () => guest.subscribeToCode({} as never, 0),
+  ])
+    await expect(Promise.resolve(call())).rejects.toThrow("not change them");
   await expect(opened.listCollaborators()).rejects.toThrow("not change them");
   await follow();
 

@@ -218,10 +218,10 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   listModels() {
-    return this.#services.ai.models;
+    return this.#open.ai.models;
   }
   listSlashCommands() {
-    return listSlashCommands(this.#services.settings());
+    return listSlashCommands(this.#open.settings());
   }
 
   newGatekeeper(accountId: string, resourceUrl: string) {

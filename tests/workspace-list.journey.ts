@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
@@ -82,6 +84,25 @@ test("the palette finds a word inside a chat and opens that message", async () =
   await page.getByRole("option", { name: /Kitchen rota/ }).click();
   await until(() => expect(page.url()).toContain(`/workspace/${ids.get("Kitchen rota")}?chat=0`));
   await page.getByText("The sourdough needs feeding.").last().waitFor();
+});
+
+test("a file of a message is saved where the person wants it, and cancelling is silent", async () => {
+  const { page } = app;
+  const workspace = (await ada.account.openBrimlo(ids.get("Kitchen rota")!)) as unknown as RpcStub<Workspace>;
+  const file = { mimeType: "text/plain", content: new TextEncoder().encode("Flour, water, salt"), name: "dough.txt" };
+  await workspace.newChat("The recipe", null, null, [await workspace.uploadChatAttachment(file)]);
+  await page.goto(`http://velmo-app.localhost/workspace/${ids.get("Kitchen rota")}?chat=1`);
+  await page.getByRole("button", { name: "Preview dough.txt" }).click();
+  const download = page.getByRole("button", { name: "Download" });
+  await download.click();
+  await (await app.dialog()).getByRole("button", { name: "Cancel" }).click();
+  await download.click();
+  const dialog = await app.dialog();
+  const target = join(app.home, "recipe.txt");
+  await dialog.getByRole("textbox").fill(target);
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await until(() => expect(readFileSync(target, "utf8")).toBe("Flour, water, salt"));
+  expect(await page.getByRole("region", { name: "Notifications" }).getByRole("listitem").count()).toBe(0);
 });
 
 test("an ordinary browser has its own frame, which folds and gives way in a narrow window", async () => {

@@ -64,7 +64,7 @@ export function CodeEditorPane(props: Props) {
     latest.current.onRevealed();
   }, [editor, reveal, path]);
   return (
-    <div ref={place} className="markdown h-full min-h-0">
+    <div ref={place} className="h-full min-h-0">
       {!editor && <p className="p-4 text-ink-soft">{failed ? "The editor could not start." : "Opening the editor…"}</p>}
     </div>
   );

@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from "react";
 import type { Brimlo, BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { type ChatCode, NO_CHAT_CODE } from "../conversation/chat-code.ts";
 import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
 import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
@@ -82,6 +83,17 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
     if (wasActive.current && !chats.agentActive) reload();
     wasActive.current = chats.agentActive;
   }, [chats.agentActive, reload]);
+  // So may what is proposed, when people save, discard or accept a part of it.
+  const proposed = useRef(NO_CHAT_CODE);
+  const showChatCode = useCallback(
+    (next: ChatCode) => {
+      const before = proposed.current;
+      proposed.current = next;
+      code.showChat(next);
+      if (before.chatId === next.chatId && before.proposed.length !== next.proposed.length) reload();
+    },
+    [code, reload],
+  );
   const [documentRevision, setDocumentRevision] = useState(0);
 
   const [preview] = useState(() => new DocumentPreview());
@@ -140,7 +152,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             logs={logs}
             draftApps={(id) => apps.filter((item) => item.chatId === id).map(({ title }) => title)}
             onReport={setChats}
-            onChatCode={code.showChat}
+            onChatCode={showChatCode}
             onNavigate={choice.goToChat}
             onOpenApp={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}

@@ -113,7 +113,9 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
           {openFile !== null && (
             <header className="flex h-11 flex-none items-center gap-1 border-b border-line pr-2 pl-4">
               <h3 className="min-w-0 flex-1 truncate text-ink-soft">
-                {editLocked ? "Reviewing changes in" : isDiffMode ? "Editing changes in" : "Editing"}{" "}
+                <span className="@max-[560px]:sr-only">
+                  {editLocked ? "Reviewing changes in" : isDiffMode ? "Editing changes in" : "Editing"}
+                </span>{" "}
                 <span className="font-mono font-medium text-ink">{openFile}</span>
               </h3>
               {isDiffMode && <DiffControls model={model} layout={layout} />}

@@ -19,6 +19,7 @@ export function DiffControls({ model, layout: { chosen, isWide, split, choose } 
         label="Stacked diff"
         aria-label="Use stacked diff layout"
         size="small"
+        className="@max-[420px]:hidden"
         aria-pressed={chosen === "stacked"}
         onClick={() => choose("stacked")}
       >
@@ -28,6 +29,7 @@ export function DiffControls({ model, layout: { chosen, isWide, split, choose } 
         label={isWide ? "Split diff" : "Split diff needs more space"}
         aria-label="Use split diff layout"
         size="small"
+        className="@max-[420px]:hidden"
         aria-pressed={split}
         disabled={!isWide}
         onClick={() => choose("split")}

@@ -67,7 +67,8 @@ function indentOf(text: string): number {
   return at;
 }
 
-export const splitLines = (text: string): string[] => (text === "" ? [] : text.split(/\r\n|\r|\n/));
+/** The lines as the editors count them. */
+export const splitLines = (text: string): string[] => (text === "" ? [] : text.split(/\r?\n/));
 
 type Texts = {
   original: string;

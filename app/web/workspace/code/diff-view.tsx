@@ -1,5 +1,5 @@
 import { language } from "@codemirror/language";
-import { type ChangeSet, type Extension, Text } from "@codemirror/state";
+import type { Extension } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type * as Y from "yjs";
@@ -25,17 +25,18 @@ type Props = {
 };
 type OriginalEditor = ReturnType<typeof createOriginalEditor>;
 
+/** Milliseconds of a frame that may go into comparing. */
+const FRAME_SHARE = 6;
+
 /** How a chat would change a file. What it would be is written in right here. */
 export function DiffView({ filename, originalYText, modifiedYText, readOnly, split, onPutBack, onModel }: Props) {
   const [modified, setModified] = useState<SharedEditor | null>(null);
   const [original, setOriginal] = useState<OriginalEditor | null>(null);
-  const edits = useRef<ChangeSet | null>(null);
   const redraw = useRef(() => {});
   const extensions = useMemo<Extension>(
     () => [
       diffMarks,
-      EditorView.updateListener.of(({ docChanged, changes, startState, state }) => {
-        if (docChanged) edits.current = edits.current?.compose(changes) ?? changes;
+      EditorView.updateListener.of(({ docChanged, startState, state }) => {
         if (docChanged || startState.facet(language) !== state.facet(language)) redraw.current();
       }),
     ],
@@ -47,43 +48,49 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, spl
     if (!modified) return;
     const comparison = new Comparison();
     const expanded = new Set<string>();
-    let before = Text.empty;
-    let beforeText: string | null = null;
-    edits.current = null;
+    let before: string | null = null;
+    let took = 0;
     const draw = () => {
-      if (beforeText === null) {
-        beforeText = originalYText?.toString() ?? "";
-        before = Text.of(beforeText.split("\n"));
-      }
-      const both = originalYText && modifiedYText;
-      const { doc } = modified.view.state;
+      const begin = performance.now();
+      before ??= originalYText?.toString() ?? "";
+      const after = modifiedYText ? modified.content() : "";
       const model = buildDiffModel({
-        original: beforeText,
-        modified: modifiedYText ? doc.toString() : "",
+        original: before,
+        modified: after,
         hasOriginal: originalYText !== null,
         hasModified: modifiedYText !== null,
-        lineChanges: both ? comparison.lineChanges(before, doc, edits.current) : null,
+        lineChanges: originalYText && modifiedYText ? comparison.lineChanges(before, after) : null,
       });
-      edits.current = null;
       const onExpand = (key: string) => {
         expanded.add(key);
         draw();
       };
-      original?.show(beforeText, filename);
+      original?.show(before, filename);
       drawDiff(modified.view, { model, side: "modified", split: original !== null, expanded, onExpand });
       if (original) drawDiff(original.view, { model, side: "original", split: true, expanded, onExpand });
       onModel(originalYText || modifiedYText ? model : null);
+      took = performance.now() - begin;
     };
     const frame = oncePerFrame(draw);
-    redraw.current = frame.ask;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    /** In a long file the marks come a little later, so that the keys never do. */
+    const ask = () => {
+      if (took < FRAME_SHARE) return frame.ask();
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        frame.ask();
+      }, took * 5);
+    };
+    redraw.current = ask;
     const originalChanged = () => {
-      beforeText = null;
-      frame.ask();
+      before = null;
+      ask();
     };
     originalYText?.observe(originalChanged);
     draw();
     return () => {
       redraw.current = () => {};
+      clearTimeout(timer);
       frame.cancel();
       originalYText?.unobserve(originalChanged);
     };

@@ -1,11 +1,9 @@
-import { EditorState, Text } from "@codemirror/state";
 import { expect, test } from "vitest";
-import { buildDiffModel, type CharChange, type DiffModel, forEachChangedSpan } from "./diff-model.ts";
+import { buildDiffModel, type CharChange, type DiffModel, forEachChangedSpan, splitLines } from "./diff-model.ts";
 import { Comparison } from "./line-changes.ts";
 
-const textOf = (text: string) => Text.of(text.split("\n"));
 function diff(original: string | null, modified: string | null): DiffModel {
-  const lineChanges = new Comparison().lineChanges(textOf(original ?? ""), textOf(modified ?? ""), null);
+  const lineChanges = new Comparison().lineChanges(original ?? "", modified ?? "");
   const has = { hasOriginal: original !== null, hasModified: modified !== null };
   return buildDiffModel({ original: original ?? "", modified: modified ?? "", ...has, lineChanges });
 }
@@ -68,22 +66,32 @@ test("a change over several lines covers each to its end", () => {
   ]);
 });
 
-test("comparing only what was edited finds what comparing all of it does", () => {
-  const original = textOf(Array.from({ length: 400 }, (_, at) => `line ${at} of the text`).join("\n"));
-  const comparison = new Comparison();
-  let modified = original;
-  comparison.lineChanges(original, modified, null);
-  for (const [from, to, insert] of [
-    [5000, 5010, "x"],
-    [20, 20, "new\nlines\n"],
-    [5100, 5400, ""],
-    [20, 30, ""],
-  ] as const) {
-    const state = EditorState.create({ doc: modified });
-    const { changes, newDoc } = state.update({ changes: { from, to, insert } });
-    modified = newDoc;
-    const found = comparison.lineChanges(original, modified, changes);
-    expect(found.length).toBeGreaterThan(0);
-    expect(found).toEqual(new Comparison().lineChanges(original, modified, null));
+test("many small changes of a long text are each found", () => {
+  const lines = Array.from({ length: 10_000 }, (_, at) => `const value${at} = compute(index, ${at});`);
+  const edited = lines.map((line, at) => (at % 50 ? line : line.replace("compute", "count"))).join("\n");
+  const { status, additions, changes } = diff(lines.join("\n"), edited);
+  expect([status, additions, changes.length]).toEqual(["Modified", 200, 200]);
+  expect(
+    changes.every(({ charChanges, pairedModifiedLines }) => charChanges.length === 1 && pairedModifiedLines.size === 1),
+  ).toBe(true);
+});
+
+test("whatever the texts, putting the changed lines into the original gives the other", () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  const randomText = () =>
+    Array.from({ length: random(25) }, () => ["", "}", "a", "b", `${random(9)} things`][random(5)]).join("\n");
+  for (let round = 0; round < 2_000; round++) {
+    const [original, modified] = [randomText(), randomText()];
+    const [lines, wanted] = [splitLines(original), splitLines(modified)];
+    const { changes } = diff(original, modified);
+    for (const run of [...changes].reverse()) {
+      const added = wanted.slice(run.modifiedStart - 1, run.modifiedStart - 1 + run.modifiedCount);
+      expect(lines.splice(run.originalStart - 1, run.originalCount, ...added)).toEqual(run.deletedText);
+    }
+    expect(lines).toEqual(wanted);
   }
 });

@@ -12,6 +12,7 @@ import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";
 import { SITE_PAGES } from "./site-pages.ts";
+import { answerSite } from "./site-visits.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
 /** What answers the paths that an expression matches; its groups are handed on. */
@@ -96,6 +97,9 @@ export function createRoutes(services: Services, studioDir: string | null) {
 
   return async (request: IncomingMessage, response: ServerResponse) => {
     try {
+      // The name decides first: nothing of this server stands under a site's.
+      const site = services.sites.find(request.headers.host);
+      if (site !== undefined) return await answerSite(services, site, request, response);
       // After the server's own address, since one that begins with two slashes would name another server.
       const address = ownUrl + (request.url ?? "/");
       if (!URL.canParse(address)) return response.writeHead(400).end();

@@ -6,6 +6,7 @@ import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
+import { mayVisit, serveSite } from "./site-visits.ts";
 import { WebSocket } from "./web-socket.ts";
 
 export type ServerOptions = {
@@ -62,6 +63,11 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     socket.on("error", () => socket.destroy());
     const path = (request.url ?? "").split("?")[0]!;
     const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
+    const site = services.sites.find(request.headers.host);
+    if (site !== undefined) {
+      if (!site || !mayVisit(site, request)) return refuse("403 Forbidden");
+      return sockets.handleUpgrade(request, socket, head, (client) => void serveSite(services, site, request, client));
+    }
     const visitor = visitorOf(request, port, services.settings().publicUrl);
     if (visitor === "stranger") return refuse("403 Forbidden");
     if (path === "/api") {

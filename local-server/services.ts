@@ -24,6 +24,7 @@ import { createScheduler } from "./outside/scheduler.ts";
 import { createTracker } from "./outside/tracker.ts";
 import { createOutsideLogin } from "./outside-login.ts";
 import { createSettings } from "./settings.ts";
+import { createSites } from "./sites.ts";
 import { openStore } from "./store.ts";
 import { createTeams } from "./teams.ts";
 import { createWorkspaces } from "./workspaces.ts";
@@ -140,6 +141,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     appChecks,
+    sites: createSites({ store, settings, ownUrl, available: !processes.missing }),
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */

@@ -39,6 +39,10 @@ const KEPT = {
   modelNames: {} as Record<string, string>,
   /** Patterns of addresses whose data only its reader may see: a workspace that connects to one can't be shared. */
   privateAddresses: [] as string[],
+  /** Where people's own domains must point to show their sites; null when none can lead to this server. */
+  siteDomainTarget: { cname: "localhost", ip: "127.0.0.1" } as { cname: string; ip?: string } | null,
+  /** Addresses of sites that aren't served, each with the reason. Another address doesn't help the site. */
+  suspendedSites: {} as Record<string, string>,
   /** Commands offered after "/" besides the built-in ones. */
   slashCommands: [] as { id: string; name: string; description: string; providerLabel: string; prompt: string }[],
 };

@@ -43,6 +43,30 @@ export type UiBundle = { jsCode: string };
 // biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
 export type BrimloConnection = RpcTarget & { [method in string]: (...values: any[]) => any };
 
+/** A domain of the person's own that leads to a published site. */
+export type SiteDomain = {
+  /** In lower case. */
+  hostname: string;
+  state: "pending" | "attached";
+  /** The TXT record that proves whose domain it is. */
+  verification?: { name: string; value: string };
+  /** "managed": whoever runs the server sees to it. */
+  certificate: "issued" | "pending" | "managed";
+  /** What the last check found; `error` is a sentence for people. */
+  checked?: { txt: "found" | "missing"; dns: "ok" | "elsewhere" | "missing"; error?: string };
+};
+
+/** An app as a public website. Every method that changes it answers with all of it. */
+export type SiteState = {
+  /** Whether this server publishes apps at all. */
+  available: boolean;
+  /** What follows the address of every site. */
+  domain: string;
+  published?: { slug: string; url: string; suspended: boolean; reason?: string; domains?: SiteDomain[] } | null;
+  /** Where people's own domains must point; none can be added without it. */
+  domainTarget?: { cname: string; ip?: string };
+};
+
 /**
  * One app. Where a chat is named, the app is meant as that chat would change it; without one, or when the chat proposes
  * nothing, as it was accepted.
@@ -56,6 +80,14 @@ export interface Brimlo extends RpcTarget {
   connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
   connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  getSite(): Answer<SiteState>;
+  /** Serves the accepted app to everybody at this address, and no longer at the one before. */
+  publishSite(slug: string): Answer<SiteState>;
+  /** Releases the site's domains too. */
+  unpublishSite(): Answer<SiteState>;
+  addSiteDomain(hostname: string): Answer<SiteState>;
+  checkSiteDomain(hostname: string): Answer<SiteState>;
+  removeSiteDomain(hostname: string): Answer<SiteState>;
 }
 
 export type CodeUpdate = { update: Uint8Array; version: number };

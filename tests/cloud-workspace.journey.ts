@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
+import { chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
@@ -92,6 +93,59 @@ test("the pane is closed, full, and as the person left it", async () => {
     .or(frame().getByRole("button", { name: "Add one" }))
     .first()
     .waitFor();
+});
+
+test("an app becomes a website that anyone opens, and is taken down again", async () => {
+  const { page } = app;
+  const dialog = page.getByRole("dialog");
+  const address = dialog.getByLabel("Address");
+  await page.getByRole("button", { name: "Publish as a website" }).click();
+  expect(await address.inputValue()).toBe("counter");
+  await address.fill("-ab");
+  await address.press("Enter");
+  await dialog.getByText("Use 2–63 lowercase letters").waitFor();
+  await address.fill(" My-Counter ");
+  await dialog.getByRole("button", { name: "Publish", exact: true }).click();
+  await page.getByText("Site published").waitFor();
+
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const url = (await dialog.getByRole("link", { name: "http://my-counter.localhost" }).getAttribute("href"))!;
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  try {
+    const site = await browser.newPage();
+    await site.goto(url);
+    await site.getByRole("button", { name: "Add one" }).click();
+    await site.getByText(/^Sum \d/).waitFor();
+    // Script on the page tries for a session of the studio, under its own name and the server's.
+    const opened = await site.evaluate(
+      (names) =>
+        Promise.all(
+          names.map(
+            (name) =>
+              new Promise((resolve) => {
+                const socket = new WebSocket(`${name.replace("http", "ws")}/api`);
+                socket.onopen = () => resolve(true);
+                socket.onerror = () => resolve(false);
+              }),
+          ),
+        ),
+      [url, app.server, app.server.replace("127.0.0.1", "localhost")],
+    );
+    expect(opened).toEqual([false, false, false]);
+
+    await dialog.getByLabel("Domain to add").fill("Shop.example ");
+    await dialog.getByRole("button", { name: "Add domain" }).click();
+    await dialog.getByText("Point shop.example here with an A record to 127.0.0.1").waitFor();
+    await dialog.getByRole("button", { name: "Take down" }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("It also lets go of shop.example.").waitFor();
+    await question.getByRole("button", { name: "Take down" }).click();
+    await page.getByText("Site taken down").waitFor();
+    await site.reload();
+    await site.getByRole("heading", { name: "No site here" }).waitFor();
+  } finally {
+    await browser.close();
+  }
 });
 
 test("what can't be opened says why", async () => {

@@ -77,7 +77,12 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       return page && { jsCode: page.code };
     },
     /** The app's object, as its page and the studio call it. */
-    async connect({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null): Promise<BrimloConnection> {
+    async connect(
+      { signal }: Pick<Session, "signal">,
+      workspaceId: string,
+      brimloId: number,
+      chatId?: number | null,
+    ): Promise<BrimloConnection> {
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
       return lendApp(running, branch, signal);

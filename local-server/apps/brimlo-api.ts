@@ -37,6 +37,12 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#access.role() === "build" ? chatId : null;
   }
 
+  /** The app's site: its owner's affair, and that of people who build with them. */
+  get #sites() {
+    this.#mayBuild();
+    return this.#access.services().sites;
+  }
+
   getId() {
     return this.#id;
   }
@@ -56,6 +62,30 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
+  }
+  getSite() {
+    return this.#sites.stateOf(this.#id);
+  }
+  async publishSite(slug: string) {
+    const { workspaceId } = this.#access;
+    this.#mayBuild();
+    const { brimlos, apps } = this.#access.services();
+    if (brimlos.get(workspaceId, this.#id).chatId !== undefined)
+      throw new Refusal("This app is still a draft. Accept its changes, then publish it.");
+    if (!(await apps.page(workspaceId, this.#id))) throw new Refusal("This app has no page yet, so there is nothing to publish.");
+    return this.#sites.publish(workspaceId, this.#id, slug);
+  }
+  unpublishSite() {
+    return this.#sites.takeDown(this.#id);
+  }
+  addSiteDomain(hostname: string) {
+    return this.#sites.addDomain(this.#id, hostname);
+  }
+  checkSiteDomain(hostname: string) {
+    return this.#sites.checkDomain(this.#id, hostname);
+  }
+  removeSiteDomain(hostname: string) {
+    return this.#sites.removeDomain(this.#id, hostname);
   }
   connectToBrimlo(chatId?: number | null) {
     const { session, workspaceId } = this.#access;

@@ -123,7 +123,10 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
       const key = keyOf(branch);
       pages.set(key, (pages.get(key) ?? 0) + 1);
       rest(key);
+      let kept = true;
       return () => {
+        if (!kept) return;
+        kept = false;
         const left = (pages.get(key) ?? 1) - 1;
         if (left) pages.set(key, left);
         else pages.delete(key);

@@ -18,6 +18,7 @@ import {
 import { AppFrame } from "../app-frame/app-frame.tsx";
 import { CodeWorkspace } from "../code/code-workspace.tsx";
 import type { SharedCode } from "../code/shared-code.ts";
+import { SitePublishDialog } from "../publish/site-publish-dialog.tsx";
 import { AppIcon } from "./app-icon.tsx";
 import { AppTabs } from "./app-tabs.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
@@ -101,6 +102,9 @@ export function AppPane(props: Props) {
               ))}
             </TabList>
           </Tabs>
+        )}
+        {selected.output?.id !== "document" && (
+          <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
         )}
         <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
           <ExternalLink />

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest";
+import type { SiteDomain } from "../../../../server-api/index.ts";
+import { describeDomain, dnsRecordFor, suggestSiteSlug } from "./site-words.ts";
+
+test.each([
+  ["My Cool App!", "my-cool-app"],
+  ["Café", "caf"],
+  ["!!!", ""],
+  ["x".repeat(70), "x".repeat(63)],
+])("the title %j suggests %j", (title, slug) => expect(suggestSiteSlug(title)).toBe(slug));
+
+test("a bare domain gets an A record where there is an address, every other name a CNAME record", () => {
+  const target = { cname: "sites.velmo.site", ip: "203.0.113.7" };
+  expect(dnsRecordFor("shop.example", target)).toEqual({ type: "A", value: target.ip });
+  expect(dnsRecordFor("shop.example", { cname: target.cname }).type).toBe("CNAME");
+  for (const name of ["www.example", "www.shop.example", "a.shop.example"]) expect(dnsRecordFor(name, target).type).toBe("CNAME");
+});
+
+test("a domain says where it stands", () => {
+  const domain: SiteDomain = { hostname: "shop.example", state: "pending", certificate: "issued" };
+  const checked = { txt: "found", dns: "missing" } as const;
+  expect(describeDomain(domain)).toContain("DNS changes can take a while");
+  expect(describeDomain({ ...domain, checked })).toBe("Last check: verification record found; DNS record not found yet.");
+  expect(describeDomain({ ...domain, state: "attached", checked })).toBe("Connected, certificate issued.");
+  expect(describeDomain({ ...domain, state: "attached", checked: { ...checked, error: "No answer." } })).toBe(
+    "Connected, certificate issued. No answer.",
+  );
+});

@@ -1,0 +1,33 @@
+import type { SiteDomain, SiteState } from "../../../../server-api/index.ts";
+
+/** An address made from an app's title. It may be empty or too short. */
+export const suggestSiteSlug = (title: string) =>
+  title
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")
+    .slice(0, 63);
+
+/** The record that makes a domain lead to the sites. A bare domain can't have a CNAME record. */
+export function dnsRecordFor(hostname: string, { cname, ip }: NonNullable<SiteState["domainTarget"]>) {
+  const isBare = !hostname.startsWith("www.") && hostname.split(".").length < 3;
+  return isBare && ip ? { type: "A", value: ip } : { type: "CNAME", value: cname };
+}
+
+const CERTIFICATES: Record<string, string> = {
+  issued: "Connected, certificate issued.",
+  pending: "Connected; the certificate is being issued, which takes a minute or two.",
+};
+const POINTS: Record<string, string> = { ok: "DNS points here", elsewhere: "DNS points somewhere else" };
+
+/** Where a domain stands, in a sentence or two. */
+export function describeDomain({ state, certificate, checked }: SiteDomain): string {
+  if (state === "attached") {
+    const connected = CERTIFICATES[certificate] ?? "Connected. The certificate is managed by the deployment.";
+    return checked?.error ? `${connected} ${checked.error}` : connected;
+  }
+  if (!checked) return "DNS changes can take a while to spread. Use the check button once the records are in place.";
+  if (checked.error) return checked.error;
+  const txt = checked.txt === "found" ? "verification record found" : "verification record not found yet";
+  return `Last check: ${txt}; ${POINTS[checked.dns] ?? "DNS record not found yet"}.`;
+}

@@ -118,7 +118,13 @@ test("a new connection reaches exactly what the person picks on the service's ow
       const { left, top, width, height } = element.getBoundingClientRect();
       return document.elementFromPoint(left + width / 2, top + height / 2)?.closest("button") !== element;
     });
-  expect([await isCovered(), (await frame.boundingBox())!.height]).toEqual([false, expect.any(Number)]);
+  expect(await isCovered()).toBe(false);
+  // The wheel over it moves the form, and as far as anywhere else.
+  const { x, y } = (await frame.boundingBox())!;
+  await page.mouse.move(x + 50, y + 10);
+  await page.mouse.wheel(0, 40);
+  await page.waitForTimeout(500);
+  expect(await page.locator(".ui-dialog-body").evaluate((body) => body.scrollTop)).toBe(40);
   await picker.getByText("Cardamom buns").click();
   await until(async () => expect(await add.isEnabled()).toBe(true));
 

@@ -4,6 +4,7 @@ import { oncePerFrame } from "../foundation/next-frame.ts";
 import { useTheme } from "../foundation/theme-provider.tsx";
 import { Button } from "../ui/index.ts";
 import { type ConfiguratorFrame, ConfiguratorSession, FIRST_HEIGHTS } from "./configurator-session.ts";
+import { createForwardedScroll } from "./forwarded-scroll.ts";
 
 export type PickedResource = { collect: () => Promise<string> };
 
@@ -17,15 +18,6 @@ type Props = {
   ref: Ref<PickedResource>;
 };
 
-/** Scrolls the nearest area around an element that can be scrolled. */
-function scrollAround(element: Element | null, x: number, y: number) {
-  for (let area = element?.parentElement; area && area !== document.documentElement; area = area.parentElement) {
-    if (getComputedStyle(area).overflowY === "visible") continue;
-    if (area.scrollHeight > area.clientHeight) area.scrollBy({ left: x, top: y });
-    return;
-  }
-}
-
 /**
  * A service's own picker, in a sandboxed frame of the form. It scrolls with the form and is cut off at its edge, however tall it
  * makes itself: a list that opens in it may lie over what follows in the form, and never over its buttons. Give it a key for each page.
@@ -38,23 +30,7 @@ export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection
   const [closed, setClosed] = useState(false);
   const now = useRef({ initialUrl, urlPattern, onSelection });
   now.current = { initialUrl, urlPattern, onSelection };
-  const [scrolling] = useState(() => {
-    const sum = { x: 0, y: 0 };
-    const frame = oncePerFrame(() => {
-      const limit = (value: number) => Math.min(1000, Math.max(-1000, value));
-      const [x, y] = [limit(sum.x), limit(sum.y)];
-      Object.assign(sum, { x: 0, y: 0 });
-      if (x || y) scrollAround(place.current, x, y);
-    });
-    return {
-      add(x: number, y: number) {
-        sum.x += x;
-        sum.y += y;
-        frame.ask();
-      },
-      cancel: frame.cancel,
-    };
-  });
+  const [scrolling] = useState(() => createForwardedScroll(() => place.current));
   const [session] = useState(
     () =>
       new ConfiguratorSession(page, {
@@ -93,15 +69,19 @@ export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection
       measure.ask();
       session.resized();
     };
+    const scrolled = () => {
+      measure.ask();
+      scrolling.scrolled();
+    };
     measure.ask();
     window.addEventListener("resize", resized);
-    document.addEventListener("scroll", measure.ask, true);
+    document.addEventListener("scroll", scrolled, true);
     return () => {
       measure.cancel();
       window.removeEventListener("resize", resized);
-      document.removeEventListener("scroll", measure.ask, true);
+      document.removeEventListener("scroll", scrolled, true);
     };
-  }, [session, heights]);
+  }, [session, scrolling, heights]);
 
   if (closed) {
     return (

@@ -43,7 +43,7 @@ function Entry({
       {tile}
       <span className={`min-w-0 flex-1 ${view === "list" ? "flex items-baseline gap-2" : ""}`}>
         <span className="flex min-w-0 items-baseline gap-2">
-          <span className="max-w-[70%] flex-none truncate font-medium" dir="auto">
+          <span className={`truncate font-medium ${meta ? "max-w-[70%] flex-none" : ""}`} dir="auto">
             {title}
           </span>
           {meta && <span className="min-w-0 truncate text-small text-ink-soft">{meta}</span>}

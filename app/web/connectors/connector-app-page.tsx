@@ -117,7 +117,8 @@ function AppFrame({ api, page, onRestart }: { api: AccountStub; page: AppPage; o
         ref={frame}
         src={GATEKEEPER_FRAME_URL}
         title="Gatekeeper app"
-        sandbox="allow-scripts allow-modals"
+        // Without dialogs of its own: a page that opens one after another would shut the person out of the studio.
+        sandbox="allow-scripts"
         allow="clipboard-write"
         className="block size-full border-0 bg-transparent"
         style={{ colorScheme: resolvedThemeMode }}

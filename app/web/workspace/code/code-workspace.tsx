@@ -53,7 +53,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
 
   const changes = useMemo(() => new FileChanges(base, branch), [base, branch]);
   const { names, statuses } = useSyncExternalStore(changes.subscribe, changes.get);
-  const { openFile, isGone, pick, show } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
+  const { openFile, isGone, pick } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
   const layout = useDiffLayout();
   const [model, setModel] = useState<DiffModel | null>(null);
   const list = useRef<CodeFileListHandle>(null);
@@ -63,7 +63,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
 
   const create = (name: string, content?: string) => {
     const created = deeds.create(name, content);
-    if (created) show(name);
+    if (created) pick(name);
     return created;
   };
   const putBack = editLocked || openFile === null ? undefined : (content: string) => void create(openFile, content);
@@ -100,11 +100,11 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
           onFileSelect={pick}
           onFileCreate={create}
           onFileDelete={(name) => {
-            if (deeds.remove(name) && name === openFile) show([...edited.keys()].sort()[0] ?? null);
+            if (deeds.remove(name) && name === openFile) pick([...edited.keys()].sort()[0] ?? null);
           }}
           onFileRename={(old, next) => {
             const renamed = deeds.rename(old, next);
-            if (renamed && old === openFile) show(next);
+            if (renamed && old === openFile) pick(next);
             return renamed;
           }}
           onFileDownload={download}

@@ -47,10 +47,10 @@ export function useOpenFile({ filesRoot, names, chatId, isAgentActive, streaming
     openFile: current,
     /** Somebody else has taken the open file away. */
     isGone: current !== null && !listed,
-    pick(name: string) {
+    /** The person's own choice, also by making, naming or deleting a file: it holds until the agent's next turn. */
+    pick(name: string | null) {
       if (name !== current) picked.current = true;
       show(name);
     },
-    show,
   };
 }

@@ -60,7 +60,7 @@ function copied(operands: Operands, options: ReadonlyMap<string, string>): Used[
   return [...reads(from), ...each("write")([target]), ...each(whole ? "new" : "write")(names)];
 }
 
-const SED = /^(?:\d+|\$)?(?:,(?:\d+|\$))?[pdq]$|^s([/|#,:])(?:(?!\1)[^\\\n]|\\.)*\1(?:(?!\1)[^\\\n]|\\.)*\1[gpI\d]*$/;
+const SED = /^(?:(?:\d+|\$)?(?:,(?:\d+|\$))?[pdq];?)+$|^s([/|#,:])(?:(?!\1)[^\\\n]|\\.)*\1(?:(?!\1)[^\\\n]|\\.)*\1[gpI\d]*$/;
 const AWK = /^\{\s*print(?:\s+\$(?:\d+|NF)(?:\s*,\s*\$(?:\d+|NF))*)?\s*\}$/;
 const JQ_STEP = String.raw`(?:(?:\.(?:[A-Za-z_]\w*|"[^"\\]*")?(?:\[(?:\d+|"[^"\\]*")?\])*)+|keys|length|type)`;
 const JQ = new RegExp(String.raw`^${JQ_STEP}(?:\s*\|\s*${JQ_STEP})*$`);

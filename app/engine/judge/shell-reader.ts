@@ -73,6 +73,10 @@ export function readShellLine(line: string): ShellCommand[] | null {
         pattern = true;
         text += char;
         at++;
+      } else if (at === begin && /^[[\]](?:[\s;&|]|$)/.test(line.slice(at, at + 2))) {
+        // A bracket alone belongs to a test.
+        text += char;
+        at++;
       } else if (UNREAD.test(char) && !(/[~#]/.test(char) && at > begin && !/[=:]/.test(line[at - 1]!))) {
         // `HEAD~1` and `a#b` are plain; `~/x`, `x=~/y` and a comment are not.
         return null;

@@ -19,7 +19,8 @@ test.each([
   "systemctl status nginx --no-pager",
   "journalctl -u nginx -n 50 --no-pager",
   "php -v",
-  "node --version",
+  "node --version && npm -v",
+  "[ -d vendor ] && sed -n '10,20p;30p' a.php",
   "mkdir -p new/folder && touch new/folder/a",
 ])("%s looks, and runs", (command) => expect(decide(command).action).toBe("allow"));
 

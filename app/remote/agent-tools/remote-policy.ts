@@ -25,6 +25,7 @@ const none = () => [];
 const SERVER_LOOKS = new Map<string, CommandRule>([
   ["whoami", { files: none }],
   ["command", { flags: "vV", files: (_names, options) => (options.size ? [] : null) }],
+  ...["groups", "nproc", "w", "lscpu"].map((name): [string, CommandRule] => [name, { files: none }]),
   ["uptime", { flags: "ps", files: none }],
   ["id", { flags: "Ggnru", files: none }],
   ["uname", { flags: "amnoprsv", files: none }],
@@ -52,7 +53,10 @@ const SERVER_LOOKS = new Map<string, CommandRule>([
       files: (operands) => (operands.length ? null : []),
     },
   ],
-  ["ss", { flags: "tulnapH46s", files: (operands) => (operands.length ? null : []) }],
+  ...["ss", "netstat"].map((name): [string, CommandRule] => [
+    name,
+    { flags: "tulnapH46s", files: (operands) => (operands.length ? null : []) },
+  ]),
 ]);
 
 /** Whether the shell would put something else in the text's place. */
@@ -157,7 +161,8 @@ const isAllowed = (file: string, workspace: string) =>
 
 function pathOutside(words: string[], at: string, workspace: string): Decision | null {
   const path = words.find(
-    (word) => /^(?:\/|~|\.\.?\/)/.test(word) && !isAllowed(plainPath(join(word[0] === "/" ? "/" : at, word)), workspace),
+    (word) =>
+      /^(?:\/|~|\.\.?\/)[^\s,;{}]*$/.test(word) && !isAllowed(plainPath(join(word[0] === "/" ? "/" : at, word)), workspace),
   );
   return path === undefined ? null : outside(path);
 }
@@ -170,11 +175,12 @@ export function decideRemoteCommand(command: string, { workspace, cwd }: { works
     return { action: "deny", reason: "That command is too long or not plain text." };
   }
   const parts = commandParts(text);
-  const listed = (list: typeof ASKED) => list.find(({ pattern }) => parts.some((part) => matchesRule(part, pattern)));
+  const listed = (list: typeof ASKED) =>
+    list.find(({ pattern }) => parts.some((part) => matchesRule(part, pattern) && !isVersionQuery(part)));
   const denied = listed(DENIED);
   if (denied) return { action: "deny", reason: `${denied.reason} (rule: ${denied.pattern})` };
   const asked = listed(ASKED);
-  if (asked && !isVersionQuery(text)) return ask(`${asked.reason} (rule: ${asked.pattern})`);
+  if (asked) return ask(`${asked.reason} (rule: ${asked.pattern})`);
   if (hasExpansion(text)) return ask(EXPANDS);
   const commands = readShellLine(text);
   return commands ? judge(commands, workspace, cwd) : unreadable(text);

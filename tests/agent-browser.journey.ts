@@ -1,66 +1,20 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
-import { app, BaseWindow, WebContentsView } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
-import { createPageLogs } from "../app/browser/page-logs.ts";
-import { createBrowserTabs } from "../app/browser/tabs.ts";
-import { closeBrowsers } from "../host/browser.ts";
-import { newHome } from "./launch.ts";
-import { startPageServer } from "./page-server.ts";
+import { startAgentBrowser } from "./agent-browser.ts";
 
-let server: Awaited<ReturnType<typeof startPageServer>>;
-let tabs: ReturnType<typeof createBrowserTabs>;
-let agent: ReturnType<typeof createBrowserAgent>;
-
-const allowed = new Set<string>();
-/** What the person was asked, and what they say. */
-const questions: string[] = [];
-let answer = false;
-let whileAsked = async () => {};
-const page = (html: string, host?: string) => server.page(html, host);
+type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
+let running: Started;
+let tabs: Started["tabs"];
+let agent: Started["agent"];
+let allowed: Started["allowed"];
+let person: Started["person"];
+let page: Started["page"];
 
 beforeAll(async () => {
-  // The last window's end would end this process too.
-  app.on("window-all-closed", () => {});
-  app.setPath("userData", newHome());
-  server = await startPageServer();
-  const window = new BaseWindow({ width: 1200, height: 800 });
-  window.contentView.addChildView(new WebContentsView({ webPreferences: { partition: "agent-pages" } }));
-  const logs = createPageLogs();
-  let prepared = false;
-  tabs = createBrowserTabs(window, {
-    createView(opened) {
-      const view = new WebContentsView(opened ? { webContents: opened } : { webPreferences: { partition: "agent-pages" } });
-      if (!prepared) logs.observe(view.webContents.session);
-      prepared = true;
-      return view;
-    },
-    logs,
-    zoom: () => 1,
-    tellState: () => {},
-    tellOpened: () => {},
-    openMenu: () => {},
-    tellSelected: () => {},
-    tellClosed: () => {},
-  });
-  agent = createBrowserAgent({
-    tabs: () => tabs,
-    permit: async (url) => (allowed.has(new URL(url).hostname) ? { ok: true } : { ok: false, reason: "Not this one." }),
-    access: (url) => (allowed.has(new URL(url).hostname) ? "allowed" : "ask"),
-    async confirm({ message }) {
-      questions.push(message);
-      await whileAsked();
-      return { ok: answer };
-    },
-    taskOf: async () => "task",
-  });
-  allowed.add("127.0.0.1");
+  running = await startAgentBrowser();
+  ({ tabs, agent, allowed, person, page } = running);
 });
-afterAll(async () => {
-  tabs?.destroy();
-  server?.close();
-  await closeBrowsers();
-});
+afterAll(() => running?.end());
 
 /** Each pixel of a picture as red, green and blue, by its place. */
 async function pixelsOf(data: string) {
@@ -97,7 +51,7 @@ async function open(html: string) {
     read: (code: string) => tabs.inspect(id)!.contents.executeJavaScript(code),
   };
 }
-const asked = () => questions.splice(0);
+const asked = () => person.questions.splice(0);
 
 test("a page is read with its frames, each under its own site's permission, and without what people type into secret fields", async () => {
   const banner = page("<button>Accept cookies</button>");
@@ -148,28 +102,28 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   expect(asked()).toHaveLength(2);
   expect(await read("log")).toEqual(["items"]);
 
-  answer = true;
+  person.agrees = true;
   expect(await click("Delete account")).toMatch(/^Clicked/);
   expect(asked()).toHaveLength(1);
   // A press on the row is none on the button in its middle.
   await click("Mail from Ada");
   expect(await read("log")).toEqual(["items", "account", "mail"]);
-  answer = false;
+  person.agrees = false;
 });
 
 test("what changed while the person was asked is not pressed", async () => {
   const { id, click, read } = await open("<button onclick='document.title = 1'>Send</button>");
-  answer = true;
-  whileAsked = async () => void (await read("document.querySelector('button').textContent = 'Send money'"));
+  person.agrees = true;
+  person.whileAsked = async () => void (await read("document.querySelector('button').textContent = 'Send money'"));
   expect(await click("Send")).toMatch(/^FAILED The page has changed/);
-  whileAsked = async () => tabs.command(id, "takeover");
+  person.whileAsked = async () => tabs.command(id, "takeover");
   expect(await click("Send")).toMatch(/^FAILED The user has taken over this tab/);
-  whileAsked = async () => {};
+  person.whileAsked = async () => {};
   expect(await call("navigate", { url: "about:blank" })).toMatch(/^FAILED The user has taken over/);
   expect(await call("tabs_close", { tab_id: id })).toMatch(/^FAILED The user has taken over/);
   tabs.command(id, "handback");
   expect(await click("Send")).toMatch(/^Clicked/);
-  answer = false;
+  person.agrees = false;
   asked();
 });
 

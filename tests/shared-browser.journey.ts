@@ -27,6 +27,8 @@ beforeAll(async () => {
   person = await newPerson(app, "ada");
   await signIn(app, person.token);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  // The first turn of an engine takes longest.
+  expect(await use(tool("tabs_list", {}))).toEqual(["No tabs are open. Call tabs_create to open one."]);
 });
 afterAll(async () => {
   person?.end();
@@ -36,30 +38,34 @@ afterAll(async () => {
 });
 
 const tool = (name: string, args: Record<string, unknown>): ToolCall => ({ name: `velmo_browser_${name}`, args });
+let looks = 0;
 /** Has the agent make calls, side by side, and gives what it reads. */
 async function use(...calls: ToolCall[]) {
+  const number = ++looks;
   const task = await openTask(engineOf(app), app.home);
   const results = new Promise<string[]>((resolve) => {
-    model.say({ calls }, ({ results }) => {
+    model.sayAbout(`Look number ${number}.`, { calls }, ({ results }) => {
       resolve(results.slice(-calls.length));
       return { text: "Done." };
     });
   });
-  await task.say("Have a look.");
+  await task.say(`Look number ${number}.`);
   return results;
 }
+
+const siteQuestion = () => until(() => app.dialog("Let Velmo Code use tea.example?"), 60_000);
 
 test("a new site is asked about once, in the person's own words for it, and 'always' is kept", async () => {
   const tea = server.page("<title>Tea</title><h1>Green tea</h1>", "tea.example");
   const refused = use(tool("tabs_create", { url: tea }));
-  const dialog = await app.dialog("Let Velmo Code use tea.example?");
+  const dialog = await siteQuestion();
   await dialog.getByRole("button", { name: "Don’t allow" }).click();
   expect(await refused).toEqual([
     expect.stringMatching(/^The user did not allow Velmo Code to use tea\.example\. Do not try it again/),
   ]);
 
   const both = use(tool("tabs_create", { url: tea }), tool("tabs_create", { url: `${tea}?2` }));
-  const again = await app.dialog("Let Velmo Code use tea.example?");
+  const again = await siteQuestion();
   await again.getByRole("button", { name: "Always allow tea.example" }).click();
   expect(await both).toEqual([expect.stringMatching(/^Opened tab/), expect.stringMatching(/^Opened tab/)]);
   const kept = JSON.parse(readFileSync(join(home, "config/Velmo Test/browser-sites.json"), "utf8"));
@@ -87,7 +93,8 @@ test("the person takes a tab over while the agent works, and gives it back", asy
     said.push(results.at(-1)!);
     return { calls: [tool("click", { ref: results.at(-1)!.match(/ref_\d+/)![0] })] };
   };
-  model.say(
+  model.sayAbout(
+    "Press next.",
     { calls: [tool("tabs_create", { url })] },
     click,
     async (request) => {
@@ -130,7 +137,7 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   await page.getByRole("button", { name: "Clear data" }).click();
   await page.getByText("Browsing data cleared").waitFor();
   const asks = read();
-  const dialog = await app.dialog("Let Velmo Code use tea.example?");
+  const dialog = await siteQuestion();
   await dialog.getByRole("button", { name: "Allow this time" }).click();
   expect(await asks).toContain("Signed out");
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);

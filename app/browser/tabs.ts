@@ -18,7 +18,7 @@ type Tab = {
   favicon: string | null;
   failed: { url: string; description: string } | null;
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
-  /** Counts the documents that the page has been at. */
+  /** The number of the document that the page is at; no other one ever has it. */
   visit: number;
   /** When the person, or the agent, last pressed something here that opened no window yet. */
   pressed: number;
@@ -51,6 +51,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
   /** The windows that pages opened for themselves. */
   const popups = new Set<BaseWindow>();
   let made = 0;
+  let visits = 0;
   /** A page that is not shown yet is laid out as the last one was. */
   let lastBounds: Rectangle = { x: 0, y: 0, width: 1024, height: 768 };
 
@@ -122,7 +123,9 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
         const view = createView((options as { webContents?: WebContents }).webContents);
         const opened = newId("pop");
         make(opened, view, url);
-        tell.tellOpened({ id: opened, url: url === "about:blank" ? "" : url });
+        // What the agent opens where nobody looks stays there too.
+        const background = isShown(tab) ? {} : { background: true };
+        tell.tellOpened({ id: opened, url: url === "about:blank" ? "" : url, ...background });
         return view.webContents;
       };
       return { action: "allow", createWindow };
@@ -152,7 +155,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     page.on("did-start-loading", isChanged);
     page.on("did-stop-loading", isChanged);
     page.on("did-navigate", () => {
-      tab.visit++;
+      tab.visit = ++visits;
       changed(id);
     });
     page.on("did-navigate-in-page", isChanged);

@@ -1,5 +1,6 @@
 /** The agent's way into the side panel's browser: it works in the very tabs that the person sees, by the person's rules. */
 import { isTabId } from "../../bridge/page-input.ts";
+import { redact } from "../../common/redact.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import type { AgentTabs } from "../side-browser.ts";
@@ -193,7 +194,10 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
             .filter(
               ({ level, message }) => (args.only_errors !== true || level === "error") && message.toLowerCase().includes(wanted),
             )
-            .map(({ level, message, source, line }) => `[${level}] ${message}${source ? ` (${redactUrl(source)}:${line})` : ""}`)
+            .map(
+              ({ level, message, source, line }) =>
+                `[${level}] ${redact(message)}${source ? ` (${redactUrl(source)}:${line})` : ""}`,
+            )
         : network
             .filter(({ url }) => url.includes(part))
             .map(({ method, status, error, fromCache, type, url }) => {

@@ -52,10 +52,15 @@ function listen(page: WebContents): PageConnection {
   const send: PageConnection["send"] = async (method, params, session) => {
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(
-        () => reject(new Error(`The page did not answer (${method}). Try again once it has loaded.`)),
-        TIMEOUT_MS,
-      );
+      const tell = () =>
+        reject(
+          new Error(
+            dialog === null
+              ? `The page did not answer (${method}). Try again once it has loaded.`
+              : "The page shows a dialog of its own that waits for the user. Ask them to answer it first.",
+          ),
+        );
+      timer = setTimeout(tell, TIMEOUT_MS);
     });
     try {
       return await Promise.race([page.debugger.sendCommand(method, params, session || undefined), late]);

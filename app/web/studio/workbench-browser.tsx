@@ -23,6 +23,8 @@ import { getBrowserBridge, type PanelTab, useWorkbench } from "./workbench.ts";
 
 const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
 
+const isOpenedByPage = (id: string) => id.startsWith("pop-");
+
 /** The address as people read it. */
 export const addressForDisplay = (url: string) => url.replace(/^https:\/\//, "").replace(/^([^/]+)\/$/, "$1");
 
@@ -47,7 +49,9 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
     const { url } = tab;
     if (!browser || !url) return;
     void browser.state(id).then((now) => {
-      if (current && (!now || (!now.loading && !realAddress(now.url)))) void browser.navigate(id, url);
+      // What another page opened is on its way by itself, perhaps with a form's data.
+      const isEmpty = now && !now.loading && !realAddress(now.url) && !isOpenedByPage(id);
+      if (current && (!now || isEmpty)) void browser.navigate(id, url);
     });
     return () => {
       current = false;
@@ -126,7 +130,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         </Notice>
       )}
       {/* A window that a page opened may be written by that page and have no address. */}
-      {address || id.startsWith("pop-") ? (
+      {address || isOpenedByPage(id) ? (
         <PagePlace id={id} />
       ) : (
         <p className="m-auto max-w-80 p-6 text-center text-balance text-ink-soft">

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { readWorkbenchState, withoutTab } from "./workbench.ts";
+import { readVideoLink } from "./workbench-video.tsx";
 
 const canvas = (id: string) => ({ id, kind: "canvas" }) as const;
 const fresh = { open: false, expanded: false, width: 560, tabs: [], activeId: null };
@@ -41,3 +42,12 @@ test.each([
   const tabs = ["a", "b", "c"].map(canvas);
   expect(withoutTab({ ...fresh, tabs, activeId }, closed).activeId).toBe(next);
 });
+
+test.each([
+  ["films.example/a/clip.WEBM?t=10", { video: "https://films.example/a/clip.WEBM?t=10", title: "clip.WEBM" }],
+  ["http://films.example/My%20day.mp4", { video: "http://films.example/My%20day.mp4", title: "My day.mp4" }],
+  ["https://films.example/100%.mov", { video: "https://films.example/100%.mov", title: "100%.mov" }],
+  ["films.example/clips", { page: "https://films.example/clips" }],
+  ["ftp://films.example/a.mp4", { error: "Only web links can be opened." }],
+  ["two words", { error: "That is not a link." }],
+])("the link %s is played, opened or refused", (typed, found) => expect(readVideoLink(typed)).toEqual(found));

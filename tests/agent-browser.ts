@@ -1,0 +1,70 @@
+import { app, BaseWindow, WebContentsView } from "electron";
+import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
+import { createPageLogs } from "../app/browser/page-logs.ts";
+import { createBrowserTabs } from "../app/browser/tabs.ts";
+import { closeBrowsers } from "../host/browser.ts";
+import { newHome } from "./launch.ts";
+import { startPageServer } from "./page-server.ts";
+
+const PAGES = { webPreferences: { partition: "agent-pages" } };
+
+/** The side panel's browser with the agent in it, on pages of the test's own, without the rest of the application. */
+export async function startAgentBrowser() {
+  // The last window's end would end this process too.
+  app.on("window-all-closed", () => {});
+  app.setPath("userData", newHome());
+  const server = await startPageServer();
+  /** The hosts that the agent may use. */
+  const allowed = new Set(["127.0.0.1"]);
+  const person = {
+    /** What they were asked. */
+    questions: [] as string[],
+    /** What they say. */
+    agrees: false,
+    whileAsked: async () => {},
+  };
+  const window = new BaseWindow({ width: 1200, height: 800 });
+  window.contentView.addChildView(new WebContentsView(PAGES));
+  const logs = createPageLogs();
+  let prepared = false;
+  const ignore = () => {};
+  const tabs = createBrowserTabs(window, {
+    createView(opened) {
+      const view = new WebContentsView(opened ? { webContents: opened } : PAGES);
+      if (!prepared) logs.observe(view.webContents.session);
+      prepared = true;
+      return view;
+    },
+    logs,
+    zoom: () => 1,
+    tellState: ignore,
+    tellOpened: ignore,
+    openMenu: ignore,
+    tellSelected: ignore,
+    tellClosed: ignore,
+  });
+  const mayUse = (url: string) => allowed.has(new URL(url).hostname);
+  const agent = createBrowserAgent({
+    tabs: () => tabs,
+    permit: async (url) => (mayUse(url) ? { ok: true } : { ok: false, reason: "Not this one." }),
+    access: (url) => (mayUse(url) ? "allowed" : "ask"),
+    async confirm({ message }) {
+      person.questions.push(message);
+      await person.whileAsked();
+      return { ok: person.agrees };
+    },
+    taskOf: async () => "task",
+  });
+  return {
+    tabs,
+    agent,
+    allowed,
+    person,
+    page: server.page,
+    async end() {
+      tabs.destroy();
+      server.close();
+      await closeBrowsers();
+    },
+  };
+}

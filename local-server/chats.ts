@@ -209,6 +209,17 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       tellOf(workspaceId, chatId);
       return next;
     },
+    /** The entry that says that the chat's changes became this version of the code. */
+    mergeOf(workspaceId: string, chatId: number, version: number) {
+      const row = store.get<MessageRow>(
+        `select * from messages where workspace_id = ? and chat_id = ?
+         and json_extract(body, '$.type') = 'merge' and json_extract(body, '$.version') = ?`,
+        workspaceId,
+        chatId,
+        version,
+      );
+      return row && { sequence: row.sequence, content: JSON.parse(row.body) as Extract<ChatContent, { type: "merge" }> };
+    },
     /** Something that an entry tells has changed, such as what became of a question. */
     amend(workspaceId: string, chatId: number, sequence: number, content: ChatContent) {
       const row = store.get<MessageRow>(

@@ -26,6 +26,8 @@ export function readConversation(chats: Chats, attachments: Attachments, workspa
   for (const [index, { author, content }] of entries.entries()) {
     if (content.type === "merge") note("The proposed changes up to here were accepted.");
     else if (content.type === "revert") note("Proposed changes were discarded. Read a file before you change it again.");
+    else if (content.type === "changes" && content.wereAccepted)
+      note("The person undid accepted changes. They are proposed in this chat again.");
     else if (content.type === "changes" && author.type === "user")
       note("The person changed the code by hand. Read a file before you change it again.");
     else if (content.type !== "message") continue;

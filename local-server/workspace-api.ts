@@ -182,7 +182,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence));
   }
   restoreCode(fromVersion: number, toVersion: number) {
-    this.#open.code.restore(this.#id, fromVersion, toVersion);
+    this.#open.code.restore(this.#id, this.#me, fromVersion, toVersion);
   }
   finalizeChatDraft(chatId: number) {
     const { chats, code } = this.#open;

@@ -86,10 +86,18 @@ export type ChatMessage = ChatEntry &
         generatedBySlashCommandSequence?: number;
       }
     | { type: "slashCommand"; skillName: string; request: SlashCommandRequest }
-    /** Proposed changes of the workspace's code, as an update of its document. They count once a `merge` accepts them. */
-    | { type: "changes"; update: Uint8Array; createdBrimlos?: { brimloId: number; title: string }[] }
+    /**
+     * Proposed changes of the workspace's code, as an update of its document. They count once a `merge` accepts them.
+     * With `wereAccepted`, somebody undid an earlier `merge` of them.
+     */
+    | {
+        type: "changes";
+        update: Uint8Array;
+        createdBrimlos?: { brimloId: number; title: string }[];
+        wereAccepted?: true;
+      }
     /** Everything proposed up to that sequence was accepted; `version` is the code's version since then. */
-    | { type: "merge"; mergeThrough: number; version: number }
+    | { type: "merge"; mergeThrough: number; version: number; undone?: true }
     /** Everything proposed from that sequence on was discarded. */
     | { type: "revert"; revertFrom: number }
     | { type: "action"; actionId: number; actionLog: ActionRecord }

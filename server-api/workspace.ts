@@ -155,7 +155,10 @@ export interface Workspace extends RpcTarget {
   ): Answer<void>;
   /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
   revertChanges(chatId: number, fromSequence: number): Answer<void>;
-  /** Takes back what led from one version of the code to the next; anything changed since then stays. */
+  /**
+   * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again.
+   * Anything changed since then stays.
+   */
   restoreCode(fromVersion: number, toVersion: number): Answer<void>;
   /** Saves the draft that people wrote in a chat as proposed changes. */
   finalizeChatDraft(chatId: number): Answer<void>;

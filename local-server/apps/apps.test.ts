@@ -71,6 +71,11 @@ async function accept(workspace: RpcStub<Workspace>, chat: number, options = {})
   const { messages } = await workspace.getChatHistory(chat);
   await workspace.mergeChanges(chat, messages.at(-1)!.sequence, options);
 }
+/** Takes back what was accepted last of the chat. */
+async function undo(workspace: RpcStub<Workspace>, chat: number) {
+  const merge = (await workspace.getChatHistory(chat)).messages.findLast((entry) => entry.type === "merge")!;
+  await workspace.restoreCode(merge.version - 1, merge.version);
+}
 
 test("a guest book that remembers, and is another one in a chat until its changes are accepted", async () => {
   const { model, server, workspace, reopen } = await begin();
@@ -199,11 +204,8 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   expect((await workspace.listChats()).filter(({ hasProposedChanges }) => hasProposedChanges)).toEqual([]);
   expect(await textOf("a.txt")).toBe("two");
 
-  const merge = (await workspace.getChatHistory(two)).messages.at(-1)!;
-  if (merge.type !== "merge") throw new Error("The last entry is no merge.");
-  await workspace.restoreCode(merge.version - 1, merge.version);
+  await undo(workspace, two);
   expect(await textOf("a.txt")).toBe("one");
-  await expect(workspace.restoreCode(merge.version - 1, merge.version)).rejects.toThrow("changed again since then");
 
   // An app that only a discarded chat had is gone with it; what people wrote in a chat becomes a change of theirs.
   const four = await change("four", call("createBrimlo", { title: "Gone" }));
@@ -223,6 +225,56 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   await workspace.finalizeChatDraft(three);
   await accept(workspace, three);
   expect(await textOf("mine.txt")).toBe("by hand");
+});
+
+test("what an undo takes out waits in its chat again, and nothing that is being written is undone under", async () => {
+  const { model, workspace } = await begin();
+  const files = { "client.js": "document.title = 'Version A';", "notes/a.txt": "A" };
+  const writes = Object.entries(files).map(([filename, content]) => call("writeFile", { filename, content }));
+  model.say({ calls: [call("createBrimlo", { title: "Notes" }), ...writes] }, { text: "Made." });
+  const chat = await workspace.newChat("Notes", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, chat);
+  const { defaultBrimloId: id = 0 } = await workspace.getMetadata();
+  const code = async () => {
+    const copy = new Copy();
+    await workspace.subscribeToCode(copy, 0);
+    await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+    return copy.document.getMap(String(id)).toJSON();
+  };
+
+  // Another chat writes on top: first as a draft, then as proposed changes.
+  model.say({ text: "Go ahead." });
+  const other = await workspace.newChat("By hand", "velmo/pro");
+  await idle(workspace);
+  await write(workspace, id, { "notes/a.txt": "B" }, other);
+  const refusal = "has pending changes to the same files: notes/a.txt of “Notes”";
+  await expect(undo(workspace, chat)).rejects.toThrow(refusal);
+  await workspace.finalizeChatDraft(other);
+  await expect(undo(workspace, chat)).rejects.toThrow(refusal);
+  expect(await code()).toEqual(files);
+  await workspace.revertChanges(other, 0);
+
+  await undo(workspace, chat);
+  expect(await code()).toEqual({});
+  const { messages } = await workspace.getChatHistory(chat);
+  expect(messages.slice(-2)).toMatchObject([
+    { type: "merge", undone: true },
+    { type: "changes", wereAccepted: true },
+  ]);
+  await expect(undo(workspace, chat)).rejects.toThrow("undone already");
+  expect((await workspace.getBrimlo(id).getUiBundle(chat))?.jsCode).toContain("Version A");
+
+  await accept(workspace, chat);
+  expect(await code()).toEqual(files);
+  await undo(workspace, chat);
+  expect(await code()).toEqual({});
+
+  model.say({ calls: [call("createBrimlo", { title: "Empty" })] }, { text: "Made." });
+  const empty = await workspace.newChat("An empty one", "velmo/pro");
+  await idle(workspace);
+  await accept(workspace, empty);
+  await expect(undo(workspace, empty)).rejects.toThrow("brought no code");
 });
 
 test("only the app's own people reach it, and a share link lets others use it", async () => {

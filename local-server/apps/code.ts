@@ -8,7 +8,7 @@ import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { CodeStore, Proposal } from "./code-store.ts";
-import { changedFiles, changeOf, documentOf, fileKey, filesOf, writeText } from "./document.ts";
+import { changedFiles, changeOf, documentOf, type Files, fileKey, filesOf, writeText } from "./document.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
@@ -45,24 +45,37 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     Y.applyUpdate(document, update);
     return changedFiles(before, filesOf(document));
   }
-  function propose(workspaceId: string, chatId: number, author: ChatAuthor, change: Omit<Proposal, "sequence" | "base">) {
+  function propose(
+    workspaceId: string,
+    chatId: number,
+    author: ChatAuthor,
+    change: Omit<Proposal, "sequence" | "base">,
+    origin: { wereAccepted?: true } = {},
+  ) {
     const created = change.createdBrimlos.map((id) => ({ brimloId: id, title: brimlos.get(workspaceId, id).title }));
     const base = codeStore.accepted(workspaceId).version;
-    const content = { type: "changes" as const, ...(created.length && { createdBrimlos: created }) };
+    const content = { type: "changes" as const, ...origin, ...(created.length && { createdBrimlos: created }) };
     return chats.append(workspaceId, chatId, author, content, (sequence) =>
       codeStore.propose(workspaceId, chatId, { ...change, sequence, base }),
     );
   }
 
-  /** Saves what people wrote in the chat's code as proposed changes, and answers the place of these in the chat. */
-  function finalizeDraft(workspaceId: string, chatId: number): { sequence: number; files: string[] } | null {
+  /** What people wrote in the chat's code and haven't saved yet. */
+  function draftOf(workspaceId: string, chatId: number) {
     const entries = codeStore.drafts(workspaceId, chatId);
     if (!entries.length) return null;
     const update = Y.mergeUpdates(entries.map((entry) => entry.update));
     const proposed = codeStore.proposals(workspaceId, chatId).map((proposal) => proposal.update);
     const files = touched(documentOf([codeStore.accepted(workspaceId).state, ...proposed]), update);
+    return { author: entries.at(-1)!.author, files, update };
+  }
+  /** Saves what people wrote in the chat's code as proposed changes, and answers the place of these in the chat. */
+  function finalizeDraft(workspaceId: string, chatId: number): { sequence: number; files: string[] } | null {
+    const draft = draftOf(workspaceId, chatId);
+    if (!draft) return null;
+    const { author, files, update } = draft;
     const sequence = store.together(() => {
-      const place = propose(workspaceId, chatId, entries.at(-1)!.author, { files, update, createdBrimlos: [] });
+      const place = propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
       chats.dropDraft(workspaceId, chatId);
       return place;
     });
@@ -193,31 +206,50 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       return apps;
     },
 
-    /** Takes one accepted step back and keeps what came after it. Refuses where later steps changed the same files. */
-    restore(workspaceId: string, from: unknown, to: unknown) {
+    /**
+     * Takes back what accepting a chat's changes brought, keeps what came after it, and proposes the changes in their chat again.
+     * Refuses where the same files were changed since then, or are being changed in any chat.
+     */
+    restore(workspaceId: string, author: ChatAuthor, from: unknown, to: unknown) {
       const steps = codeStore.steps(workspaceId, 0);
       const step = steps.find(({ version }) => version === Number(to));
-      if (!step || Number(from) !== step.version - 1) throw new Refusal("That change can’t be undone from here.");
-      const later = steps.filter(({ version }) => version > step.version);
-      const overlap = step.files.filter((file) => later.some(({ files }) => files.includes(file)));
-      if (overlap.length) {
-        const names = overlap.map((file) => nameOf(workspaceId, file));
-        throw new Refusal(`These files were changed again since then: ${names.join(", ")}. Ask for the change you want instead.`);
+      const chatId = step?.chatId ?? null;
+      const merge = step && chatId !== null && chats.mergeOf(workspaceId, chatId, step.version);
+      if (!merge || Number(from) !== step.version - 1) throw new Refusal("That change can’t be undone from here.");
+      if (merge.content.undone) throw new Refusal("These changes were undone already.");
+      const overlap = (files: string[]) => {
+        const names = step.files.filter((file) => files.includes(file)).map((file) => nameOf(workspaceId, file));
+        return names.join(", ");
+      };
+      const later = overlap(steps.flatMap(({ version, files }) => (version > step.version ? files : [])));
+      if (later) throw new Refusal(`These files were changed again since then: ${later}. Ask for the change you want instead.`);
+      for (const { id, title } of chats.list(workspaceId)) {
+        const proposed = codeStore.proposals(workspaceId, id).flatMap(({ files }) => files);
+        const pending = overlap([...proposed, ...(draftOf(workspaceId, id)?.files ?? [])]);
+        if (pending)
+          throw new Refusal(
+            `The chat “${title}” has pending changes to the same files: ${pending}. Discard those first, or ask for the change you want instead.`,
+          );
       }
+
+      const document = codeStore.branch(workspaceId, null);
+      const write = (files: Files) =>
+        changeOf(document, () => {
+          for (const file of step.files) {
+            const [root, ...name] = file.split("/");
+            writeText(document, Number(root), name.join("/"), files.get(file) ?? null);
+          }
+        });
+      const after = filesOf(document);
       const earlier = steps.filter(({ version }) => version < step.version);
-      const document = documentOf(
-        earlier.map(({ update }) => update),
-        { gc: false },
-      );
-      const roots = new Set(step.files.map((file) => file.split("/", 1)[0]!));
-      const undo = new Y.UndoManager(
-        [...roots].map((root) => document.getMap(root)),
-        { trackedOrigins: new Set(["undone"]) },
-      );
-      Y.applyUpdate(document, step.update, "undone");
-      for (const { update } of later) Y.applyUpdate(document, update);
-      const update = changeOf(document, () => void undo.undo());
-      if (update) accept(workspaceId, update, step.files, null);
+      const undo = write(filesOf(documentOf(earlier.map(({ update }) => update))));
+      const again = undo && write(after);
+      if (!again) throw new Refusal("These changes brought no code, so there is nothing to undo.");
+      store.together(() => {
+        accept(workspaceId, undo, step.files, null);
+        chats.amend(workspaceId, chatId!, merge.sequence, { ...merge.content, undone: true });
+        propose(workspaceId, chatId!, author, { files: step.files, update: again, createdBrimlos: [] }, { wereAccepted: true });
+      });
     },
   };
 }

@@ -92,14 +92,16 @@ export function SavedChanges({ message, deeds }: { message: Extract<ChatMessage,
   const who = message.author.id === deeds.userId ? "You" : message.author.name;
   const titles = (message.createdBrimlos ?? []).map(({ title }) => title);
   const isLast = message.sequence === deeds.changes.trailing;
+  const Sign = message.wereAccepted ? Undo2 : Pencil;
+  const edits = message.wereAccepted ? "these changes" : "saved edits";
   return (
     <div className="group/row flex items-center gap-2.5 text-ink-soft" title={moment.format(message.timestamp)}>
-      <Pencil className="size-3.75 flex-none" />
+      <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">
-        {who} {titles.length ? createdApps(titles) : "saved edits"}
+        {who} {message.wereAccepted ? "undid accepted changes" : titles.length ? createdApps(titles) : "saved edits"}
       </span>
       <IconButton
-        label={`Discard saved edits${isLast ? "" : " and later changes"}${deletesApps(titles)}`}
+        label={`Discard ${edits}${isLast ? "" : " and later changes"}${deletesApps(titles)}`}
         size="small"
         className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
         disabled={deeds.working}

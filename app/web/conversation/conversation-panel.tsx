@@ -311,7 +311,7 @@ export function ConversationPanel(props: Props) {
         open={undoing !== null}
         onOpenChange={(open) => !open && setUndoing(null)}
         title="Undo accepted changes?"
-        description="The app's code goes back to how it was before these changes were accepted. This can't be undone from here."
+        description="The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again."
         confirmLabel="Undo"
         danger
         onConfirm={async () => {

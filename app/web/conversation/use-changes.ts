@@ -29,7 +29,6 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
   const point = metadata?.hasProposedChanges ? acceptPoint(proposed, metadata.compactedTo) : null;
   const [busy, setBusy] = useState<ReadonlySet<number>>(new Set());
   const [conflict, setConflict] = useState<Conflict | null>(null);
-  const [undone, setUndone] = useState<ReadonlySet<number>>(new Set());
 
   type Words = { done?: string; log: string; toast?: string };
   async function attempt(work: () => PromiseLike<unknown>, { done, log, toast }: Words, onConflict?: (detail: string) => void) {
@@ -62,7 +61,9 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
 
   // An agent that works to a finish accepts what it did, once for each run, and nothing that a person is still writing.
   const accepted = useRef<number | null>(null);
-  const byItself = isDesktop() && metadata?.mode === "agent" && !working && point !== null;
+  // What a person took back waits for a person.
+  const takenBack = messages.findLast((entry) => entry.type === "changes")?.wereAccepted;
+  const byItself = isDesktop() && metadata?.mode === "agent" && !working && point !== null && !takenBack;
   useEffect(() => {
     if (working) accepted.current = null;
     if (!byItself || chatId === null || point === null || accepted.current === chatId) return;
@@ -77,7 +78,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     busy: chatId !== null && busy.has(chatId),
     discardable,
     trailing: proposed.at(-1)?.sequence ?? null,
-    undoable: lastMerge && !undone.has(lastMerge.sequence) ? lastMerge.sequence : null,
+    undoable: lastMerge && !lastMerge.undone ? lastMerge.sequence : null,
     drafts: chat?.drafts ?? NO_DRAFTS,
     accept() {
       if (chatId !== null && point !== null) void merge(chatId, point, true, ACCEPTING);
@@ -125,7 +126,6 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       if (entry?.type !== "merge") return;
       try {
         await overseer.restoreCode(entry.version - 1, entry.version);
-        setUndone((before) => new Set(before).add(sequence));
         addToast({ title: "Accepted changes undone", variant: "success" });
       } catch (error) {
         console.error("Failed to undo accepted changes:", error);

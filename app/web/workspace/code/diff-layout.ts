@@ -1,12 +1,12 @@
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { localStore } from "../../foundation/storage.ts";
 
-export type DiffLayout = "stacked" | "split";
+type DiffLayout = "stacked" | "split";
 const DIFF_LAYOUT_KEY = "brimlos:tessaron:diffLayout";
 /** The narrowest view in which two texts stand side by side. */
 const SPLIT_MIN_WIDTH = 1100;
 
-export function readDiffLayout(): DiffLayout {
+function readDiffLayout(): DiffLayout {
   const stored = localStore.get(DIFF_LAYOUT_KEY);
   return stored === "stacked" ? stored : "split";
 }
@@ -14,6 +14,7 @@ export function readDiffLayout(): DiffLayout {
 /** How a diff is laid out: as the person chose, where there is room for that. */
 export function useDiffLayout() {
   const [chosen, setChosen] = useState(readDiffLayout);
+  useEffect(() => localStore.set(DIFF_LAYOUT_KEY, chosen), [chosen]);
   const [isWide, setIsWide] = useState(false);
   /** Goes on the view's own box. */
   const measure = useCallback((box: HTMLElement | null) => {
@@ -29,9 +30,6 @@ export function useDiffLayout() {
     isWide,
     split: isWide && chosen === "split",
     measure,
-    choose(layout: DiffLayout) {
-      setChosen(layout);
-      localStore.set(DIFF_LAYOUT_KEY, layout);
-    },
+    choose: setChosen,
   };
 }

@@ -191,7 +191,7 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
       const change = ability.changes?.(input);
       if (change) {
-        const actionKind = { tag: method, label: change.title };
+        const actionKind = { tag: method, label: ability.kind ?? change.title };
         return actions.ask({
           ...wish,
           description: { ...change, actionKind, autoApprovable: true, awaitDecision: true },

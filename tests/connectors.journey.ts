@@ -2,12 +2,15 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
+import { startModelServer } from "./model-server.ts";
 
 let app: Running;
 let page: Page;
 let person: Awaited<ReturnType<typeof newPerson>>;
+let model: Awaited<ReturnType<typeof startModelServer>>;
 beforeAll(async () => {
-  app = await launch();
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
   page = app.page;
   person = await newPerson(app, "ada");
   await signIn(app, person.token);
@@ -15,6 +18,7 @@ beforeAll(async () => {
 afterAll(async () => {
   person?.end();
   await app?.stop();
+  await model?.close();
 });
 
 const go = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
@@ -192,4 +196,26 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   );
   await go("/gatekeepers/unknown");
   await page.getByText("This app isn’t available on your account.").waitFor();
+});
+
+test("an agent schedules work once the person agrees, and it stands in the scheduler's app at once", async () => {
+  await person.account.provisionAmbientAccount("scheduler");
+  const input = { title: "Weekly numbers", prompt: "Collect the numbers", time: "09:00", days: "monday" };
+  const args = { connection: "Scheduled Tasks", method: "schedule", input };
+  model.say({ calls: [{ name: "useConnection", args }] }, { text: "Every Monday at nine." });
+  const workspace = await person.account.newBrimlo();
+  await workspace.newChat("Every Monday, collect the numbers", "velmo/pro");
+  const { id } = await workspace.getMetadata();
+  await go(`/workspace/${id}?chat=0`);
+  await page.getByText("Schedule “Weekly numbers”").first().waitFor();
+  await button("Approve").click();
+  await page.getByText("Every Monday at nine.").waitFor();
+
+  await go("/gatekeepers/scheduler");
+  const inside = page.frameLocator('iframe[title="Gatekeeper app"]');
+  await inside.getByText(/^Every Monday at 09:00 · Next: /).waitFor();
+  await inside.getByRole("button", { name: "Pause: Weekly numbers" }).click();
+  await inside.getByText("Every Monday at 09:00 · Paused").waitFor();
+  await inside.getByRole("button", { name: "Every Monday, collect the numbers: Weekly numbers" }).click();
+  await page.waitForURL(`**/workspace/${id}`);
 });

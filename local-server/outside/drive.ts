@@ -121,6 +121,7 @@ export function createDrive(store: Store): OutsideService {
       description: "Puts a new document into this folder.",
       parameters: { title: text("Its title."), text: text("Its text.") },
       required: ["title", "text"],
+      kind: "Create a document",
       changes: ({ title, text }) => ({ title: `Create “${String(title)}”`, description: String(text) }),
       run({ connectionId, url }, { title, text }) {
         const name = String(title).trim().slice(0, 200) || "Untitled";

@@ -118,6 +118,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
         days: text("Days in English, parted by commas, such as “monday, thursday”. Leave it out for every day."),
       },
       required: ["title", "prompt", "time"],
+      kind: "Schedule a task",
       changes(input) {
         const { title, prompt, days, time } = checked(input);
         return { title: `Schedule “${title}”`, description: `${whenInWords(days, time)}:\n\n${prompt}` };

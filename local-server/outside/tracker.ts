@@ -36,6 +36,7 @@ export function createTracker(store: Store): OutsideService {
       description: "Adds a task.",
       parameters: { title: { type: "string", description: "What is to be done." } },
       required: ["title"],
+      kind: "Add a task",
       changes: ({ title }) => ({ title: `Add the task “${String(title)}”` }),
       run({ connectionId, url }, { title }) {
         const name = String(title).trim().slice(0, 500);
@@ -53,6 +54,7 @@ export function createTracker(store: Store): OutsideService {
       description: "Marks a task as done.",
       parameters: { id: { type: "number", description: "As `listTasks` gives it." } },
       required: ["id"],
+      kind: "Mark a task as done",
       changes: ({ id }) => ({ title: `Mark task ${Number(id)} as done` }),
       run({ connectionId, url }, { id }) {
         const changed = store.run(

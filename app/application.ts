@@ -24,7 +24,8 @@ import { setUpUpdates } from "./updates/set-up.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
-import { setUpPreview } from "./workspace/preview/set-up.ts";
+import { setUpLiveSites } from "./workspace/preview/live-sites.ts";
+import { setUpLinksOut, setUpPreview } from "./workspace/preview/set-up.ts";
 import { setUpWorkspace } from "./workspace/set-up.ts";
 
 type Given = {
@@ -68,6 +69,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       pageReplaced(window) {
         services.preview?.cancelPick(window);
         services.preview?.hidePreview(window);
+        services.liveSites?.place(window, null);
         services.browser?.openTabsOf(window)?.hide();
       },
       closed: () => {},
@@ -101,6 +103,9 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       password: join(folder, `password-${PRELOAD_FILE}`),
     },
   });
+  const openFromPreview = setUpLinksOut({ windows, browser });
+  const liveSites = setUpLiveSites({ windows, servers, openFromPreview });
+  const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {
     session: sessionStore,
@@ -111,9 +116,10 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     activity: activity.store,
     questions: questions.relay,
     servers,
-    serverTools: setUpServerTools({ engine, servers, activity: activity.remote }),
+    serverTools,
+    liveSites,
     browser,
-    preview: setUpPreview({ windows, browser: () => services.browser }),
+    preview: setUpPreview({ windows, openFromPreview, serverPage: liveSites.shownPage }),
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
   };
@@ -124,6 +130,10 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     questions,
     appUrl,
     servers: () => services.servers?.list().map(({ name }) => name) ?? [],
+    async showOnServer(url) {
+      const server = serverTools.siteFor(url)?.name;
+      return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
+    },
   });
   const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture });
   function setMenu() {

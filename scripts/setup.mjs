@@ -36,6 +36,7 @@ const PROGRAMS = {
   chromium: ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"],
   xvfb: ["Xvfb"],
   "openssh-server": ["sshd"],
+  openssl: ["openssl"],
   git: ["git"],
   ripgrep: ["rg"],
   lsof: ["lsof"],

@@ -51,7 +51,7 @@ const steps = {
     return run("unit", bin("vitest"), ["run", "--project", "unit", ...names], false);
   },
   journeys: async (/** @type {string[]} */ ...names) => {
-    if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "git"]);
+    if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "openssl", "git"]);
     await build();
     return run("journeys", bin("vitest"), ["run", "--project", "journeys", ...names], false);
   },

@@ -218,6 +218,14 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
 });
 
+test("a website of the person's own server goes to its Preview, and no tab loads it", async () => {
+  const before = tabs.list().length;
+  expect(await call("tabs_create", { url: "blog.example/new" })).toMatch(
+    /^https:\/\/blog\.example\/new is a website of the server "Box", .* Showing it\.$/,
+  );
+  expect(tabs.list().length).toBe(before);
+});
+
 test("a page opens one tab for a click, and keeps its way to it", async () => {
   const { click, read } = await open(`<script>for (let at = 0; at < 5; at++) open("/early" + at)</script>
     <button onclick="bill = window.open(''); setTimeout(() => bill.document.body.textContent = 'Bill 7', 200); window.open('/second')">Make the bill</button>

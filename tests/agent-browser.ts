@@ -48,6 +48,9 @@ export async function startAgentBrowser() {
     tabs: () => tabs,
     permit: async (url) => (mayUse(url) ? { ok: true } : { ok: false, reason: "Not this one." }),
     access: (url) => (mayUse(url) ? "allowed" : "ask"),
+    async showOnServer(url) {
+      return new URL(url).hostname === "blog.example" ? { server: "Box", result: { text: "Showing it." } } : null;
+    },
     async confirm({ message }) {
       person.questions.push(message);
       await person.whileAsked();

@@ -40,10 +40,22 @@ export function agentOn(lab: ServerLab) {
   const shown: Record<string, unknown>[] = [];
   /** The pages that the person's browser was sent to. */
   const opened: string[] = [];
+  /** What the Preview was told to show. */
+  const pages: { url: string; port?: number }[] = [];
+  const preview = {
+    open(_host: object, url: string, tunnel?: { remotePort: number } | null) {
+      pages.push({ url, ...(tunnel && { port: tunnel.remotePort }) });
+      return { ok: true as const };
+    },
+    close: () => void pages.splice(0),
+    changed: vi.fn(),
+    showing: () => false,
+  };
   const tools = createRemoteTools({
     store,
     connections,
     tunnels,
+    preview,
     audit,
     context,
     backups,
@@ -65,6 +77,8 @@ export function agentOn(lab: ServerLab) {
     store,
     connections,
     tunnels,
+    pages,
+    preview,
     context,
     backups,
     person,

@@ -1,4 +1,5 @@
 /** What the side panel's browser may load, and what the text of its address bar means. */
+import { servesThisComputer } from "../common/loopback.ts";
 import { PRODUCTION_SERVER } from "../flavor.ts";
 
 const SEARCH_URL = "https://www.google.com/search?q=";
@@ -25,14 +26,10 @@ export function toBrowserUrl(input: unknown): string | null {
   const isHostAndPort = /^[^\s/:]+:\d+($|[/?#])/.test(text);
   if (/^[a-z][a-z\d+.-]*:/i.test(text) && !isHostAndPort) return allowed(text);
   if (/\s/.test(text) || !HOST_LIKE.test(text)) return SEARCH_URL + encodeURIComponent(text);
+  // Developers' servers hardly ever speak https.
   const scheme = URL.canParse(`http://${text}`) && servesThisComputer(new URL(`http://${text}`).hostname) ? "http" : "https";
   return allowed(`${scheme}://${text}`);
 }
-
-/** Hosts that lead to this computer. Developers' servers are there, and hardly ever speak https. */
-export const isLoopbackHost = (host: string) =>
-  host === "localhost" || host.endsWith(".localhost") || /^127(\.\d+){3}$/.test(host) || host === "[::1]" || host === "::1";
-const servesThisComputer = (host: string) => isLoopbackHost(host) || host === "0.0.0.0";
 
 /** Some sign-in pages refuse a browser that names the application around it. */
 export const browserUserAgent = (userAgent: string, appName: string) =>

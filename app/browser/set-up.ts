@@ -3,11 +3,10 @@ import type { Windows } from "../window/main-window.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
+import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
-const BROWSER_PARTITION = "persist:velmo-browser";
-const BROWSING_PARTITIONS = [BROWSER_PARTITION, "persist:velmo-remote-preview"];
 /** What a page gets without a question; it gets nothing else. */
 const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
 
@@ -63,9 +62,10 @@ export function setUpBrowser(
     },
     async clearBrowsingData() {
       const cleared: string[] = [];
+      const partitions = browsingPartitions(app.getPath("userData"));
       // An open page would write its sign-in back.
       const comeBack = await Promise.all([...browsers.values()].map((tabs) => tabs.unload()));
-      for (const partition of BROWSING_PARTITIONS) {
+      for (const partition of partitions) {
         try {
           await session.fromPartition(partition).clearStorageData();
           await session.fromPartition(partition).clearCache();
@@ -77,7 +77,7 @@ export function setUpBrowser(
       }
       onCleared();
       for (const load of comeBack) load();
-      if (cleared.length === BROWSING_PARTITIONS.length) return { ok: true, cleared };
+      if (cleared.length === partitions.length) return { ok: true, cleared };
       const error = "Some browsing data could not be cleared. Close the live page and the browser tabs and try again.";
       return { ok: false, cleared, error };
     },

@@ -6,12 +6,12 @@ import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
+import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 
 const ABORTED = -3;
 /** How long after a click or key a page may open a window. */
 const PRESS_LASTS = 5_000;
-const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
 type Tab = {
   view: WebContentsView;
@@ -297,35 +297,6 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       tell.tellClosed(id);
     },
   } satisfies BrowserTabs & AgentTabs & { destroy: () => void; unload: () => Promise<() => void> };
-}
-
-/** Pages go to the web, and to what they made themselves. */
-function mayGo(page: WebContents, url: string): boolean {
-  if (!url.startsWith("blob:")) return isBrowsableUrl(url);
-  return URL.canParse(page.getURL()) && isBrowsableUrl(page.getURL()) && new URL(url).origin === new URL(page.getURL()).origin;
-}
-
-/** Wherever a page is sent, it stays there. */
-function keepOnWeb(page: WebContents, first = "") {
-  const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame !== false && event.url !== first && !mayGo(page, event.url)) event.preventDefault();
-  };
-  page.on("will-navigate", check);
-  page.on("will-redirect", check);
-}
-
-/** The same for the windows that a page opens, and theirs. */
-function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
-  page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
-    const { webContents } = window;
-    popups.add(window);
-    window.once("closed", () => popups.delete(window));
-    webContents.setWindowOpenHandler(({ url }) =>
-      isBrowsableUrl(url) ? { action: "allow", overrideBrowserWindowOptions: POPUP } : { action: "deny" },
-    );
-    keepOnWeb(webContents);
-    guardPopups(webContents, popups);
-  });
 }
 
 function errorPage(url: string, description: string): string {

@@ -8,6 +8,7 @@ import { registerGithubIpc } from "./github.ts";
 import { registerLocalTaskIpc } from "./local-tasks.ts";
 import { registerPreviewIpc } from "./preview.ts";
 import { registerQuestionIpc } from "./questions.ts";
+import { registerServerSiteIpc } from "./server-sites.ts";
 import { registerServerIpc } from "./servers.ts";
 import type { ShellServices } from "./services.ts";
 import { registerAuthIpc } from "./session.ts";
@@ -31,4 +32,5 @@ export function registerShellIpc(bridge: Bridge, services: ShellServices) {
   registerGithubIpc(bridge, services);
   registerQuestionIpc(bridge, services);
   registerServerIpc(bridge, services);
+  registerServerSiteIpc(bridge, services);
 }

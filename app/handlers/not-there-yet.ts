@@ -1,11 +1,5 @@
-import { type AnswerOf, channelsFromPage, type RequestChannel } from "../bridge/channels.ts";
+import { channelsFromPage } from "../bridge/channels.ts";
 import type { Bridge } from "./bridge.ts";
-
-/** What is true of the things that this version lacks: there are none. */
-const none: { [Channel in RequestChannel]?: AnswerOf<Channel> } = {
-  "remote:site-offers": [],
-  "remote:preview-state": null,
-};
 
 /**
  * Takes every channel that no service took, so that a page hears a sentence and a foreign page is still refused. Comes
@@ -15,7 +9,7 @@ export function answerForMissingServices({ handleFromStudio, onFromStudio, isHan
   const missing = { ok: false, error: "This is not part of this version of Velmo yet." };
   const { requests, sends } = channelsFromPage();
   for (const channel of requests) {
-    if (!isHandled(channel)) handleFromStudio(channel, () => (channel in none ? none[channel] : missing) as never);
+    if (!isHandled(channel)) handleFromStudio(channel, () => missing as never);
   }
   for (const channel of sends) if (!isHandled(channel)) onFromStudio(channel, () => {});
 }

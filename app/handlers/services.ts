@@ -8,6 +8,7 @@ import type { ServerTools } from "../remote/agent-tools/set-up.ts";
 import type { Servers } from "../remote/set-up.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
+import type { LiveSites } from "../workspace/preview/live-sites.ts";
 import type { LocalPreview } from "../workspace/preview/set-up.ts";
 import type { CodeWorkspace } from "../workspace/set-up.ts";
 
@@ -30,6 +31,7 @@ export type ShellServices = {
   github?: GithubAuth;
   servers?: Servers;
   serverTools?: ServerTools;
+  liveSites?: LiveSites;
 };
 
 /** Signing in to GitHub on the person's behalf. */

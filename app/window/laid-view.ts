@@ -1,6 +1,9 @@
 import type { BaseWindow, WebContentsView } from "electron";
 import type { Rectangle } from "../bridge/records.ts";
 
+/** Those of the studio's cards, in its pixels. */
+export const CARD_CORNERS = 13;
+
 const isOn = (window: BaseWindow, view: WebContentsView) => window.contentView.children.includes(view);
 
 /** What a rectangle of the studio's page covers of its window: the page counts in pixels of its own while it is zoomed. */

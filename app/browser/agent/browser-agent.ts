@@ -25,6 +25,8 @@ export type Collaborators = {
   permit: SiteConsent["permitAgentSite"];
   /** The same without a question. */
   access: SiteConsent["access"];
+  /** Shows a website of one of the person's own servers in the Preview; null for any other address. */
+  showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
   /** Asks the person before what cannot be taken back. */
   confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
   /** The task whose agent makes a call, where that can be told. */
@@ -40,7 +42,7 @@ function agentUrl(input: unknown): string | null {
   return isSignedInVelmoAppUrl(full) ? new URL(full).href : null;
 }
 
-export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm, taskOf }: Collaborators) {
+export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm, taskOf, showOnServer }: Collaborators) {
   const elements = createSeenElements();
   const act = createActing({ permit, access, confirm });
   /** The tab that each task used last: it stays there, whatever the person looks at. */
@@ -58,6 +60,15 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (!url || url === "about:blank") return null;
     const answer = await permit(url);
     return answer.ok ? null : failure(answer.reason);
+  }
+
+  /** What becomes of an address that no tab is to load: its server's Preview took it, or it may not be used. */
+  async function elsewhere(url: string): Promise<ToolResult | null> {
+    const shown = url ? await showOnServer(url) : null;
+    if (!shown) return refusal(url);
+    const { server, result } = shown;
+    const note = `${url} is a website of the server ${JSON.stringify(server)}, so it was handed to that server's Preview panel (velmo_remote_preview) instead of the browser tools.`;
+    return { ...result, text: `${note} ${result.text ?? ""}`.trim() };
   }
 
   function tabNamed(tabs: AgentTabs, id: unknown): string {
@@ -86,7 +97,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
     const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
     if (url === null) return failure(ONLY_WEB);
-    const refused = await refusal(url);
+    const refused = await elsewhere(url);
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false });
     lastTabs.set(task, id);
@@ -128,7 +139,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     }
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
-    const refused = await refusal(url);
+    const refused = await elsewhere(url);
     if (refused) return refused;
     // The person may have taken the tab over while they were asked.
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);

@@ -25,10 +25,11 @@ type Collaborators = {
   appUrl: string;
   /** The names of the person's saved servers. */
   servers: () => string[];
+  showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
 };
 
 /** Lends the agent the browser of the window that it works in. */
-export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl, servers }: Collaborators) {
+export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl, servers, showOnServer }: Collaborators) {
   const consent = createSiteConsent({
     appUrl,
     servers,
@@ -45,6 +46,7 @@ export function setUpBrowserAgent({ windows, browser, engine, questions, appUrl,
     },
     permit: consent.permitAgentSite,
     access: consent.access,
+    showOnServer,
     async confirm(words) {
       const buttons = ["Allow once", "Don’t allow"];
       const question = { type: "warning" as const, buttons, defaultId: 1, cancelId: 1, noLink: true, ...words };

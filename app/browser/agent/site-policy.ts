@@ -1,5 +1,6 @@
 /** Which sites the agent may use: decided by the address alone, with the sites that the person allowed. */
-import { isLoopbackHost, VELMO_APP_HOSTS } from "../addresses.ts";
+import { isLoopbackHost } from "../../common/loopback.ts";
+import { VELMO_APP_HOSTS } from "../addresses.ts";
 
 export type Access = "allowed" | "ask" | "blocked";
 

@@ -19,6 +19,9 @@ export const refuseMasks = (...texts: unknown[]): Answer | null => (texts.some(c
 export const clipText = (text: string, limit = MAX_TEXT): string =>
   text.length > limit ? `${text.slice(0, limit)}\n… (${text.length - limit} more characters not shown)` : text;
 
+/** What a model leaves empty it has not given. */
+export const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
+
 export const textArg = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** A number within its limits; whatever is no number, or 0, counts as not given. */

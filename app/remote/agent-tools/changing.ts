@@ -15,7 +15,7 @@ function withItsEnds(text: string, given: string, wanted: string): [string, stri
   return [windows(given), windows(wanted)];
 }
 
-export function createChangingTools({ ask, backups, clean, lastSeen, report, sees, target }: ServerAccess) {
+export function createChangingTools({ ask, backups, clean, lastSeen, preview, report, sees, target }: ServerAccess) {
   const conflicted = ({ host, rel }: Target) =>
     fail(
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
@@ -82,6 +82,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, report, see
       return written.conflict ? conflicted(at) : fail(clean(host, written.error));
     }
     sees(host, file, afterHash);
+    preview.changed(host);
     report({ ...about, how, backupId, created: before === null });
 
     // Masked before they are compared: a few lines out of a key's middle are not known for what they are.

@@ -7,10 +7,10 @@ import { type Role, type ServerAuth, type ServerRecord, serverLabel, serverPlace
 import type { ResolvedConfig } from "../ssh-config.ts";
 import { parseSshTarget, type SshTarget } from "../ssh-target.ts";
 import { type Answer, fail, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
-import { AUDIT_VERSION, auditServer } from "./first-look.ts";
-import { NO_PREVIEW } from "./preview-tools.ts";
+import type { Looks } from "./first-look.ts";
 import type { ServerAccess } from "./server-access.ts";
 import { hasShell, runScript } from "./shell-script.ts";
+import type { SitePreview } from "./site-preview.ts";
 
 export type ReadSshConfig = () => ((name: string) => ResolvedConfig | null) | null;
 
@@ -35,8 +35,12 @@ const signInWith = (keyPath: string | null): ServerAuth => {
   return { type: isAbsolute(keyPath) ? "auto" : "key", keyPath };
 };
 
-export function createConnect(access: ServerAccess & { sshConfig: ReadSshConfig }) {
-  const { store, connections, context, ask, activity, clean, report, sshConfig } = access;
+type Collaborators = ServerAccess &
+  Pick<Looks, "lookAround"> &
+  Pick<SitePreview, "showPreview" | "openSiteOnConnect"> & { sshConfig: ReadSshConfig };
+
+export function createConnect(access: Collaborators) {
+  const { store, connections, ask, activity, report, sshConfig, lookAround, showPreview, openSiteOnConnect } = access;
 
   /** What the agent should know on arriving. It fails when the server can't be reached. */
   async function connectedSummary(host: ServerRecord): Promise<string> {
@@ -58,16 +62,23 @@ export function createConnect(access: ServerAccess & { sshConfig: ReadSshConfig 
       ? `Its project folder is ${defaultDir}.`
       : "It has no project folder: commands start in the account’s home, and paths can be absolute.";
     const head = `Connected to ${serverLabel(host)} as ${user}${on}; it is set up as ${role}. ${folder} Use it by the name “${name}”.`;
-    if (host.askBeforeChanges) return head;
+    if (host.askBeforeChanges) {
+      const site = await openSiteOnConnect(host);
+      return site ? `${head}\n\n${site}` : head;
+    }
 
-    const look = await auditServer(session, { dir: defaultDir, clean: (said) => clean(host, said) });
-    report({ kind: "audit", host, decision: "allowed", decidedBy: "open", ok: look.ok });
-    if (look.ok) context.save(host.id, look.text, { version: AUDIT_VERSION });
+    const look = await lookAround(host, session);
+    const site = await openSiteOnConnect(host);
     const intro = `First look at ${name}, taken by Velmo just now (read-only). ${UNTRUSTED}`;
-    return [head, "", intro, look.text, "", NEXT_STEPS].join("\n");
+    return [head, "", intro, look.text, "", ...(site ? [site, ""] : []), NEXT_STEPS].join("\n");
   }
 
-  const note = (args: ToolArgs) => textArg(args.preview_url).trim() && `\n\nThe page was not shown: ${NO_PREVIEW}`;
+  /** What became of the page that was to be shown. */
+  async function note(host: ServerRecord, { preview_url: url }: ToolArgs): Promise<string> {
+    if (!textArg(url).trim()) return "";
+    const { text, isError } = await showPreview(host, url);
+    return `\n\n${isError ? "The page was not shown: " : ""}${text}`;
+  }
 
   /** Takes over what the person's words say beyond the saved server: its key, and its folder. */
   function adopt(saved: ServerRecord, { keyPath }: SshTarget, projectFolder: unknown): { host: ServerRecord; switched: string } {
@@ -98,7 +109,7 @@ export function createConnect(access: ServerAccess & { sshConfig: ReadSshConfig 
     const { host, switched } = adopt(saved, target, args.project_folder);
     const opening = `${serverLabel(host)} is already set up (${host.role}). Use it by that name with the other server tools.${switched}`;
     try {
-      return { text: `${opening}\n\n${await connectedSummary(host)}${note(args)}` };
+      return { text: `${opening}\n\n${await connectedSummary(host)}${await note(host, args)}` };
     } catch (error) {
       return fail(`${opening} But it could not be reached: ${(error as Error).message}`);
     }
@@ -140,7 +151,7 @@ export function createConnect(access: ServerAccess & { sshConfig: ReadSshConfig 
     if (!added.ok) return fail(`The server could not be saved: ${added.error}`);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {
-      return { text: (await connectedSummary(added.host)) + note(args) };
+      return { text: (await connectedSummary(added.host)) + (await note(added.host, args)) };
     } catch (error) {
       const { message } = error as Error;
       return fail(`${name} was saved, but could not be reached: ${message} The user can try again from Servers, or ask you to.`);

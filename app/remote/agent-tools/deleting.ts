@@ -15,7 +15,7 @@ const MOST_NAMED = 10;
 
 type Copy = Copied & { backupId: string };
 
-export function createDelete({ ask, backups, clean, homeOf, report, sees, target }: ServerAccess) {
+export function createDelete({ ask, backups, clean, homeOf, preview, report, sees, target }: ServerAccess) {
   /** Whether a folder holds the project or the account's home, sign-in included. */
   async function holdsTooMuch({ host, workspace, file, session }: Target): Promise<boolean | string> {
     const home = await homeOf(host, session);
@@ -126,6 +126,7 @@ export function createDelete({ ask, backups, clean, homeOf, report, sees, target
     // A removal that breaks off half-way must have left a way back to everything.
     if (kind === "dir") copies.forEach(record);
     const left = await removeCopied(session, copies);
+    preview.changed(host);
     for (const { path } of copies) sees(host, path, null);
     if (!left) {
       if (kind !== "dir") copies.forEach(record);

@@ -1,6 +1,11 @@
 /** The websites that a server is known to serve: those that the person confirmed, and those that the first look found. */
-import type { KnownLook } from "../server-context.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
+import type { HostStore } from "../hosts.ts";
+import type { KnownLook, ServerContext } from "../server-context.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import { parsePreviewUrl } from "../site-address.ts";
+
+const MOST_OFFERS = 20;
 
 const LABEL = "[a-z\\d](?:[a-z\\d-]*[a-z\\d])?";
 const PUBLIC_NAME = new RegExp(`^(?!\\d{1,3}(?:\\.\\d{1,3}){3}$)(?!.*\\.(?:localhost|invalid|local)$)${LABEL}(?:\\.${LABEL})+$`);
@@ -25,10 +30,43 @@ export function siteHostsOf(text: string): string[] {
   return [...found];
 }
 
+/** The addresses that the person confirmed for a server, each with its bare host name. */
+const savedSites = ({ sites = [], previewUrl }: ServerRecord) =>
+  [...sites, previewUrl].flatMap((address) => {
+    const read = parsePreviewUrl(address);
+    return read.ok ? [{ name: bareName(new URL(read.url).hostname), url: read.url }] : [];
+  });
+
 /** The bare host names of a server's sites. */
-export function sitesOf(host: ServerRecord, look: KnownLook | null): string[] {
-  const saved = [...(host.sites ?? []), host.previewUrl ?? ""].flatMap((address) =>
-    URL.canParse(address) ? [bareName(new URL(address).hostname)] : [],
-  );
-  return [...new Set([...saved, ...siteHostsOf(look?.text ?? "")])];
+export const sitesOf = (host: ServerRecord, look: KnownLook | null): string[] => [
+  ...new Set([...savedSites(host).map(({ name }) => name), ...siteHostsOf(look?.text ?? "")]),
+];
+
+/** The address of one of a server's sites, as the person confirmed it. */
+export const addressOf = (host: ServerRecord, site: string): string =>
+  savedSites(host).find(({ name }) => name === site)?.url ?? `https://${site}/`;
+
+type Known = { store: Pick<HostStore, "list">; context: Pick<ServerContext, "get"> };
+
+export function createKnownSites({ store, context }: Known) {
+  const of = (host: ServerRecord) => sitesOf(host, context.get(host.id));
+  return {
+    /** The server that serves an address. */
+    siteFor(address: string): ServerRecord | null {
+      const url = /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `https://${address}`;
+      if (!URL.canParse(url)) return null;
+      const { hostname } = new URL(url);
+      // What runs on this computer is no server's, whatever was confirmed once.
+      if (servesThisComputer(hostname)) return null;
+      return store.list().find((host) => of(host).includes(bareName(hostname))) ?? null;
+    },
+
+    /** What the person can have shown without a question. */
+    siteOffers: () =>
+      store.list().flatMap((host) =>
+        of(host)
+          .slice(0, MOST_OFFERS)
+          .map((site) => ({ hostId: host.id, hostName: host.name, url: addressOf(host, site) })),
+      ),
+  };
 }

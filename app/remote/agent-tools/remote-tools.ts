@@ -4,11 +4,13 @@ import { createChangingTools } from "./changing.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
 import { createDelete } from "./deleting.ts";
 import { createExec } from "./exec.ts";
+import { createLooks } from "./first-look.ts";
 import { createGitTool } from "./git-tool.ts";
 import { createHostsTool } from "./hosts-tool.ts";
+import { createKnownSites } from "./known-sites.ts";
 import { createLookingTools } from "./looking.ts";
-import { createPreviewTools } from "./preview-tools.ts";
 import { type Collaborators, createServerAccess } from "./server-access.ts";
+import { createSitePreview } from "./site-preview.ts";
 import { createTunnelTool } from "./tunnel-tool.ts";
 import { createUndo } from "./undo.ts";
 
@@ -20,12 +22,15 @@ type More = {
 
 export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Collaborators & More) {
   const access = createServerAccess(collaborators);
+  const looks = createLooks(access);
+  const { tunnel, ensureTunnel } = createTunnelTool(access);
+  const { preview, showSite, ...sites } = createSitePreview({ ...access, ...looks, ensureTunnel });
   const tools = new Map<string, (args: ToolArgs) => Promise<Answer>>(
     Object.entries({
       hosts: createHostsTool(access),
-      connect: createConnect({ ...access, sshConfig }),
-      ...createPreviewTools(access),
-      tunnel: createTunnelTool(access).tunnel,
+      connect: createConnect({ ...access, ...looks, ...sites, sshConfig }),
+      preview,
+      tunnel,
       exec: createExec(access),
       ...createLookingTools(access),
       ...createChangingTools(access),
@@ -37,6 +42,8 @@ export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Coll
   return {
     /** Puts a file back as it was before one of the agent's changes. */
     undo: createUndo(access),
+    showSite,
+    ...createKnownSites(access),
     call: async (name: string, args: ToolArgs = {}): Promise<Answer> => tools.get(name)?.(args) ?? fail(`Unknown tool ${name}.`),
   };
 }

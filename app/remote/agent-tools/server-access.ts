@@ -1,6 +1,6 @@
 /** Which server and which folder a call means, and whether the agent may work there. */
 import { dirname, join } from "node:path/posix";
-import type { Result } from "../../bridge/records.ts";
+import type { LiveSite, Result } from "../../bridge/records.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
@@ -16,6 +16,15 @@ import type { Tunnels } from "../tunnels.ts";
 import { type ToolArgs, textArg } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
+
+/** The Preview of the window that the agent works in. */
+export type PreviewPanel = {
+  open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"]) => Result;
+  close: () => void;
+  /** A file of the server was changed; its page loads anew. */
+  changed: (host: Pick<ServerRecord, "id">) => void;
+  showing: (id: string) => boolean;
+};
 
 export type Collaborators = {
   store: HostStore;
@@ -33,6 +42,7 @@ export type Collaborators = {
   context: ServerContext;
   backups: BackupStore;
   tunnels: Tunnels;
+  preview: PreviewPanel;
 };
 
 /** Where a command runs; a folder of null is where the account lands. */

@@ -7,12 +7,18 @@ import { BackupStore } from "../change-backups.ts";
 import { createSealing } from "../sealing.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
+import type { PreviewPanel } from "./server-access.ts";
 import { REMOTE_TOOLS } from "./tool-table.ts";
 
 /** A call may wait for the person, and then run a command for half an hour. */
 const CALL_TIMEOUT_MS = 2_400_000;
 
-type Collaborators = { engine: Pick<LocalEngine, "lendTools">; servers: Servers; activity: ActivityReports };
+type Collaborators = {
+  engine: Pick<LocalEngine, "lendTools">;
+  servers: Servers;
+  preview: PreviewPanel;
+  activity: ActivityReports;
+};
 
 function canSeal() {
   try {
@@ -22,7 +28,7 @@ function canSeal() {
   }
 }
 
-export function setUpServerTools({ engine, servers, activity }: Collaborators) {
+export function setUpServerTools({ engine, servers, preview, activity }: Collaborators) {
   const { store, audit, askAboutRemote: ask, sessions: connections, tunnels, context, sshConfig } = servers;
   const backups = new BackupStore(join(app.getPath("userData"), "remote-backups"), {
     ...(canSeal() && createSealing(safeStorage)),
@@ -30,7 +36,7 @@ export function setUpServerTools({ engine, servers, activity }: Collaborators) {
   });
   const openUrl = servers.openPullRequestPage;
   const known = { store, audit, context, backups };
-  const tools = createRemoteTools({ ...known, connections, tunnels, ask, activity, sshConfig, openUrl });
+  const tools = createRemoteTools({ ...known, connections, tunnels, preview, ask, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",
@@ -43,7 +49,7 @@ export function setUpServerTools({ engine, servers, activity }: Collaborators) {
       call: tools.call,
     },
   });
-  return { undo: tools.undo };
+  return tools;
 }
 
 export type ServerTools = ReturnType<typeof setUpServerTools>;

@@ -2,13 +2,13 @@
 import type { Result } from "../../bridge/records.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { Opened } from "../tunnels.ts";
-import { type Answer, fail, type ToolArgs } from "./answers.ts";
+import { type Answer, fail, isGiven, type ToolArgs } from "./answers.ts";
 import type { ServerAccess } from "./server-access.ts";
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
 const refuse = (error: string) => ({ ok: false as const, error });
-/** What a model leaves empty it has not given. */
-const isGiven = (value: unknown) => value !== undefined && value !== null && value !== "";
+
+export type EnsureTunnel = (host: ServerRecord, remotePort: unknown, localPort?: unknown) => Promise<Opened>;
 
 export function createTunnelTool({ store, ask, report, tunnels, usableHost }: ServerAccess) {
   /** The person's word for a port of a server, which they give once. */
@@ -28,12 +28,12 @@ export function createTunnelTool({ store, ask, report, tunnels, usableHost }: Se
     return saved.ok ? saved : refuse(`The approval could not be saved: ${saved.error}`);
   }
 
-  async function ensureTunnel(host: ServerRecord, remotePort: unknown, localPort?: unknown): Promise<Opened> {
+  const ensureTunnel: EnsureTunnel = async (host, remotePort, localPort) => {
     const port = isGiven(remotePort) ? Number(remotePort) : Number.NaN;
     if (!isPort(port)) return refuse("remote_port must be a port number from 1 to 65535.");
     const approved = await approve(host, port);
     return approved.ok ? tunnels.open(approved.host, port, isGiven(localPort) ? Number(localPort) : undefined) : approved;
-  }
+  };
 
   async function tunnel({ host: name, remote_port, local_port, action }: ToolArgs): Promise<Answer> {
     if (action === "list") {

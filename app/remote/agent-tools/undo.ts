@@ -16,7 +16,7 @@ const CHANGED_SINCE =
 
 const refuse = (error: string) => ({ ok: false as const, error });
 
-export function createUndo({ store, connections, backups, report }: ServerAccess) {
+export function createUndo({ store, connections, backups, preview, report }: ServerAccess) {
   /** The server that was changed, also when it was removed from the list and set up again. */
   function serverOf({ hostId, address }: Kept): ServerRecord | undefined {
     const same = (one: ServerRecord) => one.host === address?.host && one.port === address.port;
@@ -79,6 +79,7 @@ export function createUndo({ store, connections, backups, report }: ServerAccess
       return refuse((error as Error).message);
     }
     backups.markRestored(backupId);
+    preview.changed(host);
     report({ kind: "undo", host, file, backupId, decidedBy: "user" });
     return { ok: true };
   };

@@ -2,13 +2,11 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
-import { isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
+import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 import { guardPreview } from "./guard.ts";
 
 /** Chromium shows nothing smaller. */
 const SMALLEST = 0.25;
-/** Those of the studio's cards, in its pixels. */
-const CORNERS = 13;
 
 /** A page that answers nothing for so long hangs: whatever it should show next would hang with it. */
 const HANGS_MS = 3_000;
@@ -75,7 +73,7 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
 
   function lay(window: BaseWindow, preview: Preview) {
     if (!preview.rect) return;
-    layView(window, preview.view, preview.rect, { zoom: zoomOf(window), corners: CORNERS });
+    layView(window, preview.view, preview.rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
     scale(window, preview);
   }
 

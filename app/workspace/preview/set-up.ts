@@ -1,4 +1,4 @@
-import { type BaseWindow, WebContentsView } from "electron";
+import { type BaseWindow, type WebContents, WebContentsView } from "electron";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { openExternal } from "../../window/guards.ts";
@@ -17,22 +17,27 @@ export type LocalPreview = {
   cancelPick: (window: BaseWindow) => { ok: boolean };
 };
 
-type Collaborators = {
-  windows: Pick<Windows, "homeView" | "agentStudioWindow" | "notifyStudios">;
-  /** The side panel's browser, once there is one. */
-  browser: () => SideBrowser | undefined;
-};
+type LinksOut = { windows: Pick<Windows, "agentStudioWindow">; browser: SideBrowser };
 
-/** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
-export function setUpPreview({ windows, browser }: Collaborators): LocalPreview {
-  const openFromPreview = createLinksOut({
+/** Opens what a previewed page links to in the side panel's browser. */
+export const setUpLinksOut = ({ windows, browser }: LinksOut) =>
+  createLinksOut({
     open(url) {
       const window = windows.agentStudioWindow();
-      const tabs = window && browser()?.browserTabsOf(window);
-      if (tabs) tabs.create(url, { background: false, person: true });
+      if (window) browser.browserTabsOf(window).create(url, { background: false, person: true });
       else void openExternal(url);
     },
   });
+
+type Collaborators = {
+  windows: Pick<Windows, "homeView" | "notifyStudios">;
+  openFromPreview: ReturnType<typeof setUpLinksOut>;
+  /** The page of a server's site on screen, which takes the place of the project's own. */
+  serverPage: (window: BaseWindow) => WebContents | null;
+};
+
+/** The Preview of every window: the running app laid over it, its links, and the picking of an element in it. */
+export function setUpPreview({ windows, openFromPreview, serverPage }: Collaborators): LocalPreview {
   const { shownPage, ...preview } = createLocalPreview({
     createView: () =>
       new WebContentsView({
@@ -43,6 +48,8 @@ export function setUpPreview({ windows, browser }: Collaborators): LocalPreview 
   });
   const picker = createElementPicker({
     shownPreviewContents(window) {
+      const ofServer = serverPage(window);
+      if (ofServer) return { page: ofServer, source: "remote" };
       const page = shownPage(window);
       return page && { page, source: "local" };
     },

@@ -1,0 +1,209 @@
+/** Pages of the person's servers in the Preview: one for each window, laid over it, with nothing of the studio in reach. */
+import type { BaseWindow, WebContents, WebContentsView } from "electron";
+import type { LiveSite, Rectangle, Result } from "../../bridge/records.ts";
+import { guardPopups, popupAnswer } from "../../browser/popups.ts";
+import type { ServerRecord } from "../../remote/server-profile.ts";
+import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
+import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
+
+const ABORTED = -3;
+/** After a step through the history, the page needs a moment to say where it is. */
+const SETTLES_MS = 400;
+
+type Shown = Pick<LiveSite, "hostId" | "hostName" | "url" | "tunnel" | "error" | "status">;
+type LivePage = Shown & {
+  view: WebContentsView;
+  rect: Rectangle | null;
+  /** The windows that the page opened for itself. */
+  popups: Set<BaseWindow>;
+  reload: ReturnType<typeof createReloadDebouncer>;
+};
+
+type Collaborators = {
+  /** A view whose cookies belong to one server. */
+  createView: (hostId: string) => WebContentsView;
+  agentWindow: () => BaseWindow | null;
+  /** How far the window's studio page is zoomed. */
+  zoomOf: (window: BaseWindow) => number;
+  /** The server that is known to serve an address. */
+  siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
+  openFromPreview: (page: WebContents, url: string) => void;
+  openOutside: (url: string) => void;
+  tell: (window: BaseWindow, state: LiveSite | null) => void;
+};
+
+export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell, ...open }: Collaborators) {
+  const pages = new Map<BaseWindow, LivePage>();
+
+  function pageOf(window: BaseWindow | null): LivePage | null {
+    const live = window && pages.get(window);
+    return live && !live.view.webContents.isDestroyed() ? live : null;
+  }
+
+  function state(window: BaseWindow): LiveSite | null {
+    const live = pageOf(window);
+    if (!live) return null;
+    const { hostId, hostName, tunnel, error, status, view } = live;
+    const page = view.webContents;
+    const at = page.getURL();
+    return {
+      hostId,
+      hostName,
+      tunnel,
+      error,
+      status,
+      url: at && at !== "about:blank" ? at : live.url,
+      title: page.getTitle(),
+      loading: page.isLoading(),
+      canGoBack: page.navigationHistory.canGoBack(),
+      canGoForward: page.navigationHistory.canGoForward(),
+      staging: null,
+    };
+  }
+  const changed = (window: BaseWindow) => {
+    if (!window.isDestroyed()) tell(window, state(window));
+  };
+
+  function load(live: LivePage, url: string) {
+    // A failure reports itself through the page's own events.
+    void live.view.webContents.loadURL(url).catch(() => {});
+  }
+
+  /** Keeps the page on the sites of its server; whatever else it leads to belongs in the browser. */
+  function guard(live: LivePage) {
+    const page = live.view.webContents;
+    const staysHere = (url: string) => isSameSite(live.url, url) || siteFor(url)?.id === live.hostId;
+    page.setWindowOpenHandler(({ url, disposition }) => {
+      // A sign-in window needs the page that opened it.
+      if (disposition === "new-window") return popupAnswer(url);
+      if (staysHere(url)) load(live, url);
+      else open.openFromPreview(page, url);
+      return { action: "deny" };
+    });
+    guardPopups(page, live.popups);
+    const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
+      if (event.isMainFrame === false || staysHere(event.url)) return;
+      event.preventDefault();
+      open.openFromPreview(page, event.url);
+    };
+    page.on("will-navigate", keepInside);
+    page.on("will-redirect", keepInside);
+    // A page that asks before it is left would hold on to what was there before a change.
+    page.on("will-prevent-unload", (event) => event.preventDefault());
+  }
+
+  function follow(window: BaseWindow, live: LivePage) {
+    const page = live.view.webContents;
+    const isChanged = () => {
+      if (pages.get(window) === live) changed(window);
+    };
+    page.on("did-start-loading", () => {
+      live.error = null;
+      isChanged();
+    });
+    page.on("did-fail-load", (_event, code, description, _url, isMainFrame) => {
+      if (!isMainFrame || code === ABORTED) return;
+      Object.assign(live, { error: describeLoadFailure(code, description), status: null });
+      isChanged();
+    });
+    page.on("did-navigate", (_event, _url, status) => {
+      live.status = status > 0 ? status : null;
+      isChanged();
+    });
+    page.on("did-navigate-in-page", isChanged);
+    page.on("did-frame-navigate", isChanged);
+    page.on("did-stop-loading", isChanged);
+    page.on("did-finish-load", isChanged);
+    page.on("page-title-updated", isChanged);
+  }
+
+  function end(window: BaseWindow, { view, reload, popups }: LivePage) {
+    pages.delete(window);
+    reload.stop();
+    for (const popup of popups) popup.close();
+    takeOff(window, view);
+    if (!view.webContents.isDestroyed()) view.webContents.close();
+  }
+
+  function place(window: BaseWindow, rect: Rectangle | null) {
+    const live = pageOf(window);
+    if (!live) return;
+    live.rect = rect;
+    if (rect) layView(window, live.view, rect, { zoom: zoomOf(window), corners: CARD_CORNERS });
+    else takeOff(window, live.view);
+  }
+
+  function make(window: BaseWindow, shown: Shown): LivePage {
+    const before = pages.get(window);
+    const view = createView(shown.hostId);
+    view.setBackgroundColor("#ffffff");
+    const reload = createReloadDebouncer(() => {
+      if (!view.webContents.isDestroyed()) view.webContents.reloadIgnoringCache();
+    });
+    const live: LivePage = { ...shown, view, rect: null, popups: new Set(), reload };
+    if (before) end(window, before);
+    else window.once("closed", () => close(window));
+    pages.set(window, live);
+    guard(live);
+    follow(window, live);
+    // The studio's page tells where it lies only when that changes.
+    place(window, before?.rect ?? null);
+    return live;
+  }
+
+  function close(window: BaseWindow) {
+    const live = pages.get(window);
+    if (!live) return;
+    end(window, live);
+    changed(window);
+  }
+
+  return {
+    state,
+    place,
+    close,
+
+    /** Shows an address for a server, in the window that the agent works in. */
+    open({ id, name }: ServerRecord, url: string, tunnel: LiveSite["tunnel"] = null): Result {
+      const window = agentWindow();
+      if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
+      const shown: Shown = { hostId: id, hostName: name, url, tunnel, error: null, status: null };
+      const known = pageOf(window);
+      const live = known?.hostId === id ? Object.assign(known, shown) : make(window, shown);
+      load(live, url);
+      changed(window);
+      return { ok: true };
+    },
+
+    /** A file of the server was changed: its pages load anew, a moment after the last change. */
+    filesChanged({ id }: Pick<ServerRecord, "id">) {
+      for (const live of pages.values()) if (live.hostId === id) live.reload.trigger();
+    },
+
+    isShowing: (id: string) => pageOf(agentWindow())?.hostId === id,
+
+    /** The page on screen; null while there is none. */
+    shownPage(window: BaseWindow): WebContents | null {
+      const view = pageOf(window)?.view;
+      return view && isLaidOver(window, view) ? view.webContents : null;
+    },
+
+    act(window: BaseWindow, action: unknown) {
+      const live = pageOf(window);
+      if (!live) return;
+      const page = live.view.webContents;
+      const { navigationHistory: history } = page;
+      const settle = () => void setTimeout(() => changed(window), SETTLES_MS);
+      if (action === "back" && history.canGoBack()) {
+        history.goBack();
+        settle();
+      } else if (action === "forward" && history.canGoForward()) {
+        history.goForward();
+        settle();
+      } else if (action === "reload") page.reload();
+      else if (action === "hard-reload") page.reloadIgnoringCache();
+      else if (action === "external") open.openOutside(state(window)?.url ?? live.url);
+      else if (action === "close") close(window);
+    },
+  };
+}

@@ -153,10 +153,19 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return OUTPUT_FORMATS;
   }
 
-  /** Nothing here can be made into a template yet. */
-  listOwnBlueprints() {
-    return [];
+  newBrimloFromBlueprint(id: string) {
+    return new WorkspaceTarget(this.#services, this.#session, this.#services.blueprints.start(this.#worker.id, id));
   }
+  getOwnBlueprint(id: string) {
+    return this.#services.blueprints.originOf(this.#me.id, id);
+  }
+  deleteOrphanedBlueprint(id: string) {
+    this.#services.blueprints.removeOrphaned(this.#me.id, id);
+  }
+  listOwnBlueprints() {
+    return this.#services.blueprints.listOwn(this.#me.id);
+  }
+  /** Nobody can put one into a library yet. */
   listLibraryBlueprints() {
     return [];
   }

@@ -41,6 +41,10 @@ export class PublicApiTarget extends RpcTarget implements PublicApi {
     return new AccountTarget(this.#services, session, connection);
   }
 
+  getBlueprint(id: string) {
+    return this.#services.blueprints.read(id);
+  }
+
   resolvePasswordLoginId(name: string) {
     return this.#services.accounts.loginIdOf(name);
   }

@@ -74,6 +74,15 @@ export function createRoutes(services: Services, studioDir: string | null) {
       },
     ],
     [/^\/api\/site-logo$/, (exchange) => sendFile(exchange, services.logoFile, "image/png")],
+    [
+      /^\/blueprint-screenshot\/(\w+)$/,
+      (exchange, id) => {
+        const picture = services.blueprints.screenshot(id);
+        if (!picture) return nothing(exchange);
+        const headers = { "content-type": "image/jpeg", "content-length": picture.length, "x-content-type-options": "nosniff" };
+        exchange.response.writeHead(200, headers).end(picture);
+      },
+    ],
     [/^\/gatekeeper\/login\/([\w-]+)$/, ({ request, response }, key) => outsideLogin.answer(request, response, key)],
     [/^\/gatekeeper\/connect\/([\w-]+)$/, ({ request, response }, key) => connections.answer(request, response, key)],
     [

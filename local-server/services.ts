@@ -13,6 +13,7 @@ import { createCodeStore } from "./apps/code-store.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createAppTools } from "./apps/tools.ts";
 import { createAttachments } from "./attachments.ts";
+import { createBlueprints } from "./blueprints.ts";
 import { createChatAgent } from "./chat-agent.ts";
 import { createChats, titleOf } from "./chats.ts";
 import { createConnectionRequests } from "./connection-requests.ts";
@@ -141,6 +142,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     appChecks,
+    blueprints: createBlueprints({ store, apps, brimlos, code, workspaces }),
     sites: createSites({ store, settings, ownUrl, available: !processes.missing }),
     runs,
     agent,

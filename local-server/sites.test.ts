@@ -1,11 +1,10 @@
 import { Resolver } from "node:dns/promises";
 import { request } from "node:http";
-import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import * as Y from "yjs";
-import type { CodeUpdate, Workspace } from "../server-api/index.ts";
-import { serve } from "./testing.ts";
+import type { Workspace } from "../server-api/index.ts";
+import { serve, writeApp } from "./testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -18,21 +17,8 @@ export class Brimlo extends DurableObject {
   }
 }`;
 
-class Nothing extends RpcTarget {
-  update(_update: CodeUpdate) {}
-  ready() {}
-}
-
-async function makeApp(workspace: RpcStub<Workspace>, title = "Counter") {
-  const app = await workspace.createBrimlo(title);
-  const code = new Y.Doc();
-  const files = code.getMap(String(await app.getId()));
-  files.set("server.js", new Y.Text(COUNTER));
-  files.set("client.js", new Y.Text("document.body.append('counts');"));
-  await workspace.subscribeToCode(new Nothing() as never, 0);
-  await workspace.updateCode(Y.encodeStateAsUpdate(code));
-  return app;
-}
+const makeApp = (workspace: RpcStub<Workspace>, title = "Counter") =>
+  writeApp(workspace, title, { "server.js": COUNTER, "client.js": "document.body.append('counts');" });
 
 async function begin(settings = {}) {
   const server = await serve(settings);

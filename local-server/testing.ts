@@ -2,13 +2,30 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { onTestFinished, vi } from "vitest";
-import type { PublicApi } from "../server-api/index.ts";
+import * as Y from "yjs";
+import type { CodeUpdate, PublicApi, Workspace } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
 /** The 32 bytes that a page would send for a password. */
 export const hashOf = (password: string) => new Uint8Array(Buffer.alloc(32, password));
+
+class Nothing extends RpcTarget {
+  update(_update: CodeUpdate) {}
+  ready() {}
+}
+
+/** Makes an app and writes its files, as a person would in the code view. */
+export async function writeApp(workspace: RpcStub<Workspace>, title: string, files: Record<string, string>) {
+  const app = await workspace.createBrimlo(title);
+  const code = new Y.Doc();
+  const root = code.getMap(String(await app.getId()));
+  for (const [name, text] of Object.entries(files)) root.set(name, new Y.Text(text));
+  await workspace.subscribeToCode(new Nothing() as never, 0);
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  return app;
+}
 
 async function freePort(): Promise<number> {
   const server = createServer();

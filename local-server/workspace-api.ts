@@ -4,6 +4,7 @@ import type {
   AgentMode,
   AgentSpawnerOptions,
   AttachmentReference,
+  BlueprintChanges,
   BrimloMetadata,
   ChatAuthor,
   ChatListener,
@@ -158,6 +159,16 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     const { id } = brimlos.create(this.#id, title, null, kind === "SITE" ? "site" : undefined);
     workspaces.touch(this.#id, Date.now(), String(title));
     return this.getBrimlo(id);
+  }
+
+  listBlueprints() {
+    return this.#open.blueprints.listOf(this.#id);
+  }
+  updateBlueprint(id: string, changes: BlueprintChanges) {
+    this.#open.blueprints.update(this.#id, id, changes);
+  }
+  deleteBlueprint(id: string) {
+    this.#open.blueprints.remove(this.#id, id);
   }
 
   subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number) {

@@ -52,6 +52,8 @@ const metadata = (row: Row): BrimloMetadata => ({
   ...(row.default_app !== null && { defaultBrimloId: row.default_app }),
 });
 
+export type Workspaces = ReturnType<typeof createWorkspaces>;
+
 /** The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. */
 export function createWorkspaces(store: Store) {
   store.define(`create table if not exists workspaces (

@@ -1,5 +1,7 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
+
 import type { RpcStub, RpcTarget } from "capnweb";
+import type { BlueprintOrigin } from "./blueprints.ts";
 import type {
   AddableGatekeeper,
   ConnectedAccountsListener,
@@ -111,6 +113,12 @@ export interface AccountApi extends RpcTarget {
   dismissSharedBrimlo(workspaceId: string): Answer<void>;
   listOutputs(): Answer<{ outputs: OutputEntry[]; catchingUp: boolean }>;
   listOutputFormats(): Answer<OutputFormat[]>;
+  /** A new workspace with an app made from a template. Calls on it may be made before this one is answered. */
+  newBrimloFromBlueprint(id: string): Answer<Workspace>;
+  /** Null for a template of somebody else. */
+  getOwnBlueprint(id: string): Answer<BlueprintOrigin | null>;
+  /** For an own template whose workspace is gone. */
+  deleteOrphanedBlueprint(id: string): Answer<void>;
   listOwnBlueprints(): Answer<OwnBlueprint[]>;
   listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
 

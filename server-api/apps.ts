@@ -1,6 +1,7 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer } from "./account.ts";
+import type { BlueprintScreenshot } from "./blueprints.ts";
 
 /** How a kind of output is named and drawn. */
 export type OutputKind = { id: string; noun: string; plural: string; icon: string };
@@ -80,6 +81,8 @@ export interface Brimlo extends RpcTarget {
   connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
   connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  /** Keeps the accepted app as a template, and answers its id. */
+  createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null): Answer<string>;
   getSite(): Answer<SiteState>;
   /** Serves the accepted app to everybody at this address, and no longer at the one before. */
   publishSite(slug: string): Answer<SiteState>;

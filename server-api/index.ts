@@ -4,10 +4,12 @@
  */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { AccountApi, Answer } from "./account.ts";
+import type { Blueprint } from "./blueprints.ts";
 
 export type * from "./account.ts";
 export type * from "./actions.ts";
 export type * from "./apps.ts";
+export type * from "./blueprints.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
 export type * from "./sharing.ts";
@@ -74,6 +76,9 @@ export interface PublicApi extends RpcTarget {
   getServerConfig(): Answer<ServerConfig>;
   /** The signed-in object. A refused token fails with "Invalid session token". */
   authenticate(token: string): Answer<AccountApi>;
+
+  /** Null when there is none with this id. */
+  getBlueprint(id: string): Answer<Blueprint | null>;
 
   /** The id that salts the password hash of the account with this username or e-mail address, or null. */
   resolvePasswordLoginId(name: string): Answer<string | null>;

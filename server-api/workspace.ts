@@ -1,8 +1,10 @@
 /** A person's cloud workspaces: the list, and the object that one is worked on through. */
+
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer, Model } from "./account.ts";
 import type { ActionsListener, HookRecord } from "./actions.ts";
 import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesListener } from "./apps.ts";
+import type { BlueprintChanges, WorkspaceBlueprint } from "./blueprints.ts";
 import type {
   AgentMode,
   AttachmentReference,
@@ -210,6 +212,10 @@ export interface Workspace extends RpcTarget {
     formats?: MessageFormat[] | null,
   ): Answer<void>;
   listChats(): Answer<ChatMetadata[]>;
+  /** The templates that were made of this workspace's apps. */
+  listBlueprints(): Answer<WorkspaceBlueprint[]>;
+  updateBlueprint(id: string, changes: BlueprintChanges): Answer<void>;
+  deleteBlueprint(id: string): Answer<void>;
   /** Newest first. */
   searchChats(query: string): Answer<ChatSearchHit[]>;
   /** The newest page of a chat, or the page that ends just before a sequence. */

@@ -3,8 +3,9 @@ import { RpcTarget } from "capnweb";
 import { chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
+import { readImageSize } from "../app/web/foundation/image-size.ts";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
-import { newPerson, signIn } from "./accounts.ts";
+import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -146,6 +147,51 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   } finally {
     await browser.close();
   }
+});
+
+test("an app becomes a template, and a template another app", async () => {
+  const { page } = app;
+  const dialog = page.getByRole("dialog");
+  await page.getByRole("button", { name: "Templates" }).click();
+  await dialog.getByText("No blueprints yet.").waitFor();
+  await dialog.getByRole("button", { name: "Create template" }).click();
+  const file = dialog.getByLabel("Screenshot file");
+  await file.setInputFiles({ name: "notes.txt", mimeType: "text/plain", buffer: Buffer.from("notes") });
+  await page.getByText("Please select an image file.").waitFor();
+  const wide = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 3000, height: 1000 });
+    canvas.getContext("2d")!.fillRect(0, 0, 1500, 1000);
+    return canvas.toDataURL("image/png").split(",")[1]!;
+  });
+  await file.setInputFiles({ name: "wide.png", mimeType: "image/png", buffer: Buffer.from(wide, "base64") });
+  await dialog.getByAltText("Blueprint screenshot preview").waitFor();
+  await dialog.getByLabel("Blueprint title").fill("Tally");
+  await dialog.getByRole("button", { name: "Create", exact: true }).click();
+  await dialog.getByText("Tally").waitFor();
+
+  // The first session ended with the server.
+  const again = await connectAs(app, person.token);
+  const [made] = await again.account.listOwnBlueprints();
+  const opened = again.account.openBrimlo(id) as unknown as RpcStub<Workspace>;
+  const pictureOf = async () => (await opened.listBlueprints())[0]!.screenshotUrl;
+  const picture = Buffer.from(await (await fetch(app.server + (await pictureOf()))).arrayBuffer());
+  expect(readImageSize(picture)).toEqual({ width: 1280, height: 720 });
+  expect(picture.length).toBeLessThanOrEqual(716_800);
+  await dialog.getByRole("button", { name: "Edit template" }).click();
+  await dialog.getByRole("button", { name: "Clear" }).click();
+  await dialog.getByRole("button", { name: "Save" }).click();
+  await page.getByText("Blueprint updated.").waitFor();
+  expect(await pictureOf()).toBeUndefined();
+  again.end();
+
+  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await page.getByRole("heading", { name: "Tally" }).waitFor();
+  await page.getByRole("button", { name: "Create App" }).click();
+  await page.waitForURL(/\/workspace\//);
+  // It begins with nothing stored.
+  await frame().getByRole("button", { name: "Add one" }).click();
+  await frame().getByText("Sum 1").waitFor();
+  expect(page.url()).not.toContain(id);
 });
 
 test("what can't be opened says why", async () => {

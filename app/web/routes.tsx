@@ -75,7 +75,11 @@ const WorkspacesRoute = createRoute({
   path: "/workspaces",
   component: lazy(() => import("./workspace-list/workspaces-page.tsx"), "WorkspacesPage"),
 });
-const BlueprintIdRoute = createRoute({ ...parent, path: "/blueprint/$id", component: notYet("Template") });
+const BlueprintIdRoute = createRoute({
+  ...parent,
+  path: "/blueprint/$id",
+  component: lazy(() => import("./pages/blueprint-page.tsx"), "BlueprintPage"),
+});
 const DeskRegistrationRoute = createRoute({
   ...parent,
   path: "/desk/registration",

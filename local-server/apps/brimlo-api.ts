@@ -1,5 +1,5 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { Brimlo, BrimloConnection, WorkspaceRole } from "../../server-api/index.ts";
+import type { BlueprintScreenshot, Brimlo, BrimloConnection, WorkspaceRole } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import type { Session } from "../sessions.ts";
@@ -62,6 +62,11 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
+  }
+  createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null) {
+    this.#mayBuild();
+    const { session, workspaceId, services } = this.#access;
+    return services().blueprints.create(session().accountId, workspaceId, this.#id, { title, description, screenshot });
   }
   getSite() {
     return this.#sites.stateOf(this.#id);

@@ -92,7 +92,7 @@ function AuthGate({ path }: { path: string }) {
   if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerAway sentence={error ?? SERVER_AWAY} />;
   if (isLoading && !isPublic) return <WaitingScreen>Loading...</WaitingScreen>;
   if (isPublic || guestHome) {
-    const offersSignIn = guestHome || path.startsWith("/invite/");
+    const offersSignIn = guestHome || isPublicWhenSignedOut(path);
     return (
       <AuthModalProvider>
         {guestHome && path === "/" && isDesktop() ? (

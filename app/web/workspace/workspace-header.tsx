@@ -1,6 +1,7 @@
 import { Link, useNavigate } from "@tanstack/react-router";
+import type { RpcStub } from "capnweb";
 import { type ReactNode, useState } from "react";
-import type { BrimloMetadata } from "../../../server-api/index.ts";
+import type { Brimlo, BrimloMetadata } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
@@ -14,6 +15,7 @@ import {
   Check,
   ConfirmDialog,
   IconButton,
+  LayoutTemplate,
   Pencil,
   Pill,
   TextInput,
@@ -22,6 +24,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { PresenceStack } from "./presence.tsx";
+import { TemplatesDialog } from "./templates/templates-dialog.tsx";
 
 type HeadProps = {
   metadata: BrimloMetadata;
@@ -61,14 +64,17 @@ type Props = {
   connectionLost: boolean;
   /** How many of the agents' actions wait for a person's word. */
   waiting: number;
+  /** The app on screen. */
+  app: RpcStub<Brimlo> | null;
   onOpenActivity: () => void;
   onRename: (title: string) => void;
 };
 
 /** The head for people who may change the workspace. */
-export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, onOpenActivity, onRename }: Props) {
+export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, app, onOpenActivity, onRename }: Props) {
   const [deleting, setDeleting] = useState(false);
   const [sharing, setSharing] = useState(false);
+  const [templates, setTemplates] = useState(false);
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const navigate = useNavigate();
   async function remove() {
@@ -98,6 +104,9 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, o
           <Activity />
           {waiting > 0 && <Pill tone="warn">{waiting} to review</Pill>}
         </Button>
+        <IconButton label="Templates" disabled={!app} onClick={() => setTemplates(true)}>
+          <LayoutTemplate />
+        </IconButton>
         <Button onClick={() => setSharing(true)} aria-label="Share workspace">
           <UserPlus />
           Share
@@ -108,6 +117,9 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, o
           </IconButton>
         )}
       </WorkspaceHead>
+      {templates && app && (
+        <TemplatesDialog overseer={overseer} brimlo={app} workspaceTitle={metadata.title} onClose={() => setTemplates(false)} />
+      )}
       <ShareWorkspaceDialog
         open={sharing}
         onClose={() => setSharing(false)}

@@ -129,6 +129,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         overseer={overseer}
         connectionLost={connectionLost}
         waiting={waiting}
+        app={app}
         onOpenActivity={() => setActivityOpen(true)}
         onRename={onRename}
       />

@@ -1,0 +1,159 @@
+import { useNavigate, useParams } from "@tanstack/react-router";
+import { useEffect, useState } from "react";
+import type { Blueprint, BlueprintOrigin } from "../../../server-api/index.ts";
+import { useMaybeAuthModal } from "../account/auth-modal.tsx";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
+import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useRpcStub } from "../foundation/rpc-context.tsx";
+import { useSessionAuth } from "../foundation/session-context.tsx";
+import { useMaybeStudio } from "../studio/studio-context.tsx";
+import { StudioTopBar } from "../studio/top-bar.tsx";
+import { addToast, Button, ConfirmDialog, EmptyState, LayoutTemplate, Notice, Spinner, Trash2 } from "../ui/index.ts";
+
+/** The page of `/blueprint/$id`: a template, for anybody with the link, and the button that starts an app from it. */
+export function BlueprintPage() {
+  const { id } = useParams({ from: "/blueprint/$id" });
+  // Signed out, it stands by itself.
+  const inStudio = useMaybeStudio() !== null;
+  return (
+    <div className="flex h-full flex-col">
+      {inStudio && <StudioTopBar left={<span className="font-semibold">Template</span>} right={<span />} />}
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        <Template key={id} id={id} />
+      </div>
+    </div>
+  );
+}
+
+function Template({ id }: { id: string }) {
+  const root = useRpcStub();
+  const { authenticatedApi, isLoading } = useSessionAuth();
+  const signIn = useMaybeAuthModal();
+  const navigate = useNavigate();
+  const [blueprint, setBlueprint] = useState<Blueprint | null>();
+  /** Null for a template of somebody else. */
+  const [origin, setOrigin] = useState<BlueprintOrigin | null>(null);
+  const [error, setError] = useState("");
+  const [creating, setCreating] = useState(false);
+  const [deleting, setDeleting] = useState(false);
+  useDocumentTitle(blueprint?.metadata.title);
+
+  useEffect(() => {
+    let current = true;
+    root.getBlueprint(id).then(
+      (found) => current && setBlueprint(found),
+      // The next session asks again.
+      (failure) => current && !isConnectionError(failure) && setError(errorMessageOr(failure, "Failed to load blueprint.")),
+    );
+    return () => {
+      current = false;
+    };
+  }, [root, id]);
+  useEffect(() => {
+    let current = true;
+    setOrigin(null);
+    authenticatedApi?.getOwnBlueprint(id).then(
+      (found) => current && setOrigin(found),
+      (failure) => console.error("Failed to load blueprint user state:", failure),
+    );
+    return () => {
+      current = false;
+    };
+  }, [authenticatedApi, id]);
+
+  async function create() {
+    if (!authenticatedApi) return signIn?.openAuth("login");
+    setCreating(true);
+    setError("");
+    const workspace = authenticatedApi.newBrimloFromBlueprint(id) as unknown as WorkspaceStub;
+    try {
+      const made = await workspace.getMetadata();
+      // The whole studio is loaded, so that every list knows the new workspace.
+      window.location.assign(`/workspace/${made.id}`);
+    } catch (failure) {
+      setError(errorMessageOr(failure, "Failed to create app from blueprint."));
+      setCreating(false);
+    } finally {
+      workspace[Symbol.dispose]();
+    }
+  }
+  async function remove() {
+    if (!authenticatedApi || !origin) return;
+    const { source } = origin;
+    const workspace = source.type === "workspace" ? openWorkspace(authenticatedApi, source.workspaceId) : null;
+    try {
+      await (workspace ? workspace.deleteBlueprint(id) : authenticatedApi.deleteOrphanedBlueprint(id));
+    } catch (failure) {
+      console.error("Failed to delete blueprint:", failure);
+      addToast({ title: "Failed to delete template", variant: "error" });
+      return;
+    } finally {
+      workspace?.[Symbol.dispose]();
+    }
+    addToast({ title: "Template deleted", variant: "success" });
+    void navigate({ to: "/" });
+  }
+
+  if (blueprint === null) {
+    return (
+      <EmptyState
+        className="h-full"
+        icon={<LayoutTemplate />}
+        title="Blueprint not found"
+        description="This blueprint may have been removed or the link may be incorrect."
+      />
+    );
+  }
+  if (!blueprint) {
+    if (error)
+      return <EmptyState className="h-full" icon={<LayoutTemplate />} title="Couldn’t load blueprint" description={error} />;
+    return (
+      <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
+        <Spinner />
+        Loading blueprint...
+      </div>
+    );
+  }
+  const { title, description, author, version, lastUpdated } = blueprint.metadata;
+  return (
+    <article className="mx-auto grid w-full max-w-170 grid-cols-[minmax(0,1fr)] gap-5 px-6 py-8">
+      <header className="grid gap-2">
+        <h1 className="text-title [overflow-wrap:anywhere]">{title}</h1>
+        {description && <p className="whitespace-pre-line text-read text-ink-soft">{description}</p>}
+        <p className="text-small text-ink-soft">
+          By {author.name} • v{version} • Updated {lastUpdated.toLocaleDateString()}
+        </p>
+      </header>
+      <div className="flex gap-2">
+        <Button variant="primary" busy={creating} disabled={isLoading} onClick={create}>
+          {creating ? "Creating..." : authenticatedApi ? "Create App" : "Log in to create an app"}
+        </Button>
+        {origin && (
+          <Button variant="quiet" onClick={() => setDeleting(true)}>
+            <Trash2 />
+            Delete blueprint
+          </Button>
+        )}
+      </div>
+      {error && <Notice tone="bad">{error}</Notice>}
+      {blueprint.screenshotUrl && (
+        <img
+          src={blueprint.screenshotUrl}
+          alt={`Screenshot of ${title}`}
+          className="aspect-video w-full rounded-card border border-line object-cover"
+        />
+      )}
+      <ConfirmDialog
+        open={deleting}
+        onOpenChange={setDeleting}
+        role="alertdialog"
+        danger
+        title="Delete blueprint"
+        description={`Delete “${title}”? This blueprint link will stop working, but apps already created from it won’t be affected.`}
+        confirmLabel="Delete"
+        onConfirm={remove}
+      />
+    </article>
+  );
+}

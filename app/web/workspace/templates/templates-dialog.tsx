@@ -1,0 +1,212 @@
+import type { RpcStub } from "capnweb";
+import { useCallback, useEffect, useState } from "react";
+import type { Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
+import { copyToClipboard } from "../../foundation/clipboard.ts";
+import { getSiteOrigin } from "../../foundation/downloads.ts";
+import { errorMessageOr } from "../../foundation/errors.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import {
+  ArrowRight,
+  addToast,
+  Button,
+  Check,
+  Dialog,
+  IconButton,
+  Link,
+  Pencil,
+  Pill,
+  RefreshCw,
+  Spinner,
+  Trash2,
+} from "../../ui/index.ts";
+import { TemplateForm } from "./template-form.tsx";
+
+type Props = { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo>; workspaceTitle: string; onClose: () => void };
+
+const COPIED_MS = 1_500;
+const HEADS = {
+  list: ["Templates", "Turn this app into a reusable starting point."],
+  create: ["Create template", "Describe what people get when they start from this blueprint."],
+  edit: ["Edit template", "Update the details and screenshot of this blueprint."],
+} as const;
+
+/** Makes templates of the app on screen, and looks after those that the workspace has. Show it anew for each opening. */
+export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: Props) {
+  const [blueprints, setBlueprints] = useState<WorkspaceBlueprint[] | null>(null);
+  /** The form on screen: for a new template, or for this one. */
+  const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
+  /** The template that is about to be deleted. */
+  const [doomed, setDoomed] = useState<string | null>(null);
+
+  const load = useCallback(async () => {
+    try {
+      setBlueprints(await overseer.listBlueprints());
+    } catch (error) {
+      console.error("Failed to load blueprints:", error);
+      addToast({ title: "Failed to load blueprints", variant: "error" });
+      setBlueprints((known) => known ?? []);
+    }
+  }, [overseer]);
+  useEffect(() => void load(), [load]);
+
+  /** Answers whether it worked. */
+  async function act(work: () => PromiseLike<void>, done: string, fallback: string) {
+    try {
+      await work();
+    } catch (error) {
+      addToast({ title: errorMessageOr(error, fallback), variant: "error" });
+      return;
+    }
+    addToast({ title: done, variant: "success" });
+    setDoomed(null);
+    await load();
+  }
+
+  const [title, description] = HEADS[form ? (form.editing ? "edit" : "create") : "list"];
+  return (
+    <Dialog open onOpenChange={onClose} title={title} description={description} scrolls>
+      {form ? (
+        <TemplateForm
+          overseer={overseer}
+          brimlo={brimlo}
+          workspaceTitle={workspaceTitle}
+          editing={form.editing}
+          onBack={() => setForm(null)}
+          onSaved={() => {
+            setForm(null);
+            void load();
+          }}
+        />
+      ) : (
+        <>
+          <button
+            type="button"
+            className="flex items-center gap-3 rounded-control border border-line px-3.5 py-3 text-left hover:bg-tint"
+            onClick={() => setForm({ editing: null })}
+          >
+            <span className="min-w-0 flex-1">
+              <strong className="block font-medium">Create template</strong>
+              <span className="text-small text-ink-soft">Publish this app as a reusable template.</span>
+            </span>
+            <ArrowRight />
+          </button>
+          <section className="grid grid-cols-[minmax(0,1fr)] gap-2">
+            <h3 className="font-medium">Existing blueprints</h3>
+            {!blueprints && (
+              <p className="flex items-center gap-2 text-ink-soft">
+                <Spinner />
+                Loading blueprints...
+              </p>
+            )}
+            {blueprints?.length === 0 && <p className="text-ink-soft">No blueprints yet.</p>}
+            {blueprints && blueprints.length > 0 && (
+              <ul className="divide-y divide-line rounded-control border border-line">
+                {blueprints.map((blueprint) =>
+                  blueprint.id === doomed ? (
+                    <DeleteQuestion
+                      key={blueprint.id}
+                      title={blueprint.title}
+                      onCancel={() => setDoomed(null)}
+                      onDelete={() =>
+                        act(() => overseer.deleteBlueprint(blueprint.id), "Template deleted.", "Failed to delete blueprint.")
+                      }
+                    />
+                  ) : (
+                    <BlueprintRow
+                      key={blueprint.id}
+                      blueprint={blueprint}
+                      onEdit={() => setForm({ editing: blueprint })}
+                      onDelete={() => setDoomed(blueprint.id)}
+                      onUpdate={() =>
+                        act(
+                          () => overseer.updateBlueprint(blueprint.id, { updateCode: true }),
+                          "Blueprint updated to current code.",
+                          "Failed to update blueprint.",
+                        )
+                      }
+                    />
+                  ),
+                )}
+              </ul>
+            )}
+          </section>
+        </>
+      )}
+    </Dialog>
+  );
+}
+
+type RowProps = { blueprint: WorkspaceBlueprint; onEdit: () => void; onDelete: () => void; onUpdate: () => Promise<void> };
+
+function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate }: RowProps) {
+  const { id, title, description, version, codeVersionDate } = blueprint;
+  const [copied, setCopied] = useState<boolean | null>(null);
+  const [updating, setUpdating] = useState(false);
+  useEffect(() => {
+    if (copied === null) return;
+    const timer = setTimeout(() => setCopied(null), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+  async function update() {
+    setUpdating(true);
+    await onUpdate();
+    setUpdating(false);
+  }
+  return (
+    <li className="grid grid-cols-[minmax(0,1fr)] gap-1 px-3.5 py-2.5">
+      <div className="flex items-center gap-2">
+        <strong className="truncate font-semibold">{title}</strong>
+        <Pill>
+          v{version} · {codeVersionDate.toLocaleDateString()}
+        </Pill>
+        <span className="flex-1" />
+        <IconButton label="Edit template" size="small" onClick={onEdit}>
+          <Pencil />
+        </IconButton>
+        <IconButton label="Delete blueprint" size="small" danger onClick={onDelete}>
+          <Trash2 />
+        </IconButton>
+      </div>
+      <p className={`whitespace-pre-line ${description ? "text-ink-soft" : "text-ink-faint"}`}>
+        {description || "No description"}
+      </p>
+      <div className="-ml-2 flex gap-1">
+        <Button size="small" variant="quiet" busy={updating} onClick={update}>
+          {!updating && <RefreshCw />}
+          Update code
+        </Button>
+        <Button
+          size="small"
+          variant="quiet"
+          onClick={async () => setCopied(await copyToClipboard(`${getSiteOrigin()}/blueprint/${id}`))}
+        >
+          {copied ? <Check /> : <Link />}
+          {copied === null ? "Copy link" : copied ? "Copied" : "Copy failed"}
+        </Button>
+      </div>
+    </li>
+  );
+}
+
+function DeleteQuestion({ title, onDelete, onCancel }: { title: string; onDelete: () => Promise<void>; onCancel: () => void }) {
+  const [deleting, setDeleting] = useState(false);
+  async function remove() {
+    setDeleting(true);
+    await onDelete();
+    setDeleting(false);
+  }
+  return (
+    <li className="grid gap-2 bg-bad-tint px-3.5 py-2.5">
+      <strong className="font-semibold text-bad">Delete "{title}"?</strong>
+      <p>People who started an app from this blueprint won't be affected, but the link will stop working.</p>
+      <div className="flex gap-2">
+        <Button size="small" variant="danger" busy={deleting} onClick={remove}>
+          {deleting ? "Deleting..." : "Delete"}
+        </Button>
+        <Button size="small" disabled={deleting} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </li>
+  );
+}

@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { newPerson, signIn } from "./accounts.ts";
+import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
@@ -98,6 +98,18 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
   await look("2-running");
+
+  // The app would go with the answer that made it.
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  const question = page
+    .getByRole("dialog", { name: "Answer again?" })
+    .or(page.getByRole("alertdialog", { name: "Answer again?" }));
+  await question.getByText("“Class bookings”").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await box().fill("Half a thought");
+  await page.reload();
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
 });
 
 test("what the agent made is accepted under the running app, and taken back again", async () => {
@@ -152,4 +164,45 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await page.getByRole("button", { name: "Regenerate response" }).click();
   await log.getByText("Still seven.").waitFor();
   await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
+});
+
+test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {
+  const { page } = app;
+  const another = await connectAs(app, person.token);
+  const { url } = await another.account.connectAccount("sample-drive");
+  another.end();
+  const allow = "https://drive.example/documents/:document";
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+  const change = { connection: "Cardamom buns", method: "replaceText", input: { text: "Less sugar" } };
+  model.say(
+    {
+      calls: [
+        { name: "requestConnection", args: { service: "sample-drive", resource: "Document", reason: "To mend the recipe." } },
+      ],
+    },
+    { calls: [{ name: "useConnection", args: change }] },
+    { text: "Mended." },
+  );
+  await box().fill("Use less sugar");
+  await box().press("Enter");
+
+  const request = page.getByRole("region", { name: "Connect Sample Drive" });
+  await request.getByText("To mend the recipe.").waitFor();
+  await page.getByText("Set up or deny the connection request above to continue.").first().waitFor();
+  await look("3-connection-request");
+  await request.getByRole("button", { name: "Set up" }).click();
+  const dialog = page.getByRole("dialog");
+  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+
+  await page.getByRole("button", { name: "Activity, 1 to review" }).click();
+  const activity = page.getByRole("dialog", { name: "Activity" });
+  await activity.getByText("Less sugar").waitFor();
+  await look("4-activity");
+  await activity.getByRole("button", { name: "Approve", exact: true }).click();
+  await activity.getByText("Nothing to review").waitFor();
+  await activity.getByRole("button", { name: "View history" }).click();
+  await activity.getByText("Approved").waitFor();
+  await activity.getByRole("button", { name: "Close activity" }).click();
+  await page.getByText("Mended.").waitFor();
 });

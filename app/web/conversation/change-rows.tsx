@@ -18,9 +18,9 @@ export function PendingChanges({ changes, working }: { changes: Changes; working
       ? "Wait for pending changes to finish discarding."
       : "Keep this draft and make it the app's current version.";
   return (
-    <div className="flex items-center gap-2 border-b border-line px-4 py-2">
+    <div className="flex flex-wrap items-center gap-2 border-b border-line px-4 py-2">
       <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p className="min-w-0 flex-1 truncate">Pending changes</p>
+      <p className="flex-1 whitespace-nowrap">Pending changes</p>
       <Popover
         side="top"
         align="center"

@@ -17,6 +17,15 @@ export function proposedChanges(messages: readonly ChatMessage[], [first]: reado
   return proposed;
 }
 
+/** “The apps”, that a chat made from an entry on and that exist only there; null for none. */
+export function appsMadeSince(messages: readonly ChatMessage[], sequence: number): string | null {
+  const open = new Set(proposedChanges(messages, []).map((change) => change.sequence));
+  const made = messages.flatMap((entry) =>
+    entry.type === "changes" && entry.sequence >= sequence && open.has(entry.sequence) ? (entry.createdBrimlos ?? []) : [],
+  );
+  return made.length ? made.map(({ title }) => `“${title}”`).join(", ") : null;
+}
+
 /** Whether everything that may still be proposed is among the loaded messages. */
 export function knowsAllProposed(messages: readonly ChatMessage[], compactions: readonly CompactionBoundary[]): boolean {
   const earliest = messages[0]?.sequence ?? 0;

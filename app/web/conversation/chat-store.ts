@@ -353,6 +353,7 @@ export class ChatStore {
     if (stream && (message.type === "changes" || message.type === "error"))
       Object.assign(stream, { codeUpdates: [], activeFile: null });
     this.#changed(chat);
+    if (message.type === "revert") this.#events().appsChanged();
   }
 
   #stream(id: number, event: ChatStreamEvent) {

@@ -1,30 +1,30 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import type { ChatAttachment, ChatMetadata, OutputKind } from "../../../server-api/index.ts";
+import type { ChatMetadata, OutputKind } from "../../../server-api/index.ts";
 import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
-import { createMessage, type Message } from "../chat/message.ts";
-import { workspaceFiles } from "../chat/use-attachment-tray.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
-import { saveGeneratedFile } from "../foundation/file-transfers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
+import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
+import { appsMadeSince } from "./changes.ts";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import type { ChatReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import type { ChatDeeds } from "./entry-rows.tsx";
+import { useMessageBoxes } from "./message-boxes.ts";
 import { OutOfTokensDialog } from "./out-of-tokens-dialog.tsx";
 import { wordsOf } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-wording.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
-import { canEdit, useSending } from "./use-sending.ts";
+import { canEdit, isQuestion, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
 
 type Props = {
@@ -112,11 +112,15 @@ export function ConversationPanel(props: Props) {
   const latest = useRef(overseer);
   latest.current = overseer;
   const getWorkspace = useCallback(() => latest.current, []);
-  const box = useBoxes(chatId, getWorkspace);
+  const box = useMessageBoxes(workspaceId, chatId, getWorkspace);
   const sending = useSending({ workspaceId, store, overseer, chatId, messages, box: box.message, onNavigate });
 
   const changes = useChanges({ overseer, chatId, chat, messages });
   const [undoing, setUndoing] = useState<number | null>(null);
+  /** The apps that go with an answer that is to come again. */
+  const [regenerating, setRegenerating] = useState<string | null>(null);
+  const composerFrame = useRef<HTMLFieldSetElement>(null);
+  const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
   const thinking = useStored("showThinkingTraces");
   const usage = useStored("showUsage");
@@ -155,8 +159,16 @@ export function ConversationPanel(props: Props) {
         askUndo: setUndoing,
       },
       canEdit: (entry) => canEdit(entry, now.current.messages, userId),
-      edit: (entry) => now.current.sending.edit(entry),
-      regenerate: () => void now.current.sending.regenerate(),
+      edit: (entry) => {
+        void now.current.sending.edit(entry);
+        composerFrame.current?.querySelector("textarea")?.focus();
+      },
+      regenerate: () => {
+        const { messages, sending } = now.current;
+        const made = appsMadeSince(messages, messages.findLast(isQuestion)?.sequence ?? 0);
+        if (made) setRegenerating(made);
+        else void sending.regenerate();
+      },
       retry: () => void now.current.sending.retry(),
       showUsageLimit: () => setOutOfTokens(true),
       openApp: (id) => host.current.onOpenApp(id),
@@ -193,7 +205,10 @@ export function ConversationPanel(props: Props) {
     chatId === null ? null : sending.queued ? (
       <Banner onCancel={sending.cancelQueued}>Waiting to send when the connection is back: “{wordsOf(sending.queued)}”</Banner>
     ) : sending.editing !== null ? (
-      <Banner onCancel={sending.cancelEditing}>Editing an earlier message. Sending replaces it and everything after it.</Banner>
+      <Banner onCancel={sending.cancelEditing}>
+        Editing an earlier message. Sending replaces it and everything after it
+        {lostByEditing && `, and deletes ${lostByEditing} with its data`}.
+      </Banner>
     ) : null;
   const composer: ComposerProps = {
     workspace: { get: getWorkspace, connect: (account, url) => getWorkspace().newGatekeeper(account, url) },
@@ -280,7 +295,16 @@ export function ConversationPanel(props: Props) {
             sending.send(said).catch(() => {});
           }}
         />
-        <ChatComposer key={chatId ?? "new"} {...composer} />
+        <fieldset
+          aria-label="Write to the agent"
+          className="min-w-0"
+          ref={composerFrame}
+          onKeyDown={(event) => {
+            if (event.key === "Escape" && sending.editing !== null && !event.defaultPrevented) sending.cancelEditing();
+          }}
+        >
+          <ChatComposer key={chatId ?? "new"} {...composer} />
+        </fieldset>
         {usage.shown && metadata && (
           <p className="pt-1.5 text-center text-small text-ink-faint">
             {[
@@ -317,6 +341,18 @@ export function ConversationPanel(props: Props) {
         onConfirm={async () => {
           if (undoing !== null) await changes.undo(undoing);
           setUndoing(null);
+        }}
+      />
+      <ConfirmDialog
+        open={regenerating !== null}
+        onOpenChange={(open) => !open && setRegenerating(null)}
+        title="Answer again?"
+        description={`This deletes ${regenerating}, made by the answer that is replaced, with all data. You can't undo this.`}
+        confirmLabel="Answer again"
+        danger
+        onConfirm={() => {
+          setRegenerating(null);
+          void sending.regenerate();
         }}
       />
       <ConfirmDialog
@@ -378,24 +414,6 @@ function ChatHead({ chat: { title: given }, onBack, onRename, onDelete }: HeadPr
   );
 }
 
-/** A message box for each chat: what was begun in one is there when the person comes back to it. */
-function useBoxes(chatId: number | null, getWorkspace: () => WorkspaceStub) {
-  const [destination] = useState(() => workspaceFiles(getWorkspace, () => null));
-  const [boxes] = useState(() => new Map<number | null, Message>());
-  let message = boxes.get(chatId);
-  if (!message) {
-    message = createMessage(destination);
-    boxes.set(chatId, message);
-  }
-  useEffect(() => {
-    for (const box of boxes.values()) box.tray.open();
-    return () => {
-      for (const box of boxes.values()) box.tray.close();
-    };
-  }, [boxes]);
-  return { message, destination };
-}
-
 /** Tells the page beside the chats what it follows of them, whenever that is another thing. */
 function useReports({
   store,
@@ -418,19 +436,4 @@ function useReports({
     told.current = text;
     onReport(reports);
   }, [store, version, chatId, onReport]);
-}
-
-async function downloadAttachment(overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment) {
-  const name = attachment.name || "attachment";
-  const contentType = attachment.mimeType || "application/octet-stream";
-  const produce = async () => {
-    const content = attachment.content ?? (await overseer.getChatAttachmentContent(chatId, attachment.id));
-    return new Blob([content as BlobPart]).stream();
-  };
-  try {
-    await saveGeneratedFile(produce, name, { description: "attachment", contentType, extension: /\.\w+$/.exec(name)?.[0] ?? "" });
-  } catch (error) {
-    console.error("Failed to download chat attachment:", error);
-    addToast({ title: friendlyErrorMessage(error, "Failed to download attachment"), variant: "error" });
-  }
 }

@@ -16,6 +16,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useConnectionLost } from "../foundation/rpc-context.tsx";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
+import { fileOf } from "./attachments.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
 
@@ -58,7 +59,12 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
   const working = metadata?.activeAgent;
   const [queued, setQueued] = useState(() => loadQueued(workspaceId));
   const [editing, setEditing] = useState<number | null>(null);
-  const beforeEditing = useRef(box.get().draft);
+  const beforeEditing = useRef({ draft: box.get().draft, files: [] as string[] });
+  const addedSince = (before: readonly string[]) =>
+    box.tray
+      .get()
+      .map(({ id }) => id)
+      .filter((id) => !before.includes(id));
   useEffect(() => setEditing(null), [chatId]);
   const [choice, setChoice] = useState(loadAgentMode);
 
@@ -79,7 +85,10 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
   useEffect(() => {
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
-    void (async () => {
+    // Every window that shows the workspace knows of it; one of them sends it.
+    void navigator.locks.request(`velmo:queued-message:${workspaceId}`, async () => {
+      if (over) return;
+      if (!loadQueued(workspaceId)) return setQueued(null);
       try {
         if (!(await hasArrived(overseer, queued)) && !over) {
           const { message, capsules, attachments, formats } = queued;
@@ -94,11 +103,11 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
         queue(null);
         putBack(box, wordsOf(queued));
       }
-    })();
+    });
     return () => {
       over = true;
     };
-  }, [queued, connectionLost, overseer, queue, box]);
+  }, [workspaceId, queued, connectionLost, overseer, queue, box]);
 
   function retryModel(): string | null {
     const id = selectedModel ?? answeredBy ?? null;
@@ -133,6 +142,7 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
       }
     }
     if (editing !== null && !chosen && !retryModel()) throw new Error("No model is chosen.");
+    let rewinding = false;
     try {
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
@@ -140,7 +150,9 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
         return;
       }
       if (editing !== null) {
+        rewinding = true;
         await overseer.rewindChat(chatId, editing);
+        rewinding = false;
         setEditing(null);
       }
       await overseer.sendChatMessage(chatId, message, chosen, capsules, files, formats);
@@ -149,6 +161,8 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;
       }
+      // What it replaces may still stand there: it is sent as a replacement again, and not behind it.
+      if (rewinding && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
       // It may have arrived all the same: the next session looks before it sends it again.
       if (isConnectionError(error) && chatId !== null && !queued) {
         writtenOn.current = overseer;
@@ -186,18 +200,29 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
       queue(null);
       putBack(box, wordsOf(queued));
     },
-    edit(entry: Extract<ChatMessage, { type: "message" }>) {
-      if (editing === null) beforeEditing.current = box.get().draft;
+    async edit(entry: Extract<ChatMessage, { type: "message" }>) {
+      if (editing === null) beforeEditing.current = { draft: box.get().draft, files: box.tray.get().map(({ id }) => id) };
       setEditing(entry.sequence);
       box.set({ draft: { text: entry.message, tokens: [] } });
+      box.tray.remove(addedSince(beforeEditing.current.files));
+      if (!entry.attachments?.length) return;
+      // Replacing the message deletes its files: they go up again with the new one.
+      try {
+        const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
+        await box.tray.addFiles(files);
+      } catch (error) {
+        console.error("Failed to load the message's files:", error);
+        fail("The message’s files couldn’t be loaded", "Attach them again before you send it.");
+      }
     },
     cancelEditing() {
       setEditing(null);
-      box.set({ draft: beforeEditing.current });
+      box.set({ draft: beforeEditing.current.draft });
+      box.tray.remove(addedSince(beforeEditing.current.files));
     },
     regenerate: () =>
       answerAgain((workspace, id) => {
-        const asked = messages.findLastIndex((entry) => entry.type === "message" && entry.author.type !== "agent");
+        const asked = messages.findLastIndex(isQuestion);
         const later = messages.slice(asked + 1);
         // What was accepted since, or written by hand, is no part of the answer.
         const kept = later.some((entry) => entry.type === "merge" || (entry.type === "changes" && entry.author.type === "user"));
@@ -238,6 +263,8 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
       : undefined,
   };
 }
+
+export const isQuestion = (entry: ChatMessage) => entry.type === "message" && entry.author.type !== "agent";
 
 /** A person may write an earlier prompt anew while nothing that came of it was accepted. */
 export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], userId: string | undefined) =>

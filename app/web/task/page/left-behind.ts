@@ -4,11 +4,9 @@
  */
 
 import { isRecord } from "../../../common/is-record.ts";
-import { looksSecret } from "../../../common/looks-secret.ts";
 import { createMessageBox, type MessageBox } from "../../chat/message-box.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
-import { looksLikePasswordMessage } from "../../foundation/password-in-message.ts";
-import { containsPrivateKey } from "../../foundation/private-keys.ts";
+import { mayBeKept } from "../../foundation/may-be-kept.ts";
 import { localStore } from "../../foundation/storage.ts";
 
 /** A turn of the chat, and how far its upper edge stood below that of the view; in pixels. */
@@ -55,9 +53,6 @@ function leave(id: string, change: Partial<Left>) {
   changed.set(id, { ...changed.get(id), ...change });
   timer ??= setTimeout(save, SAVE_DELAY);
 }
-
-/** A secret stays in the box while the page is open, and is written nowhere. */
-const mayBeKept = (draft: string) => !containsPrivateKey(draft) && !looksSecret("", draft) && !looksLikePasswordMessage(draft);
 
 /** The task's own message box, with what was left in it. */
 export function messageBoxOf(id: string): MessageBox {

@@ -4,8 +4,8 @@ const report = (value) => {
   if (globalThis.__velmoAppDrawn) return;
   window.parent.postMessage({ type: "boot-error", message: String(value).slice(0, 4000) }, "*");
 };
-addEventListener("error", ({ error, message }) => report(error?.stack || message || "The app script failed."));
-addEventListener("unhandledrejection", ({ reason }) => report(reason?.stack || reason));
+addEventListener("error", ({ error, message }) => report(error ?? (message || "The app script failed.")));
+addEventListener("unhandledrejection", ({ reason }) => report(reason));
 document.addEventListener(
   "error",
   ({ target }) => {

@@ -70,14 +70,12 @@ export class SharedCode {
     roots: null,
   };
 
-  /** `edited` hears of each edit of the accepted code that was made here. */
+  /** `edited` hears of each edit of the accepted code that was made here, and of what others changed there since. */
   constructor(workspaceId: string, edited: () => void) {
     this.#outbox = outboxOf(workspaceId);
     this.base.on("update", (update: Uint8Array, origin: unknown) => {
-      if (origin !== SERVER) {
-        edited();
-        void this.#outbox.sendCodeUpdates(update, null);
-      }
+      if (origin !== SERVER) void this.#outbox.sendCodeUpdates(update, null);
+      if (origin !== SERVER || this.#state.phase === "ready") edited();
       this.#show({});
     });
   }

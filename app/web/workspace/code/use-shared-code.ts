@@ -10,7 +10,7 @@ type Given = {
   /** Another object after each reconnect. */
   overseer: WorkspaceStub;
   apps: readonly Workpiece[];
-  /** Somebody has written in the accepted code here, and rests. */
+  /** The accepted code was changed, and rests. */
   onEdited: () => void;
 };
 

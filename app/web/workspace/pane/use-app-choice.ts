@@ -50,8 +50,8 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const ready = chatIds !== null && hasCode !== null;
   const paneOpen = ready && apps.length > 0 && (mode?.mode === "app" || (mode === null && !firstTalk));
 
-  // The one chat keeps its place once there is something beside it.
-  const staysInChat = ready && !firstTalk && onlyFirstChat && routeChat === undefined;
+  // The one chat keeps its place, whoever begins another.
+  const staysInChat = ready && onlyFirstChat && routeChat === undefined;
   useEffect(() => {
     if (staysInChat) void navigate({ search: (before) => ({ ...before, chat: 0 }), replace: true });
   }, [staysInChat, navigate]);

@@ -1,0 +1,26 @@
+/** The files of messages that were sent. */
+import type { ChatAttachment } from "../../../server-api/index.ts";
+import { friendlyErrorMessage } from "../foundation/errors.ts";
+import { saveGeneratedFile } from "../foundation/file-transfers.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast } from "../ui/index.ts";
+
+async function contentOf(overseer: WorkspaceStub, chatId: number, { id, content }: ChatAttachment): Promise<Blob> {
+  return new Blob([(content ?? (await overseer.getChatAttachmentContent(chatId, id))) as BlobPart]);
+}
+
+/** As if the person had just chosen it. */
+export const fileOf = async (overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment): Promise<File> =>
+  new File([await contentOf(overseer, chatId, attachment)], attachment.name, { type: attachment.mimeType });
+
+export async function downloadAttachment(overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment) {
+  const name = attachment.name || "attachment";
+  const contentType = attachment.mimeType || "application/octet-stream";
+  const produce = async () => (await contentOf(overseer, chatId, attachment)).stream();
+  try {
+    await saveGeneratedFile(produce, name, { description: "attachment", contentType, extension: /\.\w+$/.exec(name)?.[0] ?? "" });
+  } catch (error) {
+    console.error("Failed to download chat attachment:", error);
+    addToast({ title: friendlyErrorMessage(error, "Failed to download attachment"), variant: "error" });
+  }
+}

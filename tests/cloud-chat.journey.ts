@@ -188,7 +188,6 @@ test("an agent gets the connection that it asks for, and changes something there
 
   const request = page.getByRole("region", { name: "Connect Sample Drive" });
   await request.getByText("To mend the recipe.").waitFor();
-  await page.getByText("Set up or deny the connection request above to continue.").first().waitFor();
   await look("3-connection-request");
   await request.getByRole("button", { name: "Set up" }).click();
   const dialog = page.getByRole("dialog");

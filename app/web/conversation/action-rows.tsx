@@ -4,9 +4,10 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { NewConnectionDialog } from "../connections/new-connection-dialog.tsx";
+import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, Button, Check, Plug, X, Zap } from "../ui/index.ts";
+import { addToast, Button, Check, X, Zap } from "../ui/index.ts";
 import { ActionDecision } from "./action-decisions.tsx";
 import { StepRow } from "./work-rows.tsx";
 
@@ -94,7 +95,7 @@ export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; ov
   return (
     <section aria-label={`Connect ${vendorName}`} className="grid gap-3 rounded-card border border-warn bg-surface p-3.5">
       <h3 className="flex items-center gap-2 font-medium">
-        {vendorLogoUrl ? <img src={vendorLogoUrl} alt="" className="size-5" /> : <Plug />}
+        <VendorLogo vendorId={vendorId} name={vendorName} logoUrl={vendorLogoUrl} color="#444" size={20} />
         Connect {vendorName}
       </h3>
       <ResourceLine title={resourceTitle ?? resourceUrl} url={resourceUrl} />

@@ -2,8 +2,10 @@ import { Dialog as Primitive } from "radix-ui";
 import { type ReactNode, useRef } from "react";
 import { returnFocus } from "./focus-trail.ts";
 
-/** What stands at the window's left edge where there is room, laid over the page where there is none. */
-export function Drawer({ label, onClose, children }: { label: string; onClose: () => void; children: ReactNode }) {
+type Props = { label: string; side?: "left" | "right"; onClose: () => void; children: ReactNode };
+
+/** What stands at an edge of the window, laid over the page. */
+export function Drawer({ label, side = "left", onClose, children }: Props) {
   const content = useRef<HTMLDivElement>(null);
   return (
     <Primitive.Root open onOpenChange={onClose}>
@@ -12,6 +14,7 @@ export function Drawer({ label, onClose, children }: { label: string; onClose: (
         <Primitive.Content
           ref={content}
           className="ui-drawer"
+          data-side={side}
           aria-describedby={undefined}
           // On its first button, a tooltip would open and take the first Escape.
           onOpenAutoFocus={(event) => {

@@ -88,7 +88,7 @@ export function ActivityPanel({ overseer, records, onClose }: Props) {
   const waiting = waitingActions(records).sort((a, b) => Number(a.createdAt) - Number(b.createdAt) || a.id - b.id);
   const [view, setView] = useState(waiting.length ? "review" : "history");
   return (
-    <Drawer label="Activity" onClose={onClose}>
+    <Drawer label="Activity" side="right" onClose={onClose}>
       <Tabs value={view} onValueChange={setView} className="flex h-full w-105 max-w-full flex-col">
         <header className="flex h-12 flex-none items-center gap-2 border-b border-line px-3">
           <TabList aria-label="Activity">

@@ -66,7 +66,7 @@ export function createSites({ store, settings, ownUrl, available }: Collaborator
     const listed = had.find(({ slug }) => Object.hasOwn(suspendedSites, slug));
     if (listed) return String(suspendedSites[listed.slug] ?? "");
     const isPrivate = store.get("select 1 from private_workspaces where workspace_id = ?", workspace_id);
-    return isPrivate ? "its workspace is connected to data that can’t be shared" : null;
+    return isPrivate ? "its workspace is connected to data that can’t be shared." : null;
   }
   const siteOf = (brimloId: number) => store.get<SiteRow>("select * from sites where brimlo_id = ?", brimloId);
 

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
 import { chromium } from "playwright-core";
@@ -137,6 +139,13 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
     await dialog.getByLabel("Domain to add").fill("Shop.example ");
     await dialog.getByRole("button", { name: "Add domain" }).click();
     await dialog.getByText("Point shop.example here with an A record to 127.0.0.1").waitFor();
+
+    const settings = { suspendedSites: { "my-counter": "It pretends to be a bank." } };
+    writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify(settings));
+    await page.reload();
+    await page.getByRole("button", { name: "Manage published site" }).click();
+    await dialog.getByText("suspended this site: It pretends to be a bank. It is not being served.").waitFor();
+    expect(await dialog.getByRole("link").count()).toBe(0);
     await dialog.getByRole("button", { name: "Take down" }).click();
     const question = page.getByRole("alertdialog");
     await question.getByText("It also lets go of shop.example.").waitFor();

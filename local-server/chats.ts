@@ -323,6 +323,17 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       );
       return rows.map(({ prompt }) => prompt);
     },
+    /** Whether changes wait there, from the sequence on, that were accepted once and undone. Nothing else has them. */
+    holdsUndone(workspaceId: string, chatId: number, from: number): boolean {
+      const undone = store.all<{ sequence: number }>(
+        `select sequence from messages where workspace_id = ? and chat_id = ? and sequence >= ?
+         and json_extract(body, '$.wereAccepted')`,
+        workspaceId,
+        chatId,
+        from,
+      );
+      return code.proposals(workspaceId, chatId).some((waiting) => undone.some(({ sequence }) => sequence === waiting.sequence));
+    },
     /** Forgets everything from the sequence on, with its files. What was decided there about earlier changes stays said. */
     rewind(workspaceId: string, chatId: unknown, sequence: number) {
       const { id } = find(workspaceId, chatId);

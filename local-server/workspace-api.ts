@@ -372,6 +372,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   async rewindChat(chatId: number, sequence: number) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
+    if (chats.holdsUndone(this.#id, known, Number(sequence)))
+      throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
     await agent.stop(this.#id, known);
     await apps.revert(this.#id, known, null, Number(sequence));
     chats.rewind(this.#id, known, Number(sequence));

@@ -122,6 +122,20 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
   await frame().getByText("Ines").waitFor();
 
+  // Undone, the changes wait in the chat again, with what was entered; a fresh page knows it.
+  const undo = page.getByRole("button", { name: "Undo", exact: true });
+  await undo.click();
+  await page.getByRole("dialog").getByRole("button", { name: "Undo", exact: true }).click();
+  await page.getByText("undid accepted changes").waitFor();
+  await look("3-undone");
+  await page.reload();
+  await page.getByText("undid accepted changes").waitFor();
+  await frame().getByText("Ines").waitFor();
+  expect(await undo.count()).toBe(0);
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await undo.waitFor();
+  await frame().getByText("Ines").waitFor();
+
   model.say(
     { calls: [{ name: "editFile", args: { filename: "client.jsx", edits: [], old: "Class bookings", new: "Pottery" } }] },
     { calls: [{ name: "writeFile", args: { filename: "client.jsx", content: PAGE.replace("Class bookings", "Pottery") } }] },

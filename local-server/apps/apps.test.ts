@@ -263,6 +263,7 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
     { type: "changes", wereAccepted: true },
   ]);
   await expect(undo(workspace, chat)).rejects.toThrow("undone already");
+  await expect(workspace.rewindChat(chat, messages.at(-1)!.sequence)).rejects.toThrow("Accept or discard them first");
   expect((await workspace.getBrimlo(id).getUiBundle(chat))?.jsCode).toContain("Version A");
 
   await accept(workspace, chat);

@@ -30,6 +30,18 @@ async function type(words: string) {
   await page.keyboard.type(words);
 }
 
+/** One page that says "Green tea". */
+const PDF = `%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 200 100] /Contents 4 0 R /Resources <</Font <</F1 5 0 R>>>>>> endobj
+4 0 obj <</Length 42>> stream
+BT /F1 24 Tf 20 40 Td (Green tea) Tj ET   
+endstream endobj
+5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
+trailer <</Root 1 0 R>>
+%%EOF`;
+
 beforeAll(async () => {
   app = await launch();
   page = app.page;
@@ -39,6 +51,7 @@ beforeAll(async () => {
   write("README.md", "# The shop\n");
   write("data.bin", "\0\0\0");
   write("report.docx", "PK");
+  write("menu.pdf", PDF);
   write("logo.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><circle r="20" cx="20" cy="20"/></svg>');
   write("src/menu/tea.ts", `${"// a line\n".repeat(200)}export const price = 42;\n`);
   const person = await newPerson(app, "ada");
@@ -97,6 +110,18 @@ test("each kind of file is shown as people look at it", async () => {
   await row("report.docx").click();
   await button("Open with default app").click();
   await until(() => expect(app.opened().join()).toContain("report.docx"));
+});
+
+test("a PDF is drawn in the page", async () => {
+  await row("menu.pdf").click();
+  const sheet = page.getByRole("img", { name: "Page 1 of 1: Green tea" });
+  await sheet.waitFor();
+  const isDrawn = (canvas: HTMLCanvasElement) =>
+    canvas
+      .getContext("2d")!
+      .getImageData(0, 0, canvas.width, canvas.height)
+      .data.some((value) => value < 90);
+  expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true);
 });
 
 test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {

@@ -20,7 +20,7 @@ test("the outline of a large page", async () => {
     { length: 1_250 },
     (_, at) => `<li><a href="#${at}">Tea ${at}</a> <b>new</b> <button>Look</button></li>`,
   );
-  await agent.call("tabs_create", { url: page(`<title>Teas</title><ul>${rows.join("")}</ul>`) });
+  await agent.call("tabs_create", { url: page(`<title>Teas</title><ul style="list-style: none">${rows.join("")}</ul>`) });
   const { contents } = tabs.inspect(tabs.list()[0]!.id)!;
   const outline = async () => {
     const { text } = await agent.call("read_page", { max_chars: 200_000 });

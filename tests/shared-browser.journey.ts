@@ -123,7 +123,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
 test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {
   const { page } = app;
   const url = server.page(
-    "<title>Club</title><script>document.body.textContent = document.cookie || 'Signed out'; onpagehide = () => document.cookie = 'member=1;max-age=999'; document.cookie = 'member=1;max-age=999'</script>",
+    "<title>Club</title><body><script>document.body.textContent = document.cookie || 'Signed out'; onpagehide = () => document.cookie = 'member=1;max-age=999'; document.cookie = 'member=1;max-age=999'</script>",
     "tea.example",
   );
   const panel = page.getByRole("region", { name: "Side panel" });

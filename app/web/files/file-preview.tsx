@@ -1,10 +1,12 @@
 /** One file as people look at it, when it is no text to edit. */
-import { type ReactNode, useEffect, useState } from "react";
+import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import { baseName } from "./open-files.ts";
+
+const PdfPreview = lazy(() => import("./pdf-preview.tsx"));
 
 type Place = { files: FilesBridge; folder: string; path: string };
 
@@ -32,36 +34,32 @@ export function LocalFilePreview({ kind, text, ...place }: Place & { kind: FileK
 
 function PreviewOfBytes({ isPdf, ...place }: Place & { isPdf: boolean }) {
   const { files, folder, path } = place;
-  const [shown, setShown] = useState<{ source: string } | { error: string } | null>(null);
+  const [shown, setShown] = useState<{ source: string } | { bytes: Uint8Array } | { error: string } | null>(null);
   useEffect(() => {
     if (!files.preview) return;
     let current = true;
-    let release = () => {};
     files.preview(folder, path).then(
       (answer) => {
         if (!current) return;
         if (!answer.ok) return setShown({ error: answer.error });
         if (!isPdf) return setShown({ source: `data:${answer.mime};base64,${answer.base64}` });
-        const bytes = Uint8Array.from(atob(answer.base64), (character) => character.charCodeAt(0));
-        const source = URL.createObjectURL(new Blob([bytes], { type: "application/pdf" }));
-        release = () => URL.revokeObjectURL(source);
-        setShown({ source });
+        setShown({ bytes: Uint8Array.from(atob(answer.base64), (character) => character.charCodeAt(0)) });
       },
       (error) => current && setShown({ error: failureText(error, "This file could not be read.") }),
     );
     return () => {
       current = false;
-      release();
     };
   }, [files, folder, path, isPdf]);
   if (!files.preview) return <ExternalFileNotice {...place} reason="This version of the desktop app cannot show it here." />;
   if (!shown) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
   if ("error" in shown) return <ExternalFileNotice {...place} reason={shown.error} />;
-  if (!isPdf) return <ImagePreview source={shown.source} path={path} />;
+  if ("source" in shown) return <ImagePreview source={shown.source} path={path} />;
+  const failed = () => setShown({ error: "This PDF could not be shown: the file may be damaged or protected." });
   return (
-    <object type="application/pdf" data={shown.source} aria-label={`Preview of ${baseName(path)}`} className="block size-full">
-      <ExternalFileNotice {...place} reason="The PDF viewer is not available here." />
-    </object>
+    <Suspense fallback={<p className="p-4 text-ink-soft">Loading the preview…</p>}>
+      <PdfPreview bytes={shown.bytes} name={baseName(path)} onFailed={failed} />
+    </Suspense>
   );
 }
 

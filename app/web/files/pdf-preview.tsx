@@ -1,0 +1,82 @@
+/** A PDF drawn in the page itself: the page's security policy has no room for a viewer of the platform. */
+import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy } from "pdfjs-dist";
+import worker from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { useEffect, useRef, useState } from "react";
+
+GlobalWorkerOptions.workerSrc = worker;
+/** More would take a page's memory for nothing that anybody sees. */
+const MOST_DENSE = 2;
+
+type Props = { bytes: Uint8Array; name: string; onFailed: () => void };
+
+export default function PdfPreview({ bytes, name, onFailed }: Props) {
+  const [shown, setShown] = useState<PDFDocumentProxy | null>(null);
+  useEffect(() => {
+    // The library keeps the bytes that it is given.
+    const loading = getDocument({ data: bytes.slice() });
+    let current = true;
+    loading.promise.then(
+      (document) => current && setShown(document),
+      () => current && onFailed(),
+    );
+    return () => {
+      current = false;
+      void loading.destroy();
+    };
+  }, [bytes]);
+  if (!shown) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
+  return (
+    <section aria-label={`Preview of ${name}`} className="grid justify-items-center gap-4 bg-sunken p-4">
+      {Array.from({ length: shown.numPages }, (_, at) => (
+        <PdfPage key={at} pdf={shown} number={at + 1} />
+      ))}
+    </section>
+  );
+}
+
+/** One page, drawn when it first comes near the part that is seen. */
+function PdfPage({ pdf, number }: { pdf: PDFDocumentProxy; number: number }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [text, setText] = useState("");
+  useEffect(() => {
+    const sheet = canvas.current!;
+    let stop = () => {};
+    const draw = async () => {
+      const page = await pdf.getPage(number);
+      const { width } = page.getViewport({ scale: 1 });
+      const dense = Math.min(MOST_DENSE, devicePixelRatio || 1);
+      const viewport = page.getViewport({ scale: (sheet.clientWidth / width) * dense });
+      sheet.width = Math.round(viewport.width);
+      sheet.height = Math.round(viewport.height);
+      sheet.style.aspectRatio = `${viewport.width} / ${viewport.height}`;
+      const task = page.render({ canvas: sheet, viewport });
+      stop = () => task.cancel();
+      await task.promise;
+      const { items } = await page.getTextContent();
+      setText(items.map((item) => ("str" in item ? item.str : "")).join(" "));
+    };
+    const near = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry?.isIntersecting) return;
+        near.disconnect();
+        // A page that can't be drawn stays white; the others show.
+        draw().catch(() => {});
+      },
+      { rootMargin: "600px" },
+    );
+    near.observe(sheet);
+    return () => {
+      near.disconnect();
+      stop();
+    };
+  }, [pdf, number]);
+  return (
+    <canvas
+      ref={canvas}
+      role="img"
+      aria-label={`Page ${number} of ${pdf.numPages}${text ? `: ${text}` : ""}`}
+      className="w-full max-w-[900px] shadow-float"
+      style={{ aspectRatio: "210 / 297", background: "#fff" }}
+    />
+  );
+}

@@ -166,6 +166,17 @@ export function createActions(store: Store, chats: Chats) {
       const said = "The person turned this down. Don’t try it another way; ask what they would like instead.";
       if (!reject(workspaceId, id, said)) throw new Refusal("This was decided already.");
     },
+    approvedKinds: (workspaceId: string) =>
+      store
+        .all<{ gatekeeper_id: string; tag: string }>(
+          "select gatekeeper_id, tag from approved_kinds where workspace_id = ? order by gatekeeper_id, tag",
+          workspaceId,
+        )
+        .map(({ gatekeeper_id, tag }) => ({ gatekeeperId: gatekeeper_id, tag })),
+    askAboutKind(workspaceId: string, gatekeeperId: unknown, tag: unknown) {
+      const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
+      store.run(sql, workspaceId, String(gatekeeperId), String(tag));
+    },
     async approveKind(workspaceId: string, gatekeeperId: unknown, kind: { tag?: unknown } | null) {
       const tag = String(kind?.tag ?? "");
       if (!tag) throw new Refusal("There is no such kind of action.");

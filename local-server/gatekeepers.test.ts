@@ -105,6 +105,18 @@ test("an agent reads through a connection at once, and changes something only wi
   await idle(workspace);
   expect(lastResult()).toContain("Third plan");
 
+  // Until the rule is taken back.
+  const rule = { gatekeeperId: await gatekeeper.getId(), actionKind: { tag: "replaceText" } };
+  expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([rule]);
+  expect(await workspace.listPreApprovableActions()).toMatchObject([
+    { ...rule, resourceTitle: "Spring launch plan", alreadyEnabled: true },
+  ]);
+  await workspace.removeAutoApprovedActionKind(rule.gatekeeperId, "replaceText");
+  model.say(use("replaceText", { text: "Fourth plan" }), { text: "Done." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  await workspace.rejectAction(await pending());
+  await idle(workspace);
+
   // A connection made before ends with its account.
   await api.disconnectAccount(account);
   model.say(use("read"), { text: "Gone." });

@@ -179,6 +179,24 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
       });
     },
 
+    /** Every kind of change that the connections of a workspace can make. */
+    kindsOfChange: (workspaceId: string) =>
+      rowsOf(workspaceId).flatMap((row) => {
+        const made = madeOf(row);
+        return Object.entries(abilitiesOf(row)).flatMap(([tag, { changes, kind = tag }]) =>
+          changes
+            ? [
+                {
+                  gatekeeperId: row.id,
+                  resourceTitle: row.title,
+                  ...("vendorId" in made && { vendorId: made.vendorId }),
+                  actionKind: { tag, label: kind },
+                },
+              ]
+            : [],
+        );
+      }),
+
     /** Lets a connection do something. What changes anything out there waits for a person. */
     async call(caller: Caller, id: string, method: string, input: Input): Promise<unknown> {
       const row = rowsOf(caller.workspaceId).find((item) => item.id === id);
@@ -191,7 +209,7 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
       const change = ability.changes?.(input);
       if (change) {
-        const actionKind = { tag: method, label: ability.kind ?? change.title };
+        const actionKind = { tag: method, label: ability.kind ?? method };
         return actions.ask({
           ...wish,
           description: { ...change, actionKind, autoApprovable: true, awaitDecision: true },

@@ -3,6 +3,8 @@ import type {
   ActionsListener,
   AgentMode,
   AgentSpawnerOptions,
+  ApprovableKind,
+  ApprovedKind,
   AttachmentReference,
   BlueprintChanges,
   BrimloMetadata,
@@ -215,6 +217,24 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }) {
     await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind);
+  }
+  removeAutoApprovedActionKind(gatekeeperId: string, tag: string) {
+    this.#open.actions.askAboutKind(this.#id, gatekeeperId, tag);
+  }
+  listPreApprovableActions(): ApprovableKind[] {
+    const { actions, gatekeepers } = this.#open;
+    const approved = actions.approvedKinds(this.#id);
+    return gatekeepers.kindsOfChange(this.#id).map((kind) => ({
+      ...kind,
+      alreadyEnabled: approved.some(({ gatekeeperId, tag }) => gatekeeperId === kind.gatekeeperId && tag === kind.actionKind.tag),
+    }));
+  }
+  listAutoApprovedActionKinds(): ApprovedKind[] {
+    const offered = this.listPreApprovableActions();
+    return this.#open.actions.approvedKinds(this.#id).map(({ gatekeeperId, tag }) => {
+      const known = offered.find((kind) => kind.gatekeeperId === gatekeeperId && kind.actionKind.tag === tag);
+      return { gatekeeperId, actionKind: known?.actionKind ?? { tag, label: tag } };
+    });
   }
   acceptConnectionRequest(requestId: string, { gatekeeperId }: { gatekeeperId: string }) {
     const { connectionRequests, gatekeepers } = this.#open;

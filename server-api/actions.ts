@@ -2,6 +2,11 @@
 import type { RpcTarget } from "capnweb";
 import type { Answer } from "./account.ts";
 
+/** Acts of one kind on one connection, which a person can approve once for all times. */
+export type ActionKind = { tag: string; label: string };
+export type ApprovedKind = { gatekeeperId: string; actionKind: ActionKind };
+export type ApprovableKind = ApprovedKind & { resourceTitle: string; vendorId?: string; alreadyEnabled: boolean };
+
 /** An act on an outside resource that a person or a rule decides on, a resource that was read, or a hook that was bound. */
 export type ActionRecord = {
   id: number;
@@ -11,7 +16,7 @@ export type ActionRecord = {
     title: string;
     /** Markdown */
     description?: string;
-    actionKind?: { tag: string; label: string };
+    actionKind?: ActionKind;
     /** Its kind may be approved once for all times. */
     autoApprovable?: boolean;
     /** The agent waits for the decision. */

@@ -2,7 +2,7 @@
 
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer, Model } from "./account.ts";
-import type { ActionsListener, HookRecord } from "./actions.ts";
+import type { ActionKind, ActionsListener, ApprovableKind, ApprovedKind, HookRecord } from "./actions.ts";
 import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesListener } from "./apps.ts";
 import type { BlueprintChanges, WorkspaceBlueprint } from "./blueprints.ts";
 import type {
@@ -172,7 +172,12 @@ export interface Workspace extends RpcTarget {
   approveAction(actionId: number): Answer<void>;
   rejectAction(actionId: number): Answer<void>;
   /** From now on actions of this kind need no word on this connection. Those that wait are done at once. */
-  setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }): Answer<void>;
+  setAutoApprovedActionKind(gatekeeperId: string, actionKind: ActionKind): Answer<void>;
+  removeAutoApprovedActionKind(gatekeeperId: string, tag: string): Answer<void>;
+  /** What the connections offer. */
+  listPreApprovableActions(): Answer<ApprovableKind[]>;
+  /** What was approved for all times, also where no connection offers it any more. */
+  listAutoApprovedActionKinds(): Answer<ApprovedKind[]>;
   /** Answers an agent that asked for a connection, with the one that the person made. */
   acceptConnectionRequest(requestId: string, answer: { gatekeeperId: string }): Answer<void>;
   denyConnectionRequest(requestId: string): Answer<void>;

@@ -191,7 +191,7 @@ test("an agent gets the connection that it asks for, and changes something there
   model.say(
     {
       calls: [
-        { name: "requestConnection", args: { service: "sample-drive", resource: "Document", reason: "To mend the recipe." } },
+        { name: "requestConnection", args: { vendorId: "sample-drive", resource: "Document", reason: "To mend the recipe." } },
       ],
     },
     { calls: [{ name: "useConnection", args: change }] },
@@ -214,7 +214,11 @@ test("an agent gets the connection that it asks for, and changes something there
   await look("4-activity");
   await activity.getByRole("button", { name: "Approve", exact: true }).click();
   await activity.getByText("Nothing to review").waitFor();
-  await activity.getByRole("button", { name: "View history" }).click();
+  await activity.getByRole("tab", { name: "Auto-approval" }).click();
+  await activity.getByRole("switch", { name: "Enable auto-approval for Replace the document’s text" }).click();
+  await activity.getByText("Applied without asking").waitFor();
+  await look("5-rules");
+  await activity.getByRole("tab", { name: "History" }).click();
   await activity.getByText("Approved").waitFor();
   await activity.getByRole("button", { name: "Close activity" }).click();
   await page.getByText("Mended.").waitFor();

@@ -88,6 +88,7 @@ export function createDrive(store: Store): OutsideService {
       description: "Gives the document a new text.",
       parameters: { text: text("The whole text.") },
       required: ["text"],
+      kind: "Replace the document’s text",
       changes: ({ text }) => ({ title: "Replace the document’s text", description: String(text) }),
       run({ connectionId, url }, { text }) {
         const { slug } = find(connectionId, partsOf(url)[1]);

@@ -147,6 +147,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
       description: "Ends a scheduled task.",
       parameters: { id: text("As `listTasks` gives it.") },
       required: ["id"],
+      kind: "End a scheduled task",
       changes: () => ({ title: "End a scheduled task" }),
       run({ caller }, { id }) {
         remove(caller.accountId, id);

@@ -17,7 +17,7 @@ export type Ability = {
   reads?: boolean;
   /** What it changes out there, in words on which a person decides before it happens. */
   changes?: (input: Input) => { title: string; description?: string };
-  /** How all such changes are called, for whoever approves them once for all times; the title, where that is always the same. */
+  /** How all such changes are called, for whoever approves them once for all times. */
   kind?: string;
   run: (place: Place, input: Input) => unknown;
 };

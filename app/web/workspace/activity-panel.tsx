@@ -17,6 +17,7 @@ import {
   Tabs,
   X,
 } from "../ui/index.ts";
+import { AutoApprovalList } from "./auto-approval.tsx";
 import { useSubscription } from "./workpieces.ts";
 
 class Listener extends RpcTarget {
@@ -95,6 +96,7 @@ export function ActivityPanel({ overseer, records, onClose }: Props) {
             <Tab value="review" count={waiting.length}>
               Needs review
             </Tab>
+            <Tab value="auto">Auto-approval</Tab>
             <Tab value="history">History</Tab>
           </TabList>
           <span className="flex-1" />
@@ -129,6 +131,9 @@ export function ActivityPanel({ overseer, records, onClose }: Props) {
               </li>
             ))}
           </ul>
+        </TabPanel>
+        <TabPanel value="auto" className="flex-1 overflow-y-auto p-4">
+          <AutoApprovalList overseer={overseer} />
         </TabPanel>
         <TabPanel value="history" className="flex-1 overflow-y-auto p-4">
           {records && <History records={records} />}

@@ -1,0 +1,109 @@
+/** What agents may do outside without asking, and the way to change that. */
+import { useState } from "react";
+import type { ApprovableKind } from "../../../server-api/index.ts";
+import { VendorLogo } from "../connections/vendor-logo.tsx";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, EmptyState, Spinner, Switch } from "../ui/index.ts";
+
+type Entry = ApprovableKind & { orphaned: boolean };
+
+/** What the connections offer, and rules that outlived their connection. */
+const approvalKinds = defineAnswer(
+  async (overseer: WorkspaceStub): Promise<Entry[]> => {
+    const [offered, approved] = await Promise.all([overseer.listPreApprovableActions(), overseer.listAutoApprovedActionKinds()]);
+    const keys = new Set(offered.map(keyOf));
+    return [
+      ...offered.map((kind) => ({ ...kind, orphaned: false })),
+      ...approved
+        .filter((rule) => !keys.has(keyOf(rule)))
+        .map((rule) => ({ ...rule, resourceTitle: "Unavailable connection", alreadyEnabled: true, orphaned: true })),
+    ];
+  },
+  { what: "auto-approval rules", freshFor: 0 },
+);
+const keyOf = ({ gatekeeperId, actionKind }: Pick<Entry, "gatekeeperId" | "actionKind">) => `${gatekeeperId}:${actionKind.tag}`;
+
+function stateOf({ orphaned, alreadyEnabled }: Entry): string {
+  if (orphaned) return "This connection no longer offers this action; the rule still applies.";
+  return alreadyEnabled ? "Applied without asking" : "Waits for your approval";
+}
+
+export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
+  const { value, failed, reload } = useAnswer(approvalKinds, overseer);
+  const [pending, setPending] = useState<ReadonlySet<string>>(new Set());
+  if (!value) {
+    return failed ? (
+      <EmptyState
+        title="Could not load auto-approval"
+        description="The current rules may be incomplete. Try loading them again."
+        actionLabel="Retry"
+        onAction={reload}
+      />
+    ) : (
+      <p role="status" className="flex items-center gap-2 text-ink-soft">
+        <Spinner />
+        Loading auto-approval…
+      </p>
+    );
+  }
+  if (!value.length) {
+    return (
+      <EmptyState
+        title="Nothing can run automatically"
+        description="Action types appear here once a connected resource offers one its author marked safe to apply without review."
+      />
+    );
+  }
+  async function setEnabled(entry: Entry, on: boolean) {
+    const { gatekeeperId, actionKind } = entry;
+    const key = keyOf(entry);
+    const show = (alreadyEnabled: boolean) => (all: Entry[]) =>
+      all.map((item) => (keyOf(item) === key ? { ...item, alreadyEnabled } : item));
+    setPending((before) => new Set(before).add(key));
+    try {
+      await approvalKinds.change([], {
+        now: show(on),
+        undo: show(!on),
+        send: () =>
+          on
+            ? overseer.setAutoApprovedActionKind(gatekeeperId, actionKind)
+            : overseer.removeAutoApprovedActionKind(gatekeeperId, actionKind.tag),
+      });
+    } catch (error) {
+      console.error("Failed to update auto-approval rule:", error);
+      addToast({ title: `Failed to ${on ? "enable" : "disable"} auto-approval`, variant: "error" });
+    }
+    await approvalKinds.load(overseer, []);
+    setPending((before) => new Set([...before].filter((item) => item !== key)));
+  }
+  const groups = [...Map.groupBy(value, ({ gatekeeperId }) => gatekeeperId)].toSorted(([, [a]], [, [b]]) =>
+    a!.resourceTitle.localeCompare(b!.resourceTitle),
+  );
+  return (
+    <>
+      <p className="text-ink-soft">Actions agents may take without asking. Everything else waits for your review.</p>
+      {groups.map(([id, entries]) => (
+        <section key={id} className="mt-4 grid gap-3">
+          <h3 className="flex items-center gap-2 font-medium">
+            <VendorLogo vendorId={entries[0]!.vendorId ?? ""} name={entries[0]!.resourceTitle} size={20} />
+            {entries[0]!.resourceTitle}
+          </h3>
+          {entries
+            .toSorted((a, b) => a.actionKind.label.localeCompare(b.actionKind.label))
+            .map((entry) => (
+              <Switch
+                key={entry.actionKind.tag}
+                label={entry.actionKind.label}
+                description={stateOf(entry)}
+                aria-label={`${entry.alreadyEnabled ? "Disable" : "Enable"} auto-approval for ${entry.actionKind.label}`}
+                checked={entry.alreadyEnabled}
+                disabled={pending.has(keyOf(entry))}
+                onCheckedChange={(on) => void setEnabled(entry, on)}
+              />
+            ))}
+        </section>
+      ))}
+    </>
+  );
+}

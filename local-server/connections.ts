@@ -75,7 +75,10 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
   }
 
   /** Keeps what the person decided on the vendor's page. */
-  function settle({ accountId, vendor, wanted, row }: Errand, form: URLSearchParams) {
+  function settle({ accountId, vendor, wanted, row: opened }: Errand, form: URLSearchParams) {
+    // The account as it is now: it may have changed while the page was open.
+    const row = opened && rowOf(accountId, opened.id);
+    if (opened && !row) return false;
     const id = row?.id ?? randomUUID();
     const allowed = form.getAll("allow").filter((pattern) => wanted.includes(pattern));
     store.run(
@@ -90,6 +93,7 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
       Date.now(),
     );
     tellOf(accountId, id);
+    return true;
   }
 
   return {
@@ -182,7 +186,10 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
         const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
         if (errands.delete(key) && form.has("cancel"))
           return sendDone(response, "Nothing was changed. You can close this window.");
-        settle(errand, form);
+        if (!settle(errand, form)) {
+          const body = "<p>This account was disconnected meanwhile. Connect it anew in Velmo.</p>";
+          return sendPage(response, { title: "Nothing was changed", body, status: 410 });
+        }
         return sendDone(response, `${service} is connected. You can close this window.`);
       }
       const choices = vendor.supportedResources

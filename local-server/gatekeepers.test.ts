@@ -183,6 +183,25 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
 });
 
+test("scheduled work ends with the person's place in the workspace", async () => {
+  const { model, server, workspace, actions, use } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  await noor.provisionAmbientAccount("scheduler");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  model.say(use("schedule", { title: "Late", prompt: "Read everything", time: "9:00" }, "Scheduled Tasks"), { text: "Daily." });
+  await hers.newChat("Every day, read everything", "velmo/pro");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Schedule “Late”"]), 10_000);
+  await hers.approveAction(1);
+  await idle(workspace);
+  const { ui } = (await noor.getGatekeeperApp("scheduler"))! as unknown as {
+    ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
+  };
+  const [task] = (await ui.list!()) as { id: string }[];
+  await workspace.removeCollaborator((await noor.whoami()).id, []);
+  await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
+});
+
 test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {
   const { model, api, workspace, actions } = await begin();
   await workspace.newGatekeeper(await connectDrive(api), PLAN);

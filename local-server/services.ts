@@ -24,6 +24,7 @@ import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
 import { createTracker } from "./outside/tracker.ts";
 import { createOutsideLogin } from "./outside-login.ts";
+import { Refusal } from "./refusal.ts";
 import { createSettings } from "./settings.ts";
 import { createSites } from "./sites.ts";
 import { openStore } from "./store.ts";
@@ -70,6 +71,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     modelId: string | null,
     prepare = (_chatId: number) => {},
   ): Promise<number> {
+    // Work that somebody left behind ends with their place in the workspace.
+    if (workspaces.describe(accountId, workspaceId).role === "use") throw new Refusal("You can only use this workspace’s apps.");
     const { id, name } = accounts.get(accountId)!;
     const title = titleOf(message);
     const chatId = chats.create(workspaceId, title, null);

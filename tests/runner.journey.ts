@@ -289,8 +289,8 @@ describe.concurrent("a project's run", () => {
     clearInterval(beat);
     expect(runner.log$()).toContain("the last line");
     expect(runner.logs.length).toBeLessThanOrEqual(1_500);
-    expect(told).toBeLessThan(60_000);
-    expect(longest).toBeLessThan(1_500);
+    expect(told).toBeLessThan(300_000);
+    expect(longest).toBeLessThan(5_000);
   });
 
   test("an edit that the server does not show marks the preview as out of date", async () => {

@@ -71,6 +71,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
   const changed = (accountId: string) => audiences.get(accountId)?.tell((listener) => say(listener()));
   const rowsOf = (accountId: string) =>
     store.all<Row>("select * from scheduled_tasks where account_id = ? order by paused, next", accountId);
+  const rowsHere = ({ accountId, workspaceId }: Caller) => rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);
   const daysOf = (row: Row): number[] => JSON.parse(row.days);
   const describe = (row: Row) => ({
     id: row.id,
@@ -103,10 +104,11 @@ export function createScheduler({ store, startChat }: Collaborators) {
   const text = (description: string) => ({ type: "string", description });
   const abilities: Record<string, Ability> = {
     listTasks: {
-      description: "Names the person’s scheduled tasks, in all workspaces.",
+      description: "Names the person’s scheduled tasks in this workspace.",
       parameters: {},
       reads: true,
-      run: ({ caller }) => rowsOf(caller.accountId).map(describe),
+      // Others build here too, and the rest is none of their business.
+      run: ({ caller }) => rowsHere(caller).map(describe),
     },
     schedule: {
       description:
@@ -148,8 +150,14 @@ export function createScheduler({ store, startChat }: Collaborators) {
       parameters: { id: text("As `listTasks` gives it.") },
       required: ["id"],
       kind: "End a scheduled task",
-      changes: () => ({ title: "End a scheduled task" }),
+      changes({ id }) {
+        const row = store.get<Row>("select * from scheduled_tasks where id = ?", String(id));
+        return row
+          ? { title: `End the scheduled task “${row.title}”`, description: whenInWords(daysOf(row), row.time) }
+          : { title: "End a scheduled task" };
+      },
       run({ caller }, { id }) {
+        if (!rowsHere(caller).some((row) => row.id === id)) throw new Refusal("This task doesn’t exist any more.");
         remove(caller.accountId, id);
         return "It won’t run again.";
       },

@@ -66,6 +66,8 @@ const useStored = (key: string) => {
 export function ConversationPanel(props: Props) {
   const { workspaceId, overseer, chatId, onNavigate, logs } = props;
   const { currentUser } = useAuthenticatedApi();
+  // The next person at this computer sees and sends none of it.
+  const keptAs = `${currentUser?.id}/${workspaceId}`;
   const host = useRef(props);
   host.current = props;
   const [store] = useState(
@@ -112,8 +114,8 @@ export function ConversationPanel(props: Props) {
   const latest = useRef(overseer);
   latest.current = overseer;
   const getWorkspace = useCallback(() => latest.current, []);
-  const box = useMessageBoxes(workspaceId, chatId, getWorkspace);
-  const sending = useSending({ workspaceId, store, overseer, chatId, messages, box: box.message, onNavigate });
+  const box = useMessageBoxes(keptAs, chatId, getWorkspace);
+  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onNavigate });
 
   const changes = useChanges({ overseer, chatId, chat, messages });
   const [undoing, setUndoing] = useState<number | null>(null);

@@ -218,7 +218,11 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
   const [open, setOpen] = useState(false);
   const outOfTokens = message.code === "usage_limit";
   return (
-    <div data-message-sequence={message.sequence} role={isLast ? "alert" : undefined} className="grid gap-1.5">
+    <div
+      data-message-sequence={message.sequence}
+      role={isLast ? "alert" : undefined}
+      className="grid grid-cols-[minmax(0,1fr)] gap-1.5"
+    >
       <div className="flex items-center gap-2.5 text-ink-soft">
         <CircleAlert className="size-3.75 flex-none text-bad" />
         <button

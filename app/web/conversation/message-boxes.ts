@@ -20,12 +20,12 @@ function keptMessage(key: string, destination: Destination): Message {
 }
 
 /** A message box for each chat: what was begun in one is there when the person comes back to it. */
-export function useMessageBoxes(workspaceId: string, chatId: number | null, getWorkspace: () => WorkspaceStub) {
+export function useMessageBoxes(keptAs: string, chatId: number | null, getWorkspace: () => WorkspaceStub) {
   const [destination] = useState(() => workspaceFiles(getWorkspace, () => null));
   const [boxes] = useState(() => new Map<number | null, Message>());
   let message = boxes.get(chatId);
   if (!message) {
-    message = keptMessage(`velmo:chat-draft:${workspaceId}:${chatId ?? "new"}`, destination);
+    message = keptMessage(`velmo:chat-draft:${keptAs}:${chatId ?? "new"}`, destination);
     boxes.set(chatId, message);
   }
   useEffect(() => {

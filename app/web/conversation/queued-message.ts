@@ -14,19 +14,19 @@ export type QueuedMessage = {
   after: number;
 };
 
-const key = (workspaceId: string) => `velmo:queued-message:${workspaceId}`;
+const key = (keptAs: string) => `velmo:queued-message:${keptAs}`;
 
-export function loadQueued(workspaceId: string): QueuedMessage | null {
+export function loadQueued(keptAs: string): QueuedMessage | null {
   try {
-    const value: unknown = JSON.parse(localStore.get(key(workspaceId)) ?? "null");
+    const value: unknown = JSON.parse(localStore.get(key(keptAs)) ?? "null");
     return isRecord(value) && Number.isInteger(value.chatId) && value.message ? (value as QueuedMessage) : null;
   } catch {
     return null;
   }
 }
-export function storeQueued(workspaceId: string, message: QueuedMessage | null) {
-  if (message) localStore.set(key(workspaceId), JSON.stringify(message));
-  else localStore.remove(key(workspaceId));
+export function storeQueued(keptAs: string, message: QueuedMessage | null) {
+  if (message) localStore.set(key(keptAs), JSON.stringify(message));
+  else localStore.remove(key(keptAs));
 }
 
 export const wordsOf = ({ message }: Pick<QueuedMessage, "message">) => (typeof message === "string" ? message : message.args);

@@ -41,7 +41,8 @@ async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promi
 }
 
 type Given = {
-  workspaceId: string;
+  /** Names the person and the workspace: what waits to be sent goes out in nobody else's name. */
+  keptAs: string;
   store: ChatStore;
   overseer: WorkspaceStub;
   chatId: number | null;
@@ -52,12 +53,12 @@ type Given = {
 };
 
 /** Everything through which a person makes the agent of a chat work. Whatever fails leaves the words in the box. */
-export function useSending({ workspaceId, store, overseer, chatId, messages, box, onNavigate }: Given) {
+export function useSending({ keptAs, store, overseer, chatId, messages, box, onNavigate }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel } = useStudio();
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
   const working = metadata?.activeAgent;
-  const [queued, setQueued] = useState(() => loadQueued(workspaceId));
+  const [queued, setQueued] = useState(() => loadQueued(keptAs));
   const [editing, setEditing] = useState<number | null>(null);
   const beforeEditing = useRef({ draft: box.get().draft, files: [] as string[] });
   const addedSince = (before: readonly string[]) =>
@@ -75,9 +76,9 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
   const queue = useCallback(
     (message: QueuedMessage | null) => {
       setQueued(message);
-      storeQueued(workspaceId, message);
+      storeQueued(keptAs, message);
     },
-    [workspaceId],
+    [keptAs],
   );
 
   // Sent on another session than the one it was written in, and only if it isn't there yet.
@@ -86,9 +87,9 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
     // Every window that shows the workspace knows of it; one of them sends it.
-    void navigator.locks.request(`velmo:queued-message:${workspaceId}`, async () => {
+    void navigator.locks.request(`velmo:queued-message:${keptAs}`, async () => {
       if (over) return;
-      if (!loadQueued(workspaceId)) return setQueued(null);
+      if (!loadQueued(keptAs)) return setQueued(null);
       try {
         if (!(await hasArrived(overseer, queued)) && !over) {
           const { message, capsules, attachments, formats } = queued;
@@ -107,7 +108,7 @@ export function useSending({ workspaceId, store, overseer, chatId, messages, box
     return () => {
       over = true;
     };
-  }, [workspaceId, queued, connectionLost, overseer, queue, box]);
+  }, [keptAs, queued, connectionLost, overseer, queue, box]);
 
   function retryModel(): string | null {
     const id = selectedModel ?? answeredBy ?? null;

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import type { Workpiece } from "../../../../server-api/index.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
 import { SharedCode } from "./shared-code.ts";
 
 const TYPING_PAUSE = 1_000;
@@ -19,9 +20,11 @@ export function useSharedCode({ workspaceId, overseer, apps, onEdited }: Given) 
   const edited = useRef(onEdited);
   edited.current = onEdited;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const { currentUser } = useAuthenticatedApi();
   const [code] = useState(
     () =>
-      new SharedCode(workspaceId, () => {
+      // What a person wrote waits for that person's session.
+      new SharedCode(`${currentUser?.id}/${workspaceId}`, () => {
         clearTimeout(timer.current);
         timer.current = setTimeout(() => edited.current(), TYPING_PAUSE);
       }),

@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { createSealing } from "../app/remote/sealing.ts";
 import { agentOn } from "./agent-on-servers.ts";
@@ -236,6 +236,25 @@ test("on a server that asks first a folder is deleted only with the person's wor
   add("words", { defaultDir: root });
   expect(await undo(backupId)).toEqual({ ok: true });
   expect(text("c.txt")).toBe("c");
+});
+
+test("a change is never undone on another machine than the one it was made on", async () => {
+  const [{ call, add, undo, records, store }, other] = [agentOn(lab), await startServerLab()];
+  onTestFinished(() => other.stop());
+  const { root, put, path, text } = site("moved");
+  const server = add("words", { defaultDir: root });
+  put("a.txt", "a");
+  expect((await call("delete", { host: server.name, path: "a.txt" })).isError).toBeUndefined();
+  const { backupId } = records().at(-1) as { backupId: string };
+  for (const moved of [{ port: other.port }, { username: "any" }]) {
+    expect(store.upsert(server.id, { ...server, ...moved }).ok).toBe(true);
+    const error = `This change was made on words@127.0.0.1:${lab.port}, but words now has another address or user, so nothing was changed. To undo it, add that server again.`;
+    expect(await undo(backupId)).toEqual({ ok: false, error });
+    expect(existsSync(path("a.txt"))).toBe(false);
+  }
+  add("words", { name: "the old one", defaultDir: root });
+  expect(await undo(backupId)).toEqual({ ok: true });
+  expect(text("a.txt")).toBe("a");
 });
 
 test("copies can't be read on the disk, and make room for newer ones", async () => {

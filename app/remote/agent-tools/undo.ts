@@ -17,12 +17,21 @@ const CHANGED_SINCE =
 const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createUndo({ store, connections, backups, preview, report }: ServerAccess) {
-  /** The server that was changed, also when it was removed from the list and set up again. */
-  function serverOf({ hostId, address }: Kept): ServerRecord | undefined {
-    const same = (one: ServerRecord) => one.host === address?.host && one.port === address.port;
-    return (
-      store.get(hostId) ?? store.list().find((one) => same(one) && one.username === address?.username) ?? store.list().find(same)
-    );
+  /** The server that was changed, also when it was removed from the list and set up again; never one that moved elsewhere. */
+  function serverOf({ hostId, address }: Kept): Result<{ host: ServerRecord }> {
+    const saved = store.get(hostId);
+    const found = address ? store.list().filter((one) => one.host === address.host && one.port === address.port) : [];
+    const account = found.filter(({ username }) => username === address?.username);
+    const host = account.find(({ id }) => id === hostId) ?? account[0];
+    if (host) return { ok: true, host };
+    if (saved && address) {
+      const { username, host, port } = address;
+      return refuse(
+        `This change was made on ${username}@${host}:${port}, but ${saved.name} now has another address or user, so nothing was changed. To undo it, add that server again.`,
+      );
+    }
+    const other = saved ?? found[0];
+    return other ? { ok: true, host: other } : refuse("That server is no longer in the list.");
   }
 
   /** The folders that were deleted around a path come back first, each with its own permissions. */
@@ -64,8 +73,9 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
         "The copy kept for this change cannot be opened (it was sealed for another Windows user, or it is damaged), so it cannot be undone from here.",
       );
     }
-    const host = serverOf(backup);
-    if (!host) return refuse("That server is no longer in the list.");
+    const server = serverOf(backup);
+    if (!server.ok) return server;
+    const { host } = server;
     const { file, kind } = backup;
     const workspace = host.askBeforeChanges ? store.workspaceFor(host.id, file) : null;
     if (host.askBeforeChanges && !workspace) return refuse("That folder is no longer approved.");

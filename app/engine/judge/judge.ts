@@ -36,7 +36,13 @@ export type Call = {
 const ALLOWED: Verdict = { is: "allowed" };
 /** Deleting, publishing and sending are asked about each time. */
 const EACH_TIME =
-  /(?:^|[\s;&|'"(/])(?:rm|rmdir|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
+  /(?:^|[\s;&|'"(/])(?:rm|rmdir|rimraf(?:@[\w.^~-]+)?|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|checkout|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
+/** So are the ways of Git to lose work, and code that stands in the line itself. */
+const LOSES_WORK = /\sstash\s+(?:drop|clear)\b|\s(?:branch|switch)\s(?:[^;&|\n]*\s)?-(?:\w*[dfm]|-delete|-force|-discard)/i;
+const INLINE_CODE =
+  /(?:^|[\s;&|'"(/])(?:python[\d.]*|node|deno|bun|tsx|(?:ba|z|da|k|fi)?sh|perl|ruby|php|pwsh|powershell|cmd)(?:\.exe)?\s+(?:-\S+\s+(?:[^\s-]\S*\s+)?)*(?:-\w*[cep]|-r\b|--eval|--print|eval\s|\/[ck]\s)|<</i;
+const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some((pattern) => pattern.test(text));
+const UPWARD = /(?:^|\/)\.\.(?:\/|$)/;
 const PROJECT_SCRIPT = /^(?:npm|pnpm|yarn|bun)(?: run| run-script)? ([\w:.-]+)(?:\s|$)/;
 const UNTIL_CLOSED = "until you close Velmo";
 
@@ -90,7 +96,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     const script = PROJECT_SCRIPT.exec(line)?.[1];
     const text = script && scriptText(cwd, script);
     if (text) card.note = `${script}: ${text}`;
-    if (!line || EACH_TIME.test(line) || (text && EACH_TIME.test(text))) return { is: "asked", card };
+    if (!line || asksEachTime(line) || (text && asksEachTime(text))) return { is: "asked", card };
     card.always = text
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, and whatever the files say by then that it runs.`;
@@ -100,48 +106,73 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
   async function commandFiles(line: string, cwd: string, places: Places): Promise<typeof ALLOWED | { refused: string } | null> {
     const commands = readShellLine(line);
     if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
-    let at = cwd;
+    /** Every folder in which the shell may be: a `cd` before may not have taken place. */
+    let folders = new Set([cwd]);
+    /** Where it still is when a chain of `&&` ended before its `cd`. */
+    const left = new Set<string>();
     /** Folders were moved or copied before, and with them the links in them: a path that is new then can't be judged yet. */
     let moved = false;
-    for (const { words, reads, writes, joint } of commands) {
-      const names = words.flatMap((word) => (word.pattern ? (expand(word, at) ?? [null]) : [word.text]));
-      const [name] = names;
-      if (names.includes(null) || words[0]?.pattern) return null;
-      const plain = names as string[];
-      const used: Used[] = [
-        ...reads.map(({ text }): Used => ({ use: "read", path: text })),
-        ...writes.filter(({ text }) => text !== "/dev/null").map(({ text }): Used => ({ use: "write", path: text })),
-      ];
-      if ([...reads, ...writes].some(({ pattern }) => pattern)) return null;
-      if (name === "cd") {
-        const [, to, ...more] = plain;
-        // In a pipe, or as one of two ways, it may not hold for what follows.
-        if (joint?.startsWith("|")) return null;
-        if (!to || to.startsWith("-") || more.length || places.placeOf(to, at) !== "open") return null;
-        at = resolve(at, to);
-        // A folder that isn't there leaves the shell where it was.
-        if (!isFolder(at) || /(?:^|\/)\.\.(?:\/|$)/.test(to)) return null;
-      } else if (name === "git") {
-        if (!(await gitOnlyLooks(plain, at, places))) return null;
-      } else {
-        const own = filesUsedBy(plain);
-        if (!own) return null;
-        used.push(...own);
+    /** A folder that was moved takes the shell in it along, and may have made room for a link. */
+    let shifted = false;
+    for (const [index, { words, reads, writes, joint }] of commands.entries()) {
+      const before = commands[index - 1]?.joint ?? ";";
+      if (before !== "&&") {
+        for (const folder of left) folders.add(folder);
+        left.clear();
       }
-      for (const { use, path, names } of used) {
-        const write = use === "write" || use === "new";
-        const place = places.placeOf(path, at, { write });
-        if (place === "outside" || place === "guarded") return null;
-        if (use === "list") continue;
-        const file = resolve(at, path);
-        if (moved && !exists(file)) return null;
-        if (place === "secret" && !(write && !exists(file))) return null;
-        if (use === "new" && exists(file)) return null;
-        if (!write && isFolder(file)) {
-          const secret = places.secretBelow(file, matching(names));
-          if (secret) return { refused: searchRefusal(secret) };
+      const next = new Set<string>();
+      for (const at of folders) {
+        const names = words.flatMap((word) => (word.pattern ? (expand(word, at) ?? [null]) : [word.text]));
+        const [name] = names;
+        if (names.includes(null) || words[0]?.pattern) return null;
+        const plain = names as string[];
+        const used: Used[] = [
+          ...reads.map(({ text }): Used => ({ use: "read", path: text })),
+          ...writes.filter(({ text }) => text !== "/dev/null").map(({ text }): Used => ({ use: "write", path: text })),
+        ];
+        if ([...reads, ...writes].some(({ pattern }) => pattern)) return null;
+        if (name === "cd") {
+          const [, to, ...more] = plain;
+          // In a pipe, or as one of two ways, it may not hold for what follows; nor when a file can't be opened for it.
+          if (joint?.startsWith("|") || used.length) return null;
+          if (!to || to.startsWith("-") || more.length || places.placeOf(to, at) !== "open") return null;
+          const target = resolve(at, to);
+          // A folder that isn't there, or can't be entered, leaves the shell where it was.
+          if (shifted || !isFolder(`${target}/.`) || UPWARD.test(to)) return null;
+          next.add(target);
+          if (before === "&&") left.add(at);
+          else if (before !== ";") next.add(at);
+          continue;
         }
+        // What stands beside it in a pipe runs at the same time.
+        if (name === "mv" && (before === "|" || joint === "|")) return null;
+        if (name === "git") {
+          if (!(await gitOnlyLooks(plain, at, places))) return null;
+        } else {
+          const own = filesUsedBy(plain);
+          if (!own) return null;
+          used.push(...own);
+        }
+        if (shifted && (plain.some((word) => UPWARD.test(word)) || used.some(({ use }) => use !== "list"))) return null;
+        for (const { use, path, names } of used) {
+          const write = use === "write" || use === "new";
+          const place = places.placeOf(path, at, { write });
+          if (place === "outside" || place === "guarded") return null;
+          if (use === "list") continue;
+          const file = resolve(at, path);
+          if (moved && !exists(file)) return null;
+          if (place === "secret" && !(write && !exists(file))) return null;
+          if (use === "new" && exists(file)) return null;
+          if (!write && isFolder(file)) {
+            const secret = places.secretBelow(file, matching(names));
+            if (secret) return { refused: searchRefusal(secret) };
+          }
+        }
+        next.add(at);
       }
+      folders = next;
+      const name = words[0]?.text;
+      shifted ||= name === "mv";
       moved ||= name === "mv" || name === "cp";
     }
     return ALLOWED;

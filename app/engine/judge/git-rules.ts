@@ -20,6 +20,13 @@ const LOOKS: Readonly<Record<string, string>> = {
 const WITH_VALUE =
   /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=.*)$/s;
 
+/** With one of these a log shows what changed inside the files. */
+const PATCH = /^(?:-U|--unified)/;
+/** `HEAD:path`; its path was judged. A search such as `:/text` or `HEAD^{/a:b}` finds a commit instead. */
+const FILE_OF_PAST = /^(?!.*\.\.)[\w./~^@-]+:/;
+/** What may be the name of an object, whatever files there are. */
+const HASH = /(?:^|-g)[\da-f]{4,}$/i;
+
 /** Settings of a repository that name no program and lead nowhere else. */
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
 const PROGRAM_KEYS =
@@ -40,6 +47,7 @@ export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string
   const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
   const operands = rest.filter((word) => !word.startsWith("-"));
   const known = (word: string) => word === "--" || !word.startsWith("-") || options?.includes(word) || WITH_VALUE.test(word);
+  if (verb === "log" && rest.some((word) => PATCH.test(word))) return null;
   return options && rest.every(known) && !(verb === "branch" && operands.length) ? operands : null;
 }
 
@@ -61,21 +69,34 @@ export async function gitOnlyLooks(words: readonly string[], cwd: string, places
 
 /** Git itself says which files an answer would be about. */
 async function showsSecrets([, verb = "", ...rest]: readonly string[], cwd: string): Promise<boolean> {
-  if (rest.some((word) => !word.startsWith("-") && word.includes(":"))) return false;
+  const end = rest.indexOf("--");
+  const named = (end < 0 ? rest : rest.slice(0, end)).filter((word) => !word.startsWith("-"));
+  const others = named.filter((word) => !FILE_OF_PAST.test(word));
+  if (verb === "show" && named.length && !others.length) return false;
   try {
+    // The content of a file has a name of its own, which doesn't tell whose it is: only commits and paths will do.
+    for (const word of others) {
+      if (end < 0 && !HASH.test(word) && existsSync(join(cwd, word))) continue;
+      for (const commit of word.split(/\.{2,3}/).filter(Boolean))
+        await askGit(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`], cwd);
+    }
     const words = rest.filter((word) => !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word));
     const asked = [verb, "--name-only", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
-    const { stdout } = await promisify(execFile)("git", asked, {
-      cwd,
-      env: { ...process.env, ...GIT_LIMITS },
-      timeout: 3_000,
-      maxBuffer: 8 * 1024 * 1024,
-      windowsHide: true,
-    });
-    return stdout.split("\n").some(isSecretFile);
+    return (await askGit(asked, cwd)).split("\n").some(isSecretFile);
   } catch {
     return true;
   }
+}
+
+async function askGit(words: string[], cwd: string): Promise<string> {
+  const { stdout } = await promisify(execFile)("git", words, {
+    cwd,
+    env: { ...process.env, ...GIT_LIMITS },
+    timeout: 3_000,
+    maxBuffer: 8 * 1024 * 1024,
+    windowsHide: true,
+  });
+  return stdout;
 }
 
 /** The repository around a folder lies inside the task's own and names no program. */

@@ -185,6 +185,23 @@ test("an answer for good covers one command, and none that deletes, publishes or
   expect(await keyOf("npm test")).not.toBe(before);
 });
 
+test("Git shows commits and files whose names tell what they are, and no secret that was committed", async () => {
+  git("add", "-f", ".env");
+  git("commit", "-qm", "fix it");
+  const secret = execFileSync("git", ["rev-parse", "HEAD:.env"], { cwd: folder, encoding: "utf8" }).trim();
+  put("project/later.txt", "x");
+  git("add", "later.txt");
+  git("commit", "-qm", "Later");
+  const cases = {
+    asked: `log -U3|log --unified=3|show -U3 HEAD~1|show ${secret}|show ${secret.slice(0, 8)}|show HEAD:notes.txt ${secret}
+      |show HEAD:notes.txt HEAD~1|show :/fix|diff ${secret} HEAD:notes.txt|diff HEAD:.env..HEAD:notes.txt|diff HEAD~2 -- :/`,
+    allowed:
+      "log --oneline|show|show HEAD --stat|show -U3 HEAD|show HEAD:notes.txt|show HEAD -- notes.txt|diff HEAD~1..HEAD|diff src",
+  };
+  for (const [is, commands] of Object.entries(cases))
+    for (const command of commands.split(/\s*\|/)) expect(await bash(`git ${command}`), command).toMatchObject({ is });
+});
+
 test("a repository that names programs has each of its commands asked about", async () => {
   expect(await bash("git status")).toEqual({ is: "allowed" });
   writeFileSync(

@@ -169,6 +169,7 @@ test("a person signs up, says what they want, watches it being made, uses it, an
   await button("Reject styles.css").click();
   await page.waitForTimeout(600);
   await button("Reject styles.css").click();
-  await page.getByText("No changes yet.").waitFor();
+  await page.getByText("1 file put back", { exact: true }).waitFor();
+  await button("Bring the changes back").waitFor();
   expect([text("styles.css"), text("notes.txt")]).toEqual([STYLES, "Green it is.\n"]);
 });

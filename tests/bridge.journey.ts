@@ -9,8 +9,8 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 64;
-const SENDS = 19;
+const REQUESTS = 67;
+const SENDS = 20;
 const EVENTS = 23;
 
 const token = ({ page }: Running) => page.evaluate(() => velmoDesktop.auth.get());
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 110,
-      functions: 106,
+      total: 114,
+      functions: 110,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -173,7 +173,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.getByText("Unchanged", { exact: true }).waitFor();
 });
 
-test("what is written while the server is away is saved when it is back", async () => {
+test("what is written while the server is away is saved when it is back, also by the next page", async () => {
   const { page } = app;
   const before = Copy.text(copy, "client.js");
   await page.goto(address);
@@ -183,7 +183,8 @@ test("what is written while the server is away is saved when it is back", async 
   await page.keyboard.type("// unsaved\n");
   const banner = page.getByText("Connection issue - changes will be saved when connection is restored");
   await banner.waitFor();
-  await banner.waitFor({ state: "hidden", timeout: 60_000 });
+  await page.reload();
+  await page.getByRole("tab", { name: "Code" }).waitFor({ timeout: 60_000 });
   const again = await connectAs(app, person.token);
   const saved = new Copy();
   saved.root = copy.root;

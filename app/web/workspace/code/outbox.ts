@@ -1,5 +1,6 @@
 import * as Y from "yjs";
 import { friendlyErrorMessage, isConnectionError } from "../../foundation/errors.ts";
+import { localStore } from "../../foundation/storage.ts";
 
 /** An edit on its way to the server: of the accepted code, or of that chat's. */
 export type PendingCodeUpdate = { update: Uint8Array; chatId: number | null };
@@ -50,6 +51,9 @@ export class Outbox {
     const own = [...this.#taken, ...this.#queue].filter((entry) => entry.chatId === chatId).map(({ update }) => update);
     return refused ? [refused, ...own] : own;
   }
+
+  /** Everything that the server hasn't taken, to go on with in another page. */
+  waiting = (): PendingCodeUpdate[] => [...[...this.#refused].map(([chatId, update]) => ({ update, chatId })), ...this.#queue];
 
   /** Tries what was refused once more. */
   retry(chatId: number | null) {
@@ -119,10 +123,38 @@ export class Outbox {
 const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.every((byte, at) => byte === b[at]);
 
 const outboxes = new Map<string, Outbox>();
+const keyOf = (workspaceId: string) => `velmo:unsent-code:${workspaceId}`;
+
+/** What a page that ended left for the next one. */
+function leftFor(workspaceId: string): PendingCodeUpdate[] {
+  try {
+    const left: { update: string; chatId: number | null }[] = JSON.parse(localStore.get(keyOf(workspaceId)) ?? "[]");
+    return left.map(({ update, chatId }) => ({ update: Uint8Array.from(atob(update), (char) => char.charCodeAt(0)), chatId }));
+  } catch {
+    return [];
+  }
+}
+function leave() {
+  for (const [id, outbox] of outboxes) {
+    if (outbox.isEmpty) continue;
+    // Another window may have left something, too.
+    const left = [...leftFor(id), ...outbox.waiting()].map(({ update, chatId }) => ({
+      update: btoa(Array.from(update, (byte) => String.fromCharCode(byte)).join("")),
+      chatId,
+    }));
+    localStore.set(keyOf(id), JSON.stringify(left));
+  }
+}
+if (typeof window !== "undefined") window.addEventListener("pagehide", leave);
+
 /** The one outbox of a workspace, for as long as anything is in it. */
 export function outboxOf(workspaceId: string): Outbox {
   for (const [id, outbox] of outboxes) if (outbox.isEmpty) outboxes.delete(id);
-  const outbox = outboxes.get(workspaceId) ?? new Outbox();
+  const known = outboxes.get(workspaceId);
+  if (known) return known;
+  const outbox = new Outbox();
+  for (const { update, chatId } of leftFor(workspaceId)) void outbox.sendCodeUpdates(update, chatId);
+  localStore.remove(keyOf(workspaceId));
   outboxes.set(workspaceId, outbox);
   return outbox;
 }

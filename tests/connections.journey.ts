@@ -236,6 +236,17 @@ test("a command runs where it should, and is waited for no longer than it should
   const stopped = session.exec("sleep 30", { signal: stop.signal });
   setTimeout(() => stop.abort(), 100);
   expect(await stopped).toMatchObject({ code: null, timedOut: false, stopped: true });
+  const left = new AbortController();
+  const ended = ["timed", "stopped"].map((name) =>
+    session.exec(`echo > ~/${name}-begun; sleep 3; touch ~/${name}-late`, {
+      ...(name === "timed" ? { timeoutMs: 1_500 } : { signal: left.signal, input: "typed" }),
+    }),
+  );
+  setTimeout(() => left.abort(), 1_500);
+  expect(await Promise.all(ended)).toMatchObject([{ timedOut: true }, { stopped: true }]);
+  // Longer than the commands would have taken.
+  await session.exec("sleep 4");
+  expect((await session.exec("cd; ls -d timed* stopped*")).stdout).toBe("stopped-begun\ntimed-begun\n");
   await expect(session.exec("true", { signal: stop.signal })).rejects.toThrow("Stopped before the command was started.");
   expect(await session.exec("kill -TERM $$")).toMatchObject({ code: null, signal: "SIGTERM" });
   expect(session.busy).toBe(0);

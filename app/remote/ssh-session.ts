@@ -284,6 +284,15 @@ function createKeeper(limit: number) {
   };
 }
 
+type Inner = { _protocol: { signal: (channel: number, name: string) => void } };
+type InnerChannel = { outgoing: { id: number; state: string } };
+
+/** The library's own way sends no signal once the input has ended, though the protocol allows it. TERM lets Git clean up. */
+function endCommand(client: ssh2.Client, channel: ClientChannel) {
+  const { id, state } = (channel as unknown as InnerChannel).outgoing;
+  if (state === "open" || state === "eof") (client as unknown as Inner)._protocol.signal(id, "TERM");
+}
+
 /** One connection for everybody who works on the server; each use has a channel of its own. */
 export class SshSession {
   readonly client: ssh2.Client;
@@ -320,8 +329,8 @@ export class SshSession {
   }
 
   /**
-   * Runs a command in the account's own shell. A limit or a stop ends only the wait: the server may go on running it, and never
-   * says when it ends. It rejects when no command was started.
+   * Runs a command in the account's own shell. A limit or a stop ends the wait and asks the server to end the command; not every
+   * server does, and none says when it has ended. It rejects when no command was started.
    */
   exec(command: string, options: RunOptions = {}): Promise<RunResult> {
     const { cwd, timeoutMs = COMMAND_LIMIT_MS, maxBytes = MOST_OUTPUT, onData, input, signal } = options;
@@ -335,14 +344,14 @@ export class SshSession {
         let channel: ClientChannel | null = null;
         let open = true;
 
-        function letGo() {
+        const letGo = () => {
           try {
-            channel?.signal("KILL");
+            if (channel) endCommand(this.client, channel);
             channel?.close();
           } catch {
             // The connection is gone already.
           }
-        }
+        };
         function finish(code: unknown = null, exitSignal: unknown = null) {
           if (!open) return;
           settle();

@@ -24,7 +24,7 @@ function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, s
     return "Stopped before it finished (the run was stopped). It may still be running on the server: check before running it again.";
   }
   if (timedOut) {
-    return `Gave up after ${Math.round(seconds)} s without it finishing. It may still be running on the server (many servers, OpenSSH among them, do not stop a command on request): check before running it again.`;
+    return `Gave up after ${Math.round(seconds)} s without it finishing. It may still be running on the server (not every server stops a command on request): check before running it again.`;
   }
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }

@@ -284,25 +284,28 @@ describe("beside a task's chat", () => {
     await button("Restart").waitFor();
   });
 
-  test("the side panel stands beside it, or in front of it where there is no room for both", async () => {
+  test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
     const { page } = app;
     const sidePanel = page.getByRole("region", { name: "Side panel" });
     const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
-    await page.keyboard.press("Control+Shift+Backslash");
-    await button("Open in the panel").click();
-    await page.getByRole("menuitem", { name: "Canvas" }).click();
-    await inPlace();
-    await button("Expand panel").click();
-    await until(async () => expect(await place()).toBe(null));
-    await button("Restore panel").click();
-    await inPlace();
-    await page.setViewportSize({ width: 900, height: 600 });
-    await until(async () => expect(await place()).toBe(null));
-    await button("Hide the panel").click();
-    await button("Show the panel").click();
-    await sidePanel.waitFor({ state: "detached" });
-    await inPlace();
+    await (await running()).getByPlaceholder("Name").fill("Grace");
+    for (const room of [size, { width: 900, height: 600 }]) {
+      await page.setViewportSize(room);
+      await inPlace();
+      await page.keyboard.press("Control+Shift+Backslash");
+      await button("Open in the panel").click();
+      await page.getByRole("menuitem", { name: "Canvas" }).click();
+      await until(async () => expect(await place()).toBe(null));
+      await button("Expand panel").click();
+      await button("Restore panel").click();
+      expect(await place()).toBe(null);
+      await button("Show the panel").click();
+      await sidePanel.waitFor({ state: "detached" });
+      await inPlace();
+    }
+    expect(await (await running()).getByPlaceholder("Name").inputValue()).toBe("Grace");
     await page.setViewportSize(size);
+    await inPlace();
   });
 
   test("a part of it that the person points at stands in their message", async () => {
@@ -323,14 +326,16 @@ describe("beside a task's chat", () => {
     await button("Select element").waitFor();
   });
 
-  test("what it links to elsewhere opens beside it, in the side panel", async () => {
+  test("what it links to elsewhere opens in the side panel, and the app is still there afterwards", async () => {
     const page = await running();
     await page.getByText("outside", { exact: true }).click();
     const panel = app.page.getByRole("region", { name: "Side panel" });
     await until(async () => expect(await panel.getByLabel("Address").inputValue()).toBe("outside.example/a"));
     expect(new URL(page.url()).pathname).toBe("/");
     expect((await panel.locator("[data-browser-page]").boundingBox())!.height).toBeGreaterThan(400);
+    expect(await app.page.locator("[data-preview-surface]").count()).toBe(0);
     await panel.getByRole("button", { name: /^Close panel/ }).click();
+    await button("Show the panel").click();
     await inPlace();
   });
 });

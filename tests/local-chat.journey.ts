@@ -76,7 +76,7 @@ test("the agent waits for an answer, Stop is no error, and a fork ends before th
   const folder = await newFolder("Ask me");
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   model.say(
-    { calls: [{ name: "bash", args: { command: "echo hello", description: "Greets" } }] },
+    { calls: [{ name: "bash", args: { command: "sleep 0", description: "Waits" } }] },
     { calls: [{ name: "question", args: { questions: [question] } }] },
     { text: "Red it is." },
   );

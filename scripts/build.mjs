@@ -47,10 +47,18 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       settings: { flavor, serverHost, passwordSalt, site },
       output: join(out, "web/index.html"),
       make: async () => {
-        process.env.VITE_SERVER_HOST = serverHost;
-        process.env.VITE_FLAVOR = flavor.name;
-        process.env.VITE_PASSWORD_SALT = passwordSalt;
-        await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
+        const values = { VITE_SERVER_HOST: serverHost, VITE_FLAVOR: flavor.name, VITE_PASSWORD_SALT: passwordSalt };
+        const before = Object.keys(values).map((name) => ({ name, value: process.env[name] }));
+        Object.assign(process.env, values);
+        try {
+          await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
+        } finally {
+          // What is started after the build, and the agent's commands in it, get none of this.
+          for (const { name, value } of before) {
+            if (value === undefined) delete process.env[name];
+            else process.env[name] = value;
+          }
+        }
         writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
       },
     },

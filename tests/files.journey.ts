@@ -189,10 +189,10 @@ test("edits outlive the page, still unsaved and on the version they were made on
   await page.reload();
   await row("plan.txt").click();
   await page.getByText(/^This file was changed on disk .* while you had unsaved edits\./).waitFor();
-  expect(await editor().innerText()).toMatch(/^not monday/);
+  await until(async () => expect(await editor().innerText()).toMatch(/^not monday/));
   expect(read("plan.txt")).toBe("tuesday\n");
   await row(".env").click();
-  expect(await editor().innerText()).toMatch(/^hunter2 KEY=/);
+  await until(async () => expect(await editor().innerText()).toMatch(/^hunter2 KEY=/));
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage, ...sessionStorage }))).not.toContain("hunter2");
   const kept = join(app.home, "config/Velmo Test/unsaved-edits.json");
   await until(() => expect(existsSync(kept)).toBe(true));

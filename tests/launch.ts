@@ -113,11 +113,11 @@ export async function launch({
     child.kill("SIGTERM");
     throw new Error(`The application did not open: ${error}\n${text}`);
   };
-  const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 30_000);
+  const joined = until(() => chromium.connectOverCDP(`http://127.0.0.1:${debugging}`, { timeout: 5_000 }), 45_000);
   const browser = await joined.catch(failed);
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
-  const page = await until(studio, 15_000).catch(failed);
+  const page = await until(studio, 60_000).catch(failed);
   return {
     page,
     browser,

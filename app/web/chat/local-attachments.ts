@@ -5,6 +5,7 @@
 
 import type { PicturePart, TextFilePart } from "../engine/engine-records.ts";
 import { BIG_FOLDER_HINT } from "../engine/message-length.ts";
+import { fromBase64, toBase64 } from "../foundation/base64.ts";
 import { containsPrivateKey } from "../foundation/private-keys.ts";
 import { isPictureMime, isTextMime } from "./attachment-types.ts";
 import { describeSkippedFiles, type FolderIntake, selectFolderFiles } from "./folder-intake.ts";
@@ -80,19 +81,12 @@ export function intakeFolder(
   return { folderName: intake.folderName, accepted, skipped, note };
 }
 
-function base64(bytes: Uint8Array): string {
-  let characters = "";
-  // In pieces: a call takes only so many arguments.
-  for (let at = 0; at < bytes.length; at += 0x8000) characters += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
-  return btoa(characters);
-}
-
 /** A picture as a part of a prompt. Fails with a sentence for the person. */
 export function pictureFilePart(mimeType: string, bytes: Uint8Array, filename?: string): PicturePart {
   if (!isPictureMime(mimeType)) throw new Error(UNSUPPORTED_FILE_MESSAGE);
   const error = attachmentSizeError(mimeType, bytes.length);
   if (error) throw new Error(error);
-  return { type: "file", mime: mimeType, ...(filename && { filename }), url: `data:${mimeType};base64,${base64(bytes)}` };
+  return { type: "file", mime: mimeType, ...(filename && { filename }), url: `data:${mimeType};base64,${toBase64(bytes)}` };
 }
 
 /** A file's path that can stand in the opening tag around its text. */
@@ -163,7 +157,7 @@ export function attachedFilesFromParts(parts: readonly SentPart[]): { path: stri
 export function filesFromParts(parts: readonly SentPart[]): File[] {
   const pictures = picturesFromParts(parts).map(({ url, filename = "Picture" }) => {
     const [head = "", data = ""] = url.split(",", 2);
-    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
+    const bytes = fromBase64(data);
     return new File([bytes], filename, { type: head.slice("data:".length).split(";")[0] });
   });
   const texts = parts.flatMap((part) => {

@@ -1,6 +1,8 @@
 /** One file as people look at it, when it is no text to edit. */
+
 import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { fromBase64 } from "../foundation/base64.ts";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
@@ -43,7 +45,7 @@ function PreviewOfBytes({ isPdf, ...place }: Place & { isPdf: boolean }) {
         if (!current) return;
         if (!answer.ok) return setShown({ error: answer.error });
         if (!isPdf) return setShown({ source: `data:${answer.mime};base64,${answer.base64}` });
-        setShown({ bytes: Uint8Array.from(atob(answer.base64), (character) => character.charCodeAt(0)) });
+        setShown({ bytes: fromBase64(answer.base64) });
       },
       (error) => current && setShown({ error: failureText(error, "This file could not be read.") }),
     );

@@ -1,5 +1,6 @@
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import { ANOTHER_KEY, THIS_KEY } from "../../bridge/key-places.ts";
+import { fromBase64 } from "./base64.ts";
 import { getDesktopBridge } from "./desktop.ts";
 
 const BEGIN_MARKER = /(?<!-)-+ ?BEGIN ([A-Z0-9 ]{0,40}PRIVATE KEY(?: BLOCK)?) ?-+/;
@@ -34,7 +35,7 @@ export function containsPrivateKey(text: string): boolean {
  */
 function statedLength(characters: string): number | null {
   const whole = characters.replace(/=.*/, "");
-  const bytes = Uint8Array.from(atob(whole.slice(0, whole.length & ~3)), (character) => character.charCodeAt(0));
+  const bytes = fromBase64(whole.slice(0, whole.length & ~3));
   const view = new DataView(bytes.buffer);
   let at = atob(MAGIC).length;
   const number = () => {

@@ -1,4 +1,4 @@
-import { RpcStub, RpcTarget } from "capnweb";
+import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { ActionDecision } from "../conversation/action-decisions.tsx";
@@ -18,31 +18,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { AutoApprovalList } from "./auto-approval.tsx";
-import { useSubscription } from "./workpieces.ts";
-
-class Listener extends RpcTarget {
-  #records = new Map<number, ActionRecord>();
-  #ready = false;
-  #show: ((records: ActionRecord[]) => void) | null;
-  constructor(show: (records: ActionRecord[]) => void) {
-    super();
-    this.#show = show;
-  }
-  entry(record: ActionRecord) {
-    this.#records.set(record.id, record);
-    this.#tell();
-  }
-  ready() {
-    this.#ready = true;
-    this.#tell();
-  }
-  cancel() {
-    this.#show = null;
-  }
-  #tell() {
-    if (this.#ready) this.#show?.([...this.#records.values()]);
-  }
-}
+import { ItemsListener, useSubscription } from "./workpieces.ts";
 
 /** Everything that agents read and did through the workspace's connections; null until it is known. */
 export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
@@ -50,7 +26,7 @@ export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
   useSubscription(
     overseer,
     (workspace) => {
-      const target = new Listener(setRecords);
+      const target = new ItemsListener(setRecords);
       const listener = new RpcStub(target);
       return { listener, subscription: workspace.subscribeToActions(listener as never, 0), stop: () => target.cancel() };
     },

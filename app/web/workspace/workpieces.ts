@@ -34,15 +34,15 @@ export function useSubscription(
 }
 
 /** Keeps the items that there were until the first whole list of a new session is in. */
-class Listener extends RpcTarget {
-  #items = new Map<number, Workpiece>();
+export class ItemsListener<Item extends { id: number }> extends RpcTarget {
+  #items = new Map<number, Item>();
   #ready = false;
-  #show: ((items: Workpiece[]) => void) | null;
-  constructor(show: (items: Workpiece[]) => void) {
+  #show: ((items: Item[]) => void) | null;
+  constructor(show: (items: Item[]) => void) {
     super();
     this.#show = show;
   }
-  entry(item: Workpiece) {
+  entry(item: Item) {
     this.#items.set(item.id, item);
     this.#tell();
   }
@@ -68,7 +68,7 @@ export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {
   useSubscription(
     overseer,
     (workspace) => {
-      const target = new Listener((items) => setApps(items.filter(({ type }) => type === "brimlo")));
+      const target = new ItemsListener<Workpiece>((items) => setApps(items.filter(({ type }) => type === "brimlo")));
       const listener = new RpcStub(target);
       return { listener, subscription: workspace.subscribeToWorkpieces(listener as never), stop: () => target.cancel() };
     },

@@ -1,5 +1,7 @@
 /** The page of one app: a strict policy, what runs before the app, and the app itself in the same module as its way to the server. */
+
 import capnweb from "capnweb?raw";
+import { toBase64 } from "../../foundation/base64.ts";
 import bootGuard from "./boot-guard.js?raw";
 import bootstrap from "./bootstrap.js?raw";
 import trial from "./trial.js?raw";
@@ -12,11 +14,7 @@ const asModule = (text: string) =>
 
 let client = "";
 function clientAddress(): string {
-  if (!client) {
-    let bytes = "";
-    for (const byte of new TextEncoder().encode(capnweb)) bytes += String.fromCharCode(byte);
-    client = `data:text/javascript;charset=utf-8;base64,${btoa(bytes)}`;
-  }
+  client ||= `data:text/javascript;charset=utf-8;base64,${toBase64(new TextEncoder().encode(capnweb))}`;
   return client;
 }
 

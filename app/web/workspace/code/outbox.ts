@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { fromBase64, toBase64 } from "../../foundation/base64.ts";
 import { friendlyErrorMessage, isConnectionError } from "../../foundation/errors.ts";
 import { localStore } from "../../foundation/storage.ts";
 
@@ -129,7 +130,7 @@ const keyOf = (workspaceId: string) => `velmo:unsent-code:${workspaceId}`;
 function leftFor(workspaceId: string): PendingCodeUpdate[] {
   try {
     const left: { update: string; chatId: number | null }[] = JSON.parse(localStore.get(keyOf(workspaceId)) ?? "[]");
-    return left.map(({ update, chatId }) => ({ update: Uint8Array.from(atob(update), (char) => char.charCodeAt(0)), chatId }));
+    return left.map(({ update, chatId }) => ({ update: fromBase64(update), chatId }));
   } catch {
     return [];
   }
@@ -139,7 +140,7 @@ function leave() {
     if (outbox.isEmpty) continue;
     // Another window may have left something, too.
     const left = [...leftFor(id), ...outbox.waiting()].map(({ update, chatId }) => ({
-      update: btoa(Array.from(update, (byte) => String.fromCharCode(byte)).join("")),
+      update: toBase64(update),
       chatId,
     }));
     localStore.set(keyOf(id), JSON.stringify(left));

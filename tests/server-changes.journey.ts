@@ -2,6 +2,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -100,6 +101,30 @@ test.each([
   expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
   expect(existsSync(path("new/deep.txt"))).toBe(false);
   expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
+});
+
+test.each(["words", "files"] as const)("a file keeps its owner and its other names when %s changes it", async (account) => {
+  const { call, add, undo, records } = agentOn(lab);
+  const { root, put, text, path } = site("owned", account);
+  const host = add(account, { defaultDir: root }).name;
+  const other = statSync(lab.home("any")).uid;
+  chownSync(put("theirs", "old", 0o666), other, other);
+  chownSync(put("closed", "old", 0o644), other, other);
+  linkSync(put("linked", "old", 0o640), path("twin"));
+  const about = (file: string) => {
+    const { ino, uid, gid, mode, nlink } = statSync(path(file));
+    return [ino, uid, gid, mode, nlink];
+  };
+  for (const file of ["theirs", "linked"]) {
+    const before = about(file);
+    expect((await call("edit", { host, path: file, old_string: "old", new_string: "newer" })).isError).toBeUndefined();
+    expect([text(file), about(file)]).toEqual(["newer", before]);
+  }
+  expect(text("twin")).toBe("newer");
+  expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
+  expect([text("linked"), text("twin")]).toEqual(["old", "old"]);
+  expect((await call("write", { host, path: "closed", content: "new" })).isError).toBe(true);
+  expect([text("closed"), readdirSync(root)]).toEqual(["old", ["closed", "linked", "theirs", "twin"]]);
 });
 
 test("what somebody else saved meanwhile stands", async () => {

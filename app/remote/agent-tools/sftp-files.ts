@@ -1,6 +1,6 @@
 /** Files of a server whose account keeps files and runs no commands. */
 import { randomBytes } from "node:crypto";
-import { dirname, join } from "node:path/posix";
+import { basename, dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
 import {
   asText,
@@ -130,6 +130,27 @@ async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   if (moved) await ask((done) => sftp.unlink(aside, done)).catch(() => {});
 }
 
+/** Whether a new file can stand for the old one: with its owner, and with no other name left behind. */
+async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, gid }: Stats): Promise<boolean> {
+  await ask((done) => sftp.chown(name, uid, gid, done)).catch(() => {});
+  const made = await ask<Stats>((done) => sftp.stat(name, done));
+  if (made.uid !== uid || made.gid !== gid) return false;
+  const around = await ask<{ filename: string; longname: string }[]>((done) => sftp.readdir(dirname(file), done));
+  const line = around.find(({ filename }) => filename === basename(file))?.longname ?? "";
+  return Number(/^\S+\s+(\d+)\s/.exec(line)?.[1] ?? 1) === 1;
+}
+
+/** Writes the file itself, and what it held again if that fails. */
+async function overwrite(sftp: SFTPWrapper, file: string, bytes: Buffer) {
+  const before = await ask<Buffer>((done) => sftp.readFile(file, done));
+  try {
+    await ask((done) => sftp.writeFile(file, bytes, done));
+  } catch (error) {
+    await ask((done) => sftp.writeFile(file, before, done)).catch(() => {});
+    throw error;
+  }
+}
+
 async function writeFile(
   session: Account,
   path: string,
@@ -162,13 +183,16 @@ async function writeFile(
         const [user = 0, group = 0] = owner.split(":").map(Number);
         await ask((done) => sftp.chown(name, user, group, done)).catch(() => {});
       }
+      const replaces = !first.found || (await canReplace(sftp, name, file, first.found));
       const permissions = first.found ? first.found.mode & 0o7777 : Number.parseInt(mode ?? "644", 8);
       await ask((done) => sftp.chmod(name, permissions, done));
       const second = await check();
       if (!second.problem) {
         swapping = true;
-        await swap(sftp, name, file);
-        temporary = "";
+        if (replaces) {
+          await swap(sftp, name, file);
+          temporary = "";
+        } else await overwrite(sftp, file, checked.bytes);
       }
       return second.problem ?? { ok: true };
     } catch (error) {

@@ -5,6 +5,7 @@ import {
   conflict,
   isFolderError,
   MAX_BACKUP_BYTES,
+  mayNotWrite,
   missing,
   readMode,
   readOwner,
@@ -17,7 +18,11 @@ import {
 } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
-/** Links are followed, so that what they lead to is changed. The last look comes right before the new content takes its place. */
+/**
+ * Links are followed, so that what they lead to is changed. The last look comes right before the new content takes its place. Where
+ * a new file would have another owner, or not the other names of the old one, all of the content is there before the old file itself
+ * is written, and what it held is put back if that fails.
+ */
 const WRITE_SCRIPT = `f=$(realpath -m -- "$1") || exit 5
 check() {
   case $3 in
@@ -29,7 +34,7 @@ check "$@"
 [ ! -d "$f" ] || exit 6
 d=$(dirname -- "$f"); mkdir -p -- "$d" || exit 5
 tmp=$(mktemp "$d/.velmo-write.XXXXXX") || exit 5
-trap 'rm -f -- "$tmp"' EXIT
+trap 'rm -f -- "$tmp" "$tmp.old"' EXIT
 trap 'exit 5' HUP INT TERM
 cat > "$tmp" || exit 5
 [ "$(wc -c < "$tmp" | tr -d ' ')" = "$4" ] || exit 7
@@ -38,6 +43,18 @@ if [ -e "$f" ]; then
     chown --reference="$f" -- "$tmp" || chgrp --reference="$f" -- "$tmp"
     chmod --reference="$f" -- "$tmp"
   } 2>/dev/null
+  if [ "$(stat -c '1 %u:%g' -- "$tmp")" != "$(stat -c '%h %u:%g' -- "$f")" ]; then
+    [ -w "$f" ] || exit 8
+    same() { [ "$(sha256sum < "$tmp.old")" = "$(sha256sum < "$f")" ]; }
+    (umask 077; cat < "$f" > "$tmp.old") && same || exit 5
+    check "$@"
+    trap '' HUP INT TERM
+    cat < "$tmp" > "$f" && exit 0
+    same || cat < "$tmp.old" > "$f"
+    same && exit 5
+    trap - EXIT
+    exit 9
+  fi
 else
   [ -z "$6" ] || chown "$6" -- "$tmp" 2>/dev/null
   chmod "\${5:-$(printf %o $(( 0666 & ~$(umask) )))}" -- "$tmp"
@@ -67,6 +84,11 @@ export async function writeFile(
     return refuse(
       `The write of ${file} was interrupted (the connection or the server stopped before all of it arrived), so the file was not changed.`,
     );
+  }
+  if (code === 8) return mayNotWrite(file);
+  if (code === 9) {
+    const why = `${file} could not be written whole, and what it held could not be put back. It stands beside it in a file called .velmo-write.….old: ${error}`;
+    return { ...refuse(why), unknown: true };
   }
   if (code !== null) return refuse(error || `Could not write ${file}.`);
   // It may have been written all the same, or be written yet.

@@ -2,8 +2,8 @@
 
 import { useEffect, useState } from "react";
 import { isRecord } from "../../common/is-record.ts";
+import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
-import { getSessionToken } from "../foundation/token-store.ts";
 import { callLocalEngine, getLocalBridge, type LocalBridge, requireLocalBridge } from "./engine-client.ts";
 import type { EngineSession } from "./engine-records.ts";
 
@@ -13,7 +13,6 @@ export type ListedTask = LocalTask & { pinned: boolean };
 
 export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
-const OWNER_KEY = "velmo:local-tasks-account";
 const PINS_KEY = "velmo:local-task-pins";
 /** Fired on the window whenever the list or the pins were written. */
 export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
@@ -40,18 +39,9 @@ const isTask = (item: unknown): item is EngineSession =>
 export const taskTime = ({ time }: Pick<LocalTask, "time">) => time?.updated ?? time?.created ?? 0;
 const newestFirst = (tasks: LocalTask[]) => tasks.toSorted((a, b) => taskTime(b) - taskTime(a));
 
-/** The list belongs to one account. The next one that signs in here begins with its own. */
-function keepToOwner() {
-  const account = getSessionToken()?.split(":", 1)[0];
-  const owner = localStore.get(OWNER_KEY);
-  if (!account || account === owner) return;
-  localStore.set(OWNER_KEY, account);
-  if (owner) for (const key of [TASKS_KEY, PINS_KEY]) localStore.remove(key);
-}
-
 /** Newest first. */
 export function readLocalTasks(): LocalTask[] {
-  keepToOwner();
+  keepForAccount(TASKS_KEY, PINS_KEY);
   return readList(TASKS_KEY).filter(isTask);
 }
 export const writeLocalTasks = (tasks: readonly LocalTask[]) => write(TASKS_KEY, tasks.slice(0, MAX_LOCAL_TASKS));

@@ -1,6 +1,7 @@
-/** Groups of cloud tasks. They live on this computer only, and every window of the studio shows the same ones. */
+/** Groups of cloud tasks. They live on this computer only, for each account its own, and every window shows the same ones. */
 import { useSyncExternalStore } from "react";
 import { askForName, askToConfirm } from "../foundation/dialogs.tsx";
+import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
 
 export type StudioProject = {
@@ -38,6 +39,7 @@ const listeners = new Set<() => void>();
 
 /** Newest first. The same list until it changes. */
 export function readStudioProjects(): StudioProject[] {
+  keepForAccount(STUDIO_PROJECTS_KEY);
   const stored = localStore.get(STUDIO_PROJECTS_KEY);
   if (stored !== seen) {
     seen = stored;

@@ -7,8 +7,9 @@ import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../f
 import { fuzzyScore, splitHighlightMatches } from "./matching.ts";
 import { mergeTemplateItems, paletteGroups } from "./palette-items.ts";
 import { formatCredits } from "./plan.ts";
-import { moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
+import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJECTS_KEY } from "./projects.ts";
 import { orderTasks } from "./task-order.ts";
+import { readWorkbenchState, WORKBENCH_KEY } from "./workbench.ts";
 import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-news.ts";
 
 const stored = new Map<string, string>();
@@ -111,6 +112,24 @@ test("a task is in one project at most, also when another window changed them me
   write(project("c"), ...readStudioProjects());
   moveTaskToProject("3", null);
   expect(tasks()).toEqual(["c", "a 1", "b 4"]);
+});
+
+test("each account finds its own projects and side panel, and the first one what was there before", () => {
+  const signInAs = (account: string | null) => (account ? stored.set("authToken", `${account}:x`) : stored.delete("authToken"));
+  const seen = () => [...readStudioProjects().map(({ name }) => name), ...readWorkbenchState().tabs.map(({ id }) => id)];
+  stored.set(STUDIO_PROJECTS_KEY, JSON.stringify([{ id: "a", name: "Bakery", taskIds: [] }]));
+  stored.set(WORKBENCH_KEY, JSON.stringify({ tabs: [{ id: "t-1", kind: "canvas" }] }));
+  signInAs("ann");
+  expect(seen()).toEqual(["Bakery", "t-1"]);
+  signInAs(null);
+  expect(seen()).toEqual([]);
+  signInAs("ben");
+  expect(seen()).toEqual([]);
+  createStudioProject("Garden");
+  signInAs("ann");
+  expect(seen()).toEqual(["Bakery", "t-1"]);
+  signInAs("ben");
+  expect(seen()).toEqual(["Garden"]);
 });
 
 test("favourites lead the tasks, the cloud's first; the rest is sorted by time, wherever it runs", () => {

@@ -3,6 +3,7 @@ import { createContext, useContext } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { TabState } from "../../bridge/records.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
+import { keepForAccount } from "../foundation/kept-for-account.ts";
 import { localStore } from "../foundation/storage.ts";
 
 export type PanelTabKind = "files" | "browser" | "canvas" | "video";
@@ -63,8 +64,9 @@ const isTab = (value: unknown): value is PanelTab => {
   return typeof id === "string" && /^[\w-]{1,64}$/.test(id) && PANEL_TAB_KINDS.includes(kind as PanelTabKind);
 };
 
-/** The panel as it was left; whatever of it is damaged gets its default. */
+/** The panel as this account left it; whatever of it is damaged gets its default. */
 export function readWorkbenchState(): WorkbenchState {
+  keepForAccount(WORKBENCH_KEY);
   let stored: Partial<Record<keyof WorkbenchState, unknown>> | null = null;
   try {
     stored = JSON.parse(localStore.get(WORKBENCH_KEY) ?? "null");

@@ -31,6 +31,8 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
   function mayGo(request: Asked): boolean {
     const { url, method, resourceType } = request;
     if (!/^(?:https?|wss?):/.test(url)) return true;
+    // Once open, a connection that stays carries whatever the page likes.
+    if (/^wss?:/.test(url)) return !strict && isOwn(url.replace(/^ws/, "http"));
     const reads = ["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping";
     if (!strict) return isOwn(url) || reads;
     if (!reads || !isOwn(url) || TYPED.test(textOf(url))) return false;

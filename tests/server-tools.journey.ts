@@ -212,6 +212,35 @@ test("a command that only looks runs unasked, unless a link or a name leads it e
   expect(existsSync(join(root, "c.txt"))).toBe(false);
 });
 
+test("a search or an old version shows no secret unasked, and none unmasked", async () => {
+  const { call, add, person } = agentOn(lab);
+  const root = join(lab.home("words"), "searched");
+  put("searched/config/db.yml", "adapter: x\npassword: hunter22\n");
+  put("searched/src/a.ts", "const password: Input = read()\n");
+  for (const folder of [root, join(root, "src")]) chownSync(folder, 20_002, 20_002);
+  add("words", { name: "open", defaultDir: root });
+  const open = async (command: string) => (await call("exec", { host: "open", command })).text;
+  expect(await open("grep -rn -A1 . src config")).toMatch(/password: Input = read.*db\.yml:2:password: \[value hidden/s);
+  for (const command of ["cat config/*", "grep -r -A1 adapter .", "find . -type f -exec cat {} +"]) {
+    expect(await open(command)).not.toContain("hunter22");
+  }
+  await open(`git init -q && echo 'A=1' > .env && git add . && git -c user.name=a -c user.email=b commit -qm one &&
+echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -qm two`);
+  const blob = /[\da-f]{40}/.exec(await open("git rev-parse HEAD:.env"))![0];
+
+  add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: root });
+  const exec = async (command: string) => call("exec", { host: "asks", command });
+  for (const command of ["grep -rn hidden src", "grep -r --include='*.ts' read .", "git show HEAD", "git diff HEAD~ src"])
+    await exec(command);
+  expect(person.mock.calls).toEqual([]);
+  person.mockResolvedValue("no");
+  for (const command of ["grep -r . .", "cat config/* && rg A", `git show ${blob}`, "git show HEAD~"]) await exec(command);
+  const secret = "It also reads .env, which looks like a secret.";
+  const before = "It may show what a file with secrets holds, or held before.";
+  const reasons = person.mock.calls.map(([question]) => "reason" in question && question.reason);
+  expect(reasons).toEqual([secret, secret, before, before]);
+});
+
 test("git commits without secrets, and pushes the branch that the person agreed to", async () => {
   const { call, add, person, opened, records } = agentOn(lab);
   const home = lab.home("words");

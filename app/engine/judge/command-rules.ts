@@ -3,6 +3,8 @@
  * an option, that doesn't stand here is asked about.
  */
 
+import { wildcardMatch } from "../permissions.ts";
+
 /** "new": written, and nothing may be there yet. "search": read with everything below it. */
 export type FileUse = "read" | "list" | "write" | "new" | "search";
 export type Used = {
@@ -168,4 +170,15 @@ function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Com
     } else operands.push(word);
   }
   return { options, operands };
+}
+
+/** Which names a search is limited to by its patterns; an exclusion limits nothing. */
+export function namesSearched(patterns: string | undefined): ((name: string) => boolean) | undefined {
+  const wanted = (patterns ?? "").split("\n").filter((pattern) => pattern && !pattern.startsWith("!"));
+  const names = wanted.flatMap((pattern) => {
+    const [, before = "", choice, after = ""] = /^([^{]*)(?:\{([^{}]*)\}(.*))?$/s.exec(pattern.toLowerCase()) ?? [];
+    return (choice ?? "").split(",").map((one) => `${before}${one}${after}`.replace(/^.*\//s, ""));
+  });
+  if (!names.length || names.some((name) => !name || /[{}[\]\\]/.test(name))) return undefined;
+  return (name) => names.some((pattern) => wildcardMatch(name.toLowerCase(), pattern));
 }

@@ -53,7 +53,6 @@ export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string
 
 /** Whether a Git command only shows what the agent may see. */
 export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
-  const [, verb] = words;
   const operands = lookedAtByGit(words);
   if (!operands || !isPlainRepository(cwd, places.root)) return false;
   for (const word of operands) {
@@ -64,11 +63,20 @@ export async function gitOnlyLooks(words: readonly string[], cwd: string, places
       if (places.placeOf(path, cwd) !== "open") return false;
     }
   }
-  return verb !== "diff" && verb !== "show" ? true : !(await showsSecrets(words, cwd));
+  const repository = { exists: (path: string) => existsSync(join(cwd, path)), git: (args: string[]) => askGit(args, cwd) };
+  return !(await showsSecrets(words, repository));
 }
 
-/** Git itself says which files an answer would be about. */
-async function showsSecrets([, verb = "", ...rest]: readonly string[], cwd: string): Promise<boolean> {
+type Repository = {
+  /** Whether a path seen from the folder that the command runs in is there. */
+  exists: (path: string) => boolean | Promise<boolean>;
+  /** What Git prints there; it fails when Git does. */
+  git: (args: string[]) => Promise<string>;
+};
+
+/** Whether a command that looks shows what is in files with secrets. Git itself says which files an answer would be about. */
+export async function showsSecrets([, verb = "", ...rest]: readonly string[], { exists, git }: Repository): Promise<boolean> {
+  if (verb !== "diff" && verb !== "show") return false;
   const end = rest.indexOf("--");
   const named = (end < 0 ? rest : rest.slice(0, end)).filter((word) => !word.startsWith("-"));
   const others = named.filter((word) => !FILE_OF_PAST.test(word));
@@ -76,13 +84,13 @@ async function showsSecrets([, verb = "", ...rest]: readonly string[], cwd: stri
   try {
     // The content of a file has a name of its own, which doesn't tell whose it is: only commits and paths will do.
     for (const word of others) {
-      if (end < 0 && !HASH.test(word) && existsSync(join(cwd, word))) continue;
+      if (end < 0 && !HASH.test(word) && (await exists(word))) continue;
       for (const commit of word.split(/\.{2,3}/).filter(Boolean))
-        await askGit(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`], cwd);
+        await git(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`]);
     }
     const words = rest.filter((word) => !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word));
     const asked = [verb, "--name-only", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
-    return (await askGit(asked, cwd)).split("\n").some(isSecretFile);
+    return (await git(asked)).split("\n").some(isSecretFile);
   } catch {
     return true;
   }

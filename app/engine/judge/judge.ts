@@ -9,7 +9,7 @@ import { dirname, join, resolve } from "node:path";
 import type { PermissionCard } from "../../bridge/records.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { wildcardMatch } from "../permissions.ts";
-import { filesUsedBy, type Used } from "./command-rules.ts";
+import { filesUsedBy, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
 import { createPlaces, type Places } from "./places.ts";
 import { readShellLine, type Word } from "./shell-reader.ts";
@@ -164,7 +164,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           if (place === "secret" && !(write && !exists(file))) return null;
           if (use === "new" && exists(file)) return null;
           if (!write && isFolder(file)) {
-            const secret = places.secretBelow(file, matching(names));
+            const secret = places.secretBelow(file, namesSearched(names));
             if (secret) return { refused: searchRefusal(secret) };
           }
         }
@@ -218,7 +218,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         const place = places.placeOf(from);
         if (place !== "open") return files("read", [from], folder, places);
         const secret = isFolder(from)
-          ? places.secretBelow(from, matching(textOf(input.include ?? metadata.include) || undefined))
+          ? places.secretBelow(from, namesSearched(textOf(input.include ?? metadata.include) || undefined))
           : null;
         return secret ? { is: "refused", reason: searchRefusal(secret) } : ALLOWED;
       }
@@ -289,17 +289,6 @@ function expand({ text }: Word, from: string): string[] | null {
   } catch {
     return [text];
   }
-}
-
-/** Which names a search is limited to by its patterns; an exclusion limits nothing. */
-function matching(patterns: string | undefined): ((name: string) => boolean) | undefined {
-  const wanted = (patterns ?? "").split("\n").filter((pattern) => pattern && !pattern.startsWith("!"));
-  const names = wanted.flatMap((pattern) => {
-    const [, before = "", choice, after = ""] = /^([^{]*)(?:\{([^{}]*)\}(.*))?$/s.exec(pattern.toLowerCase()) ?? [];
-    return (choice ?? "").split(",").map((one) => `${before}${one}${after}`.replace(/^.*\//s, ""));
-  });
-  if (!names.length || names.some((name) => !name || /[{}[\]\\]/.test(name))) return undefined;
-  return (name) => names.some((pattern) => wildcardMatch(name.toLowerCase(), pattern));
 }
 
 /** A folder and every one above it: the engine reads a name from the root of its repository, or of the disk. */

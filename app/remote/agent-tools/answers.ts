@@ -28,6 +28,12 @@ export const textArg = (value: unknown): string => (typeof value === "string" ? 
 export const numberArg = (value: unknown, usual: number, [least, most]: [number, number]): number =>
   Math.min(most, Math.max(least, Number(value) || usual));
 
-const CONFIGURATION = /(?:^|\/)(?:\.env[^/]*|\.[\w-]+rc|[^/]*\.(?:ya?ml|ini|conf|cnf|cfg|config|toml|properties|env))$/i;
+const SETTINGS = "ya?ml|ini|conf|cnf|cfg|config|toml|properties|env";
+const CONFIGURATION = new RegExp(`(?:^|/)(?:\\.env[^/]*|\\.[\\w-]+rc|[^/]*\\.(?:${SETTINGS}))$`, "i");
 /** In files with settings, names in small letters have secrets for values too. */
 export const textKind = (path: string) => (CONFIGURATION.test(path) ? "configuration" : "text");
+/** A line of such a file as searches print it, behind the file's name. */
+export const FOUND_SETTING = new RegExp(
+  `^((?:\\S*/)?(?:\\.env[^\\s/:]*|\\.[\\w-]+rc|[^\\s/:]*\\.(?:${SETTINGS}))(?::(?:\\d+:)?|-(?:\\d+-)?))(.*)$`,
+  "gim",
+);

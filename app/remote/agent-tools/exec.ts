@@ -14,7 +14,7 @@ import {
   textKind,
   UNTRUSTED,
 } from "./answers.ts";
-import { confirmPaths } from "./command-paths.ts";
+import { confirmLooks, confirmPaths } from "./command-paths.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
 import type { Place, ServerAccess } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
@@ -29,6 +29,12 @@ function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, s
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }
 
+const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
+const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
+/** Whether what a command prints may be a file with settings, which it needn't name. */
+const mayShowSettings = (command: string) =>
+  command.split(/[\s'"=]+/).some((word) => textKind(word) === "configuration") || (PRINTS.test(command) && UNNAMED.test(command));
+
 /** Masked before it is cut, since half a secret is none that anybody recognises. */
 function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string) => string): string {
   const parts = [
@@ -39,7 +45,7 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
   return parts.filter(Boolean).join("\n") || "(no output)";
 }
 
-export function createExec({ ask, activity, clean, connections, report, place, reach }: ServerAccess) {
+export function createExec({ ask, activity, clean, cleanFound, connections, report, place, reach }: ServerAccess) {
   /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
   async function decide({ host, ...place }: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
     if (!host.askBeforeChanges) return { ok: true, action: "open" };
@@ -48,8 +54,11 @@ export function createExec({ ask, activity, clean, connections, report, place, r
     if (decision.action !== "allow") return { ok: true, ...decision };
     const reached = await reach(host);
     if (!reached.ok) return reached;
-    const confirmed = (await hasShell(reached.session)) ? await confirmPaths(reached.session, workspace, decision.check) : null;
-    return confirmed?.ok === false ? { ok: true, action: "ask", reason: confirmed.error } : { ok: true, ...decision };
+    const { session } = reached;
+    if (!(await hasShell(session))) return { ok: true, ...decision };
+    const paths = await confirmPaths(session, workspace, decision.check);
+    const confirmed = paths.ok ? await confirmLooks(session, decision.looks) : paths;
+    return confirmed.ok ? { ok: true, ...decision } : { ok: true, action: "ask", reason: confirmed.error };
   }
 
   return async function exec(args: ToolArgs): Promise<Answer> {
@@ -87,8 +96,8 @@ export function createExec({ ask, activity, clean, connections, report, place, r
       report({ ...about, decision: "allowed", decidedBy, error });
       return fail(`Could not run it on ${host.name}: ${error}`);
     };
-    const kind = command.split(/[\s'"=]+/).some((word) => textKind(word) === "configuration") ? "configuration" : "text";
-    const mask = (text: string) => clean(host, text, kind);
+    const kind = mayShowSettings(command) ? "configuration" : "text";
+    const mask = (text: string) => cleanFound(host, text, kind);
     let step: ReturnType<typeof activity.exec> | undefined;
     try {
       const session = await connections.get(host.id);

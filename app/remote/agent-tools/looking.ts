@@ -24,7 +24,7 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
   return { total: lines.length, text: clipText(numbered.join("\n")) + more };
 }
 
-export function createLookingTools({ ask, activity, clean, report, sees, target }: ServerAccess) {
+export function createLookingTools({ ask, activity, clean, cleanFound, report, sees, target }: ServerAccess) {
   /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
   async function askToRead({ host, workspace, file, rel }: Target): Promise<Answer | null> {
     const why = host.askBeforeChanges ? fileQuestion("read", rel) : null;
@@ -78,11 +78,9 @@ export function createLookingTools({ ask, activity, clean, report, sees, target 
       }
       const matches = await searchFiles(session, file, pattern);
       if (!matches.ok) return fail(clean(host, matches.error));
-      const lines = matches.text.split("\n").map((line) => {
-        const from = line.startsWith(`${workspace}/`) ? line.slice(workspace.length + 1) : line;
-        const [, path = "", text = ""] = /^([^:]*:\d+:)(.*)$/s.exec(from) ?? [];
-        return path ? path + clean(host, text, textKind(path.replace(/:\d+:$/, ""))) : from;
-      });
+      const lines = cleanFound(host, matches.text)
+        .split("\n")
+        .map((line) => (line.startsWith(`${workspace}/`) ? line.slice(workspace.length + 1) : line));
       return { text: clean(host, heading + (clipText(lines.join("\n").trimEnd()) || "(no matches)")) };
     },
   };

@@ -12,8 +12,11 @@ import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";
 
 /** A path that the server has to follow before the command runs: links may lead anywhere. */
-export type PathToCheck = { path: string; isRead: boolean };
-export type Decision = { action: "allow"; reason: string; check: PathToCheck[] } | { action: "ask" | "deny"; reason: string };
+export type PathToCheck = Pick<Used, "path" | "names"> & { use: "read" | "list" | "search" };
+/** A Git command, and where it runs: only the server can tell which files it shows. */
+export type GitLook = { words: string[]; cwd: string };
+export type Decision =
+  { action: "allow"; reason: string; check: PathToCheck[]; looks: GitLook[] } | { action: "ask" | "deny"; reason: string };
 
 /** More than a question shows whole. */
 const MAX_COMMAND = 6_000;
@@ -115,7 +118,8 @@ function usedBy(words: string[]): Used[] | null {
 
 /** What a command that was read whole may do; "allow" when nothing speaks against it. */
 function judge(commands: ShellCommand[], workspace: string, cwd: string): Decision {
-  const check: PathToCheck[] = [{ path: cwd, isRead: false }];
+  const check: PathToCheck[] = [{ path: cwd, use: "list" }];
+  const looks: GitLook[] = [];
   const moves = commands.some(({ words }) => words[0]?.text === "cd");
   const last = commands.at(-1);
   let at = cwd;
@@ -138,22 +142,23 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
 
     const enters = name === "cd" && rest.length === 1 && joint === "&&" && !piped && !globs.length;
     piped = joint === "|";
-    const used = enters ? [{ use: "list" as const, path: rest[0]! }] : usedBy(plain);
+    const used: Used[] | null = enters ? [{ use: "list", path: rest[0]! }] : usedBy(plain);
     if (name === "ps" && rest.some((word) => /^[A-Za-z]*e[A-Za-z]*$/.test(word))) return ask(ENVIRONMENTS);
     // A path that is never opened, such as one after an unknown option, still says where the command would go.
     if (!used) return pathOutside(rest, at, workspace) ?? unlisted(part);
-    for (const { use, path } of used) {
+    if (name === "git") looks.push({ words: plain, cwd: at });
+    for (const { use, path, names } of used) {
       if (/(?:^|\/)\.git(?:\/|$)/.test(path)) {
         return ask(`It touches ${path}: .git holds git’s settings and the hooks it runs.`);
       }
       const file = plainPath(path.startsWith("/") ? path : join(at, path));
       if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
       creates ||= use === "write" || use === "new";
-      check.push({ path: file, isRead: use === "read" || use === "search" });
+      check.push({ path: file, use: use === "read" || use === "search" ? use : "list", names });
     }
     if (name === "cd") at = plainPath(join(at, rest[0]!));
   }
-  return { action: "allow", reason: "Every part is on the list of commands that run without asking.", check };
+  return { action: "allow", reason: "Every part is on the list of commands that run without asking.", check, looks };
 }
 
 const isAllowed = (file: string, workspace: string) =>

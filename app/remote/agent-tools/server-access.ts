@@ -13,7 +13,7 @@ import type { ServerRecord } from "../server-profile.ts";
 import type { ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh-session.ts";
 import type { Tunnels } from "../tunnels.ts";
-import { type ToolArgs, textArg } from "./answers.ts";
+import { FOUND_SETTING, type ToolArgs, textArg } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
 
@@ -80,6 +80,10 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   /** A server's text as the agent may see it. */
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
     maskSecretValues(scrubSecrets(text, connections.secretsFor(host.id)), kind);
+
+  /** The same for what may be lines of several files, each behind its file's name. */
+  const cleanFound = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
+    clean(host, text, kind).replace(FOUND_SETTING, (_line, from, rest) => from + maskSecretValues(rest, "configuration"));
 
   function usableHost(name: unknown): Result<{ host: ServerRecord }> {
     const host = store.find(name);
@@ -211,6 +215,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
     ...given,
     report,
     clean,
+    cleanFound,
     usableHost,
     reach,
     homeOf,

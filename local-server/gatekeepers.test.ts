@@ -1,9 +1,9 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { AccountApi, ActionRecord, ActionsListener, Workspace } from "../server-api/index.ts";
+import type { ActionRecord, ActionsListener, Workspace } from "../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../tests/model-server.ts";
 import { nextRun } from "./outside/scheduler.ts";
-import { serve } from "./testing.ts";
+import { connectDrive, serve } from "./testing.ts";
 
 class Actions extends RpcTarget implements ActionsListener {
   known = new Map<number, ActionRecord>();
@@ -15,25 +15,6 @@ class Actions extends RpcTarget implements ActionsListener {
 }
 
 const PLAN = "https://drive.example/documents/spring-launch-plan";
-const GRANTS = ["https://drive.example/documents/:document", "https://drive.example/folders/:folder"];
-
-async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
-  const { url } = await api.connectAccount("sample-drive");
-  const ids: string[] = [];
-  class Listener extends RpcTarget {
-    add(id: string) {
-      ids.push(id);
-    }
-    remove() {}
-    ready() {}
-  }
-  await api.subscribeConnectedAccounts(new Listener() as never);
-  const form = new URLSearchParams({ name: "ann" });
-  for (const grant of GRANTS) form.append("allow", grant);
-  await fetch(url, { method: "POST", body: form });
-  await vi.waitFor(() => expect(ids).toHaveLength(1), 10_000);
-  return ids[0]!;
-}
 
 async function begin() {
   const model = await startModelServer();
@@ -136,7 +117,11 @@ test("an agent asks for a connection and goes on with the one it gets; one that 
     if (entry?.type !== "connectionRequest") throw new Error("Nothing was asked.");
     return entry;
   }, 10_000);
-  expect(request).toMatchObject({ state: "pending", vendorName: "Sample Drive", resourceUrlPattern: GRANTS[0] });
+  expect(request).toMatchObject({
+    state: "pending",
+    vendorName: "Sample Drive",
+    resourceUrlPattern: "https://drive.example/documents/:document",
+  });
   const stranger = { gatekeeperId: "elsewhere" };
   await expect(workspace.acceptConnectionRequest(request.requestId, stranger)).rejects.toThrow("isn’t one of this workspace");
   const plan = (await workspace.newGatekeeper(account, PLAN))!;

@@ -164,6 +164,13 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
       return lend(add(workspaceId, accountId, { title: displayName, url: "" }, made));
     },
     has: (workspaceId: string, id: unknown): boolean => rowsOf(workspaceId).some((row) => row.id === id),
+    /** A connection by its id; null when the workspace has none. */
+    find(workspaceId: string, id: unknown) {
+      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      if (!row) return null;
+      const made = madeOf(row);
+      return { title: row.title, vendorId: "vendorId" in made ? made.vendorId : "", lend: () => lend(row) };
+    },
 
     /** What an agent in this chat may use; one that was started by another, only what it was given. */
     usable({ workspaceId, chatId, accountId }: Pick<Caller, "workspaceId" | "chatId" | "accountId">): Usable[] {

@@ -7,6 +7,7 @@ import { createAi, testModelUrl } from "./ai.ts";
 import { createAppChecks } from "./apps/app-checks.ts";
 import { createAppData } from "./apps/app-data.ts";
 import { createApps } from "./apps/apps.ts";
+import { createBindings } from "./apps/bindings.ts";
 import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
@@ -145,6 +146,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     appChecks,
+    bindings: createBindings({ store, apps, code, codeStore, gatekeepers }),
     blueprints: createBlueprints({ store, apps, brimlos, code, workspaces }),
     sites: createSites({ store, settings, ownUrl, available: !processes.missing }),
     runs,

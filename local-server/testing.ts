@@ -3,9 +3,9 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
-import { onTestFinished, vi } from "vitest";
+import { expect, onTestFinished, vi } from "vitest";
 import * as Y from "yjs";
-import type { CodeUpdate, PublicApi, Workspace } from "../server-api/index.ts";
+import type { AccountApi, CodeUpdate, PublicApi, Workspace } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
 /** The 32 bytes that a page would send for a password. */
@@ -25,6 +25,25 @@ export async function writeApp(workspace: RpcStub<Workspace>, title: string, fil
   await workspace.subscribeToCode(new Nothing() as never, 0);
   await workspace.updateCode(Y.encodeStateAsUpdate(code));
   return app;
+}
+
+/** Connects an account of the drive, with everything that it offers, and answers the account's id. */
+export async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
+  const { url } = await api.connectAccount("sample-drive");
+  const ids: string[] = [];
+  class Listener extends RpcTarget {
+    add(id: string) {
+      ids.push(id);
+    }
+    remove() {}
+    ready() {}
+  }
+  await api.subscribeConnectedAccounts(new Listener() as never);
+  const form = new URLSearchParams({ name: "ann" });
+  for (const kind of ["documents/:document", "folders/:folder"]) form.append("allow", `https://drive.example/${kind}`);
+  await fetch(url, { method: "POST", body: form });
+  await vi.waitFor(() => expect(ids).toHaveLength(1), 10_000);
+  return ids[0]!;
 }
 
 async function freePort(): Promise<number> {

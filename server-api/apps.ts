@@ -1,7 +1,8 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer } from "./account.ts";
-import type { BlueprintScreenshot } from "./blueprints.ts";
+import type { BlueprintAnnotation, BlueprintScreenshot } from "./blueprints.ts";
+import type { Gatekeeper } from "./connections.ts";
 
 /** How a kind of output is named and drawn. */
 export type OutputKind = { id: string; noun: string; plural: string; icon: string };
@@ -44,6 +45,18 @@ export type UiBundle = { jsCode: string };
 // biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
 export type BrimloConnection = RpcTarget & { [method in string]: (...values: any[]) => any };
 
+/** A connection of the workspace, under the name by which the app's code reaches it. */
+export type BindingRecord = {
+  name: string;
+  resourceTitle: string;
+  /** Empty for what no outside service gives, such as a model. */
+  vendorId: string;
+  /** The connection's id. */
+  target: string;
+  /** Present while the binding exists only in that chat's proposed changes. */
+  chatId?: number;
+};
+
 /** A domain of the person's own that leads to a published site. */
 export type SiteDomain = {
   /** In lower case. */
@@ -81,6 +94,18 @@ export interface Brimlo extends RpcTarget {
   connectToBrimlo(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
   /** The app with a copy of its data, to try it out: what is done there is gone with the release. */
   connectForTrial(chatId?: number | null): Answer<RpcStub<BrimloConnection>>;
+  listBindings(chatId?: number | null): Answer<BindingRecord[]>;
+  /** The code that uses the name is changed with it. A binding that only a chat proposes needs that chat. */
+  renameBinding(name: string, newName: string, chatId?: number | null): Answer<void>;
+  /** The connection stays in the workspace. */
+  unbind(name: string, chatId?: number | null): Answer<void>;
+  /** Gives the app a connection under a name made of its title, and answers the name. With a chat, it is proposed there. */
+  bindWithSuggestedName(connectionId: string, chatId?: number | null): Answer<string>;
+  /** Null when the accepted app has no binding of that name. */
+  getBinding(name: string): Answer<Gatekeeper | null>;
+  /** Null until somebody wrote one. */
+  getBlueprintAnnotation(name: string): Answer<BlueprintAnnotation | null>;
+  setBlueprintAnnotation(name: string, annotation: BlueprintAnnotation): Answer<void>;
   /** Keeps the accepted app as a template, and answers its id. */
   createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null): Answer<string>;
   getSite(): Answer<SiteState>;

@@ -3,6 +3,14 @@
 /** A picture of 16:9, which the page made small. */
 export type BlueprintScreenshot = { mimeType: "image/jpeg"; content: Uint8Array };
 
+/** How people who start from a template read of one of the app's connections. */
+export type BlueprintAnnotation = {
+  title: string;
+  description: string;
+  /** Offers them the very resource that the app uses now. */
+  suggestValue: boolean;
+};
+
 /** One that was made in a workspace, as people see it there. */
 export type WorkspaceBlueprint = {
   id: string;

@@ -7,20 +7,12 @@ export const CONNECTIONS_FILE = "connections.json";
 export const CONNECTIONS_MODULE = "velmo-connections.js";
 const NAME = /^[A-Za-z_]\w{0,99}$/;
 
+/** Reads each pair by itself: what two people change at once, or somebody is writing, costs the app no other connection. */
 export function connectionsIn(files: ReadonlyMap<string, string>): Record<string, string> {
-  try {
-    const entries = Object.entries(JSON.parse(files.get(CONNECTIONS_FILE) ?? "{}") as Record<string, unknown>);
-    return Object.fromEntries(
-      entries.filter((entry): entry is [string, string] => NAME.test(entry[0]) && typeof entry[1] === "string"),
-    );
-  } catch {
-    // Somebody is writing it by hand: until it can be read, the app reaches nothing.
-    return {};
-  }
+  const pairs = (files.get(CONNECTIONS_FILE) ?? "").matchAll(/"([^"\\]*)"\s*:\s*"([^"\\]*)"/g);
+  return Object.fromEntries([...pairs].flatMap(([, name, id]) => (isConnectionName(name!) ? [[name, id]] : [])));
 }
 
-/** The file with one more connection, or another one under the same name. */
-export function withConnection(files: ReadonlyMap<string, string>, name: string, id: string): string {
-  return `${JSON.stringify({ ...connectionsIn(files), [name]: id }, null, 2)}\n`;
-}
+/** The file's text for these connections. */
+export const connectionsText = (connections: Record<string, string>) => `${JSON.stringify(connections, null, 2)}\n`;
 export const isConnectionName = (name: string) => NAME.test(name) && !(name in Object.prototype);

@@ -1,8 +1,16 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { BlueprintScreenshot, Brimlo, BrimloConnection, WorkspaceRole } from "../../server-api/index.ts";
+import type {
+  BlueprintAnnotation,
+  BlueprintScreenshot,
+  Brimlo,
+  BrimloConnection,
+  ChatAuthor,
+  WorkspaceRole,
+} from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
 import type { Session } from "../sessions.ts";
+import type { Branch } from "./running-apps.ts";
 
 type Access = {
   /** Ends with this person's role in the workspace. */
@@ -37,6 +45,23 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#access.role() === "build" ? chatId : null;
   }
 
+  get #bindings() {
+    this.#mayBuild();
+    return this.#access.services().bindings;
+  }
+  /** The app as the chat would change it; one that a chat proposes is only there. */
+  #version(chatId?: number | null): Branch {
+    const { services, workspaceId } = this.#access;
+    const { brimlos, chats } = services();
+    const { chatId: own } = brimlos.get(workspaceId, this.#id);
+    const chat = own ?? chatId ?? null;
+    return { workspaceId, brimloId: this.#id, chatId: chat === null ? null : chats.exists(workspaceId, chat) };
+  }
+  get #me(): ChatAuthor {
+    const { id, name } = this.#access.services().accounts.get(this.#access.session().accountId)!;
+    return { type: "user", id, name };
+  }
+
   /** The app's site: its owner's affair, and that of people who build with them. */
   get #sites() {
     this.#mayBuild();
@@ -62,6 +87,27 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
+  }
+  listBindings(chatId?: number | null) {
+    return this.#bindings.list(this.#version(chatId));
+  }
+  renameBinding(name: string, newName: string, chatId?: number | null) {
+    this.#bindings.rename(this.#version(chatId), this.#me, String(name), String(newName).trim());
+  }
+  unbind(name: string, chatId?: number | null) {
+    this.#bindings.unbind(this.#version(chatId), this.#me, String(name));
+  }
+  bindWithSuggestedName(connectionId: string, chatId?: number | null) {
+    return this.#bindings.bind(this.#version(chatId), this.#me, String(connectionId));
+  }
+  getBinding(name: string) {
+    return this.#bindings.find(this.#version(), String(name));
+  }
+  getBlueprintAnnotation(name: string) {
+    return this.#bindings.annotation(this.#id, String(name));
+  }
+  setBlueprintAnnotation(name: string, annotation: BlueprintAnnotation) {
+    this.#bindings.annotate(this.#version(), String(name), annotation);
   }
   createBlueprint(title?: string | null, description?: string | null, screenshot?: BlueprintScreenshot | null) {
     this.#mayBuild();

@@ -2,7 +2,7 @@ import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "..
 import type { Caller } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppChecks } from "./app-checks.ts";
-import { CONNECTIONS_FILE, isConnectionName, withConnection } from "./app-connections.ts";
+import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
@@ -191,7 +191,7 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
         const app = find(turn, brimlo);
         const called = String(name);
         if (!isConnectionName(called)) throw new Refusal("Name it with letters, digits and “_”, such as MODEL.");
-        const text = withConnection(filesOf(turn, app), called, connectionOf(turn, source));
+        const text = connectionsText({ ...connectionsIn(filesOf(turn, app)), [called]: connectionOf(turn, source) });
         code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [CONNECTIONS_FILE]: text });
         return `“${app.title}” has it as this.env.${called} now.`;
       },

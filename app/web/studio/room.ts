@@ -43,10 +43,10 @@ function followWish(change: () => void) {
 export const usePageWidth = () => useSyncExternalStore(followWish, () => wanted);
 
 /** For a page that has a panel of its own: the least width of the two together, while it is open. */
-export function useRoomForOwnPanel(open: boolean) {
+export function useRoomForOwnPanel(open: boolean, width = 660) {
   useLayoutEffect(() => {
     if (!open) return;
-    want(660);
+    want(width);
     return () => want(PAGE_MIN_WIDTH);
-  }, [open]);
+  }, [open, width]);
 }

@@ -7,6 +7,7 @@ import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useRoomForOwnPanel } from "../studio/room.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
 import { ActivityPanel, useActions, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
@@ -27,6 +28,8 @@ const hookedApps = defineAnswer(
   { what: "hooks" },
 );
 const NONE: ReadonlySet<number> = new Set();
+/** Beside the chat, the app's name, its views and its tools still stand in one line. */
+const WIDTH_WITH_PANE = 800;
 
 /** One window of this browser tries the app; the others know that it does. */
 async function checkApp(
@@ -122,6 +125,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const [activityOpen, setActivityOpen] = useState(false);
 
   const withPane = paneOpen && app && selected;
+  useRoomForOwnPanel(Boolean(withPane) && !sizes.maximized, WIDTH_WITH_PANE);
   return (
     <div className="flex h-full flex-col">
       <WorkspaceHeader
@@ -176,6 +180,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             )}
             <AppPane
               workspaceId={metadata.id}
+              overseer={overseer}
               app={app}
               selected={selected}
               choice={choice}
@@ -185,6 +190,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               documentRevision={documentRevision}
               maximized={sizes.maximized}
               onMaximize={sizes.toggleMaximized}
+              onConnectionsChange={reload}
               onConsoleLog={onAppLog}
             />
           </>

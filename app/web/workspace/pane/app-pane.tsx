@@ -2,6 +2,7 @@ import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import {
   Columns2,
   ExternalLink,
@@ -16,6 +17,7 @@ import {
   X,
 } from "../../ui/index.ts";
 import { AppFrame } from "../app-frame/app-frame.tsx";
+import { ConnectionsPane } from "../bindings/connections-pane.tsx";
 import { CodeWorkspace } from "../code/code-workspace.tsx";
 import type { SharedCode } from "../code/shared-code.ts";
 import { SitePublishDialog } from "../publish/site-publish-dialog.tsx";
@@ -27,6 +29,7 @@ import type { PaneTab } from "./view-mode.ts";
 
 type Props = {
   workspaceId: string;
+  overseer: WorkspaceStub;
   app: RpcStub<Brimlo>;
   selected: Workpiece;
   choice: AppChoice;
@@ -36,6 +39,7 @@ type Props = {
   documentRevision: number;
   maximized: boolean;
   onMaximize: () => void;
+  onConnectionsChange: () => void;
   onConsoleLog: (entry: ConsoleLogEntry) => void;
 };
 
@@ -73,6 +77,22 @@ export function AppPane(props: Props) {
           streamingActiveFile={activeFile?.workpieceId === selected.id ? activeFile.filename : null}
           isAgentActive={agentActive}
           isVisible={shown}
+        />
+      ),
+    },
+    {
+      tab: "connections",
+      label: "Connections",
+      view: (shown) => (
+        <ConnectionsPane
+          key={selected.id}
+          overseer={props.overseer}
+          brimlo={app}
+          app={selected}
+          chatId={chatId}
+          isVisible={shown}
+          reloadTrigger={props.reloadTrigger}
+          onConnectionsChange={props.onConnectionsChange}
         />
       ),
     },

@@ -1,0 +1,267 @@
+import type { RpcStub } from "capnweb";
+import { type ReactNode, useEffect, useState } from "react";
+import type { BindingRecord, Brimlo, Workpiece } from "../../../../server-api/index.ts";
+import { LogoTile } from "../../connections/logo-tile.tsx";
+import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { errorMessageOr } from "../../foundation/errors.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useVendorBranding } from "../../foundation/vendors.ts";
+import {
+  addToast,
+  Button,
+  EmptyState,
+  IconButton,
+  Pencil,
+  Pill,
+  Plug,
+  Settings,
+  Skeleton,
+  TextInput,
+  Trash2,
+} from "../../ui/index.ts";
+import { BlueprintSettingsDialog } from "./blueprint-settings-dialog.tsx";
+import { DeleteQuestion } from "./delete-question.tsx";
+
+type Props = {
+  overseer: WorkspaceStub;
+  brimlo: RpcStub<Brimlo>;
+  app: Workpiece;
+  /** The chat whose changes the connections are shown with. */
+  chatId: number | null;
+  isVisible: boolean;
+  /** Rises when the app may be another one. */
+  reloadTrigger: number;
+  onConnectionsChange: () => void;
+};
+
+const appBindings = defineAnswer(
+  (brimlo: RpcStub<Brimlo>, _appId: number, chatId: number | null) => brimlo.listBindings(chatId),
+  { what: "gatekeepers", freshFor: 0 },
+);
+
+/** What an app reaches outside of its workspace. */
+export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, reloadTrigger, onConnectionsChange }: Props) {
+  const branding = useVendorBranding(useAuthenticatedApi().authenticatedApi);
+  // Asked for each time the tab is opened, and not before.
+  const { value: bindings, failed, reload } = useAnswer(appBindings, isVisible ? brimlo : null, app.id, chatId);
+  useEffect(() => void (reloadTrigger && reload()), [reloadTrigger, reload]);
+  useEffect(() => {
+    if (failed) addToast({ title: "Failed to load connections", variant: "error" });
+  }, [failed]);
+
+  const [creating, setCreating] = useState(false);
+  const [open, setOpen] = useState<{ name: string; as: "editing" | "doomed" | "settings" } | null>(null);
+  const close = () => setOpen(null);
+  const opened = (as: "editing" | "doomed" | "settings") =>
+    open?.as === as ? bindings?.find(({ name }) => name === open.name) : undefined;
+
+  async function change(work: () => PromiseLike<unknown>, failure: { title: string; log: string }) {
+    try {
+      await work();
+      await appBindings.load(brimlo, [app.id, chatId]);
+      onConnectionsChange();
+    } catch (error) {
+      console.error(failure.log, error);
+      addToast({ title: failure.title, description: errorMessageOr(error, "Please try again."), variant: "error" });
+    }
+    close();
+  }
+  async function rename({ name }: BindingRecord, typed: string) {
+    const next = typed.trim();
+    if (!next) return void addToast({ title: "Binding name cannot be empty", variant: "error" });
+    if (next === name) return close();
+    await change(() => brimlo.renameBinding(name, next, chatId), {
+      title: "Failed to update binding name",
+      log: "Failed to rename binding:",
+    });
+  }
+
+  const connect = () => setCreating(true);
+  const settings = opened("settings");
+  return (
+    <div className="h-full overflow-y-auto">
+      <div className="mx-auto grid max-w-180 grid-cols-[minmax(0,1fr)] gap-8 px-6 py-6">
+        <PaneSection
+          title="Connections"
+          description="External resources this app can use."
+          action={
+            <Button variant="primary" onClick={connect}>
+              Connect resource
+            </Button>
+          }
+        >
+          {!bindings && !failed && (
+            <div role="status" aria-label="Loading connections..." className="grid gap-2">
+              <Skeleton className="h-14" />
+              <Skeleton className="h-14" />
+            </div>
+          )}
+          {!bindings && failed && (
+            <EmptyState icon={<Plug />} title="Failed to load connections" actionLabel="Try again" onAction={reload} />
+          )}
+          {bindings?.length === 0 && (
+            <EmptyState
+              icon={<Plug />}
+              title="No connected resources"
+              description="Connect Google Docs, GitHub, Google Sheets, and other services so this app can safely use external data."
+              actionLabel="Connect resource"
+              onAction={connect}
+            />
+          )}
+          {bindings && bindings.length > 0 && (
+            <ul className="divide-y divide-line overflow-hidden rounded-card border border-line">
+              {bindings.map((binding) => {
+                const { name, resourceTitle, vendorId } = binding;
+                const { logoUrl, color } = branding.get(vendorId) ?? {};
+                const logo = <LogoTile url={logoUrl} color={color} name={resourceTitle || name} size={32} />;
+                if (opened("doomed") === binding) {
+                  return (
+                    <DeleteQuestion
+                      key={name}
+                      title={`Delete ${resourceTitle}?`}
+                      onCancel={close}
+                      onDelete={() =>
+                        change(() => brimlo.unbind(name, chatId), {
+                          title: "Failed to remove connection",
+                          log: "Failed to remove binding:",
+                        })
+                      }
+                    >
+                      The binding <code className="font-mono">{name}</code> will be removed from this app.
+                    </DeleteQuestion>
+                  );
+                }
+                return (
+                  <li key={name} className="flex min-h-14 items-center gap-3 px-3.5 py-2.5">
+                    {logo}
+                    {opened("editing") === binding ? (
+                      <BindingNameForm name={name} onSave={(typed) => rename(binding, typed)} onCancel={close} />
+                    ) : (
+                      <BindingLine binding={binding} onOpen={(as) => setOpen({ name, as })} />
+                    )}
+                  </li>
+                );
+              })}
+            </ul>
+          )}
+        </PaneSection>
+      </div>
+      {creating && (
+        <NewConnectionDialog
+          getWorkspace={() => overseer}
+          candidates={[
+            { target: app.id, targetTitle: `${app.title} (this app)`, name: "BRIMLO" },
+            ...(bindings ?? []).map(({ target, resourceTitle, name }) => ({ target, targetTitle: resourceTitle, name })),
+          ]}
+          onClose={() => setCreating(false)}
+          onCreated={async (gatekeeper) => {
+            await brimlo.bindWithSuggestedName(await gatekeeper.getId(), chatId);
+            const title =
+              chatId === null ? "Connection created successfully" : "Connection created — accept the chat's changes to keep it";
+            addToast({ title, variant: "success" });
+            await appBindings.load(brimlo, [app.id, chatId]);
+            onConnectionsChange();
+          }}
+        />
+      )}
+      {settings && (
+        <BlueprintSettingsDialog
+          key={settings.name}
+          target={settings}
+          brimlo={brimlo}
+          onClose={close}
+          onSaved={() => {
+            addToast({ title: "Blueprint settings saved.", variant: "success" });
+            close();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+type SectionProps = { title: string; description: string; action?: ReactNode; children: ReactNode };
+function PaneSection({ title, description, action, children }: SectionProps) {
+  return (
+    <section aria-label={title} className="grid grid-cols-[minmax(0,1fr)] gap-4">
+      <header className="flex flex-wrap items-center gap-x-4 gap-y-3">
+        <div className="min-w-52 flex-1">
+          <h2 className="text-[15px] font-semibold">{title}</h2>
+          <p className="text-ink-soft">{description}</p>
+        </div>
+        {action}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+function BindingLine({ binding, onOpen }: { binding: BindingRecord; onOpen: (as: "editing" | "doomed" | "settings") => void }) {
+  const { name, resourceTitle, chatId } = binding;
+  return (
+    <>
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2">
+          <span className="truncate font-medium">{resourceTitle}</span>
+          {chatId !== undefined && (
+            <Pill tone="outline" title="Added in this chat; kept when you accept the chat's changes">
+              Draft
+            </Pill>
+          )}
+        </p>
+        <p className="truncate text-small text-ink-soft">
+          Referenced in code as: <code className="font-mono">{name}</code>
+        </p>
+      </div>
+      <div className="flex flex-none">
+        <IconButton label="Edit name used in code" size="small" onClick={() => onOpen("editing")}>
+          <Pencil />
+        </IconButton>
+        {chatId === undefined && (
+          <IconButton label="Edit template settings" size="small" onClick={() => onOpen("settings")}>
+            <Settings />
+          </IconButton>
+        )}
+        <IconButton label="Delete connection" size="small" danger onClick={() => onOpen("doomed")}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </>
+  );
+}
+
+type FormProps = { name: string; onSave: (typed: string) => Promise<void>; onCancel: () => void };
+function BindingNameForm({ name, onSave, onCancel }: FormProps) {
+  const [typed, setTyped] = useState(name);
+  const [saving, setSaving] = useState(false);
+  return (
+    <form
+      className="flex min-w-0 flex-1 flex-wrap items-center gap-2"
+      onSubmit={async (event) => {
+        event.preventDefault();
+        setSaving(true);
+        await onSave(typed);
+        setSaving(false);
+      }}
+      onKeyDown={(event) => event.key === "Escape" && onCancel()}
+    >
+      <TextInput
+        autoFocus
+        aria-label="Binding name"
+        placeholder="Binding name"
+        className="min-w-40 flex-1 font-mono"
+        value={typed}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+      <Button variant="primary" type="submit" disabled={saving || !typed.trim()}>
+        Save
+      </Button>
+      <Button disabled={saving} onClick={onCancel}>
+        Cancel
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,34 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "../../ui/index.ts";
+
+type Props = { title: string; children: ReactNode; onDelete: () => Promise<void>; onCancel: () => void };
+
+/** Stands in place of the row that is about to be deleted. */
+export function DeleteQuestion({ title, children, onDelete, onCancel }: Props) {
+  const [deleting, setDeleting] = useState(false);
+  return (
+    <li className="flex flex-wrap items-center gap-x-4 gap-y-2 bg-bad-tint px-3.5 py-2.5">
+      <div className="min-w-56 flex-1">
+        <strong className="font-semibold text-bad">{title}</strong>
+        <p>{children}</p>
+      </div>
+      <div className="flex gap-2">
+        <Button
+          size="small"
+          variant="danger"
+          busy={deleting}
+          onClick={async () => {
+            setDeleting(true);
+            await onDelete();
+            setDeleting(false);
+          }}
+        >
+          Delete
+        </Button>
+        <Button size="small" autoFocus disabled={deleting} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </li>
+  );
+}

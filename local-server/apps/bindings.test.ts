@@ -1,0 +1,59 @@
+import type { RpcStub } from "capnweb";
+import { expect, test } from "vitest";
+import type { Brimlo } from "../../server-api/index.ts";
+import { connectDrive, serve, writeApp } from "../testing.ts";
+import { connectionsIn } from "./app-connections.ts";
+
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  names() { return Object.keys(this.env); }
+  async title() { return (await this.env.SPRING_LAUNCH_PLAN.read()).title; }
+}`;
+type App = Record<string, () => Promise<unknown>>;
+const open = async (app: RpcStub<Brimlo>, chatId?: number) => (await app.connectToBrimlo(chatId)) as unknown as App;
+
+test("an app's connections are bound, renamed with the code that uses them, and removed", async () => {
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const account = await connectDrive(api);
+  const connect = async (address: string) =>
+    (await workspace.newGatekeeper(account, `https://drive.example/${address}`))!.getId();
+  const plan = await connect("documents/spring-launch-plan");
+  const app = (await writeApp(workspace, "Launch", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>;
+
+  expect(await app.bindWithSuggestedName(plan)).toBe("SPRING_LAUNCH_PLAN");
+  expect(await app.bindWithSuggestedName(plan)).toBe("SPRING_LAUNCH_PLAN_2");
+  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+  await app.setBlueprintAnnotation("SPRING_LAUNCH_PLAN", { title: "Your plan", description: "Dates", suggestValue: true });
+  await app.renameBinding("SPRING_LAUNCH_PLAN", "PLAN");
+  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+  expect(await app.getBlueprintAnnotation("PLAN")).toMatchObject({ title: "Your plan", suggestValue: true });
+  await expect(app.renameBinding("PLAN", "SPRING_LAUNCH_PLAN_2")).rejects.toThrow("another connection named");
+  await expect(app.renameBinding("PLAN", "my plan")).rejects.toThrow("letters, digits");
+  await app.unbind("SPRING_LAUNCH_PLAN_2");
+  const bound = { name: "PLAN", resourceTitle: "Spring launch plan", vendorId: "sample-drive", target: plan };
+  expect(await app.listBindings()).toEqual([bound]);
+
+  // What is connected in a chat is there alone until its changes are accepted.
+  const chat = await workspace.newChat("Let it read the recipes too", null);
+  await app.bindWithSuggestedName(await connect("folders/recipes"), chat);
+  const draft = { name: "FOLDER_RECIPES", resourceTitle: "Folder recipes", chatId: chat };
+  expect(await app.listBindings(chat)).toMatchObject([bound, draft]);
+  expect([await app.listBindings(), await app.getBinding("FOLDER_RECIPES")]).toEqual([[bound], null]);
+  await app.unbind("PLAN", chat);
+  expect(await (await open(app, chat)).names!()).toEqual(["FOLDER_RECIPES"]);
+  const { messages } = await workspace.getChatHistory(chat);
+  await workspace.mergeChanges(chat, messages.at(-1)!.sequence, { acceptConflicts: true });
+  expect((await app.listBindings()).map(({ name }) => name)).toEqual(["FOLDER_RECIPES"]);
+
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "use");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  await expect(hers.getBrimlo(await app.getId()).listBindings()).rejects.toThrow("not change them");
+}, 60_000);
+
+test("a file of connections that two people changed at once keeps those that can be read", () => {
+  const files = new Map([["connections.json", '{,\n  "PLAN": "a",\n  "toString": "b" "MODEL":"c"\n  "HALF": "']]);
+  expect(connectionsIn(files)).toEqual({ PLAN: "a", MODEL: "c" });
+});

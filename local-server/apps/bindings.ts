@@ -1,0 +1,144 @@
+import type { BindingRecord, BlueprintAnnotation, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
+import type { Gatekeepers } from "../gatekeepers.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import { CONNECTIONS_FILE, CONNECTIONS_MODULE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
+import type { Apps } from "./apps.ts";
+import type { Code } from "./code.ts";
+import type { CodeStore } from "./code-store.ts";
+import { changeOf, writeText } from "./document.ts";
+import type { Branch } from "./running-apps.ts";
+import { serverModules } from "./server-modules.ts";
+
+type Collaborators = { store: Store; apps: Apps; code: Code; codeStore: CodeStore; gatekeepers: Gatekeepers };
+
+const MOST_SUGGESTED = 40;
+const MOST_TEXT = 5_000;
+
+/** "Spring launch plan" is SPRING_LAUNCH_PLAN in the code. */
+function suggestName(title: string, taken: Record<string, string>): string {
+  const words = title
+    .normalize("NFKD")
+    .replace(/\p{M}/gu, "")
+    .toUpperCase()
+    .replace(/[^A-Z\d]+/g, "_")
+    .slice(0, MOST_SUGGESTED)
+    .replace(/^_+|_+$/g, "");
+  const stem = /^\d/.test(words) ? `_${words}` : words || "CONNECTION";
+  let name = stem;
+  for (let count = 2; name in taken; count++) name = `${stem}_${count}`;
+  return name;
+}
+
+/**
+ * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
+ * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
+ */
+export function createBindings({ store, apps, code, codeStore, gatekeepers }: Collaborators) {
+  store.define(`create table if not exists binding_annotations (
+    brimlo_id integer not null references brimlos(id) on delete cascade,
+    name text not null,
+    title text not null,
+    description text not null,
+    suggest_value integer not null,
+    primary key (brimlo_id, name)
+  )`);
+
+  const connectionsOf = (branch: Branch) => connectionsIn(apps.filesOfBranch(branch));
+  /** The accepted app, and then the app as the chat would change it. */
+  const versions = (branch: Branch): Branch[] => (branch.chatId === null ? [branch] : [{ ...branch, chatId: null }, branch]);
+
+  function write({ workspaceId, brimloId, chatId }: Branch, author: ChatAuthor, files: Record<string, string>) {
+    if (chatId !== null) {
+      // What people are writing there comes first: these changes stand on it.
+      code.finalizeDraft(workspaceId, chatId);
+      return void code.write(workspaceId, chatId, author, brimloId, files);
+    }
+    const document = codeStore.branch(workspaceId, null);
+    const update = changeOf(document, () => {
+      for (const [name, text] of Object.entries(files)) writeText(document, brimloId, name, text);
+    });
+    if (update) code.edit(workspaceId, update);
+  }
+
+  return {
+    list(branch: Branch): BindingRecord[] {
+      const accepted = connectionsOf({ ...branch, chatId: null });
+      return Object.entries(connectionsOf(branch)).map(([name, target]) => {
+        const connection = gatekeepers.find(branch.workspaceId, target);
+        return {
+          name,
+          resourceTitle: connection?.title ?? "Unavailable connection",
+          vendorId: connection?.vendorId ?? "",
+          target,
+          ...(branch.chatId !== null && accepted[name] !== target && { chatId: branch.chatId }),
+        };
+      });
+    },
+    /** The code goes on reaching the connection: where it names it, it gets the new name too. */
+    rename(branch: Branch, author: ChatAuthor, from: string, to: string) {
+      if (!isConnectionName(to)) throw new Refusal("Name it with letters, digits and “_”, such as PLAN.");
+      if (versions(branch).some((version) => to in connectionsOf(version)))
+        throw new Refusal(`This app has another connection named ${to}.`);
+      let known = false;
+      for (const version of versions(branch)) {
+        const files = apps.filesOfBranch(version);
+        const connections = connectionsIn(files);
+        known ||= Object.hasOwn(connections, from);
+        if (!known) continue;
+        const renamed = Object.entries(connections).map(([name, id]) => [name === from ? to : name, id]);
+        const changed = Object.entries(serverModules(files)).flatMap(([name, text]) => {
+          const next = text.replace(new RegExp(`\\benv\\.${from}\\b`, "g"), `env.${to}`);
+          return next === text || name === CONNECTIONS_MODULE ? [] : [[name, next]];
+        });
+        write(version, author, {
+          ...Object.fromEntries(changed),
+          ...(Object.hasOwn(connections, from) && { [CONNECTIONS_FILE]: connectionsText(Object.fromEntries(renamed)) }),
+        });
+      }
+      if (!known) throw new Refusal("This app no longer has that connection.");
+      store.run("update or replace binding_annotations set name = ? where brimlo_id = ? and name = ?", to, branch.brimloId, from);
+    },
+    unbind(branch: Branch, author: ChatAuthor, name: string) {
+      for (const version of versions(branch)) {
+        const connections = connectionsOf(version);
+        if (!Object.hasOwn(connections, name)) continue;
+        const { [name]: _removed, ...others } = connections;
+        write(version, author, { [CONNECTIONS_FILE]: connectionsText(others) });
+      }
+      store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
+    },
+    bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
+      const connection = gatekeepers.find(branch.workspaceId, connectionId);
+      if (!connection) throw new Refusal("That connection isn’t one of this workspace.");
+      const known = connectionsOf(branch);
+      const name = suggestName(connection.title, known);
+      write(branch, author, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
+      return name;
+    },
+    find(branch: Branch, name: string): Gatekeeper | null {
+      const connections = connectionsOf(branch);
+      return Object.hasOwn(connections, name) ? (gatekeepers.find(branch.workspaceId, connections[name])?.lend() ?? null) : null;
+    },
+
+    annotation(brimloId: number, name: string): BlueprintAnnotation | null {
+      const row = store.get<{ title: string; description: string; suggest_value: number }>(
+        "select * from binding_annotations where brimlo_id = ? and name = ?",
+        brimloId,
+        name,
+      );
+      return row ? { title: row.title, description: row.description, suggestValue: row.suggest_value === 1 } : null;
+    },
+    annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
+      if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");
+      store.run(
+        `insert or replace into binding_annotations (brimlo_id, name, title, description, suggest_value) values (?, ?, ?, ?, ?)`,
+        branch.brimloId,
+        name,
+        String(title).trim().slice(0, 200),
+        String(description).trim().slice(0, MOST_TEXT),
+        suggestValue === true ? 1 : 0,
+      );
+    },
+  };
+}

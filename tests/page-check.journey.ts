@@ -1,4 +1,4 @@
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test } from "vitest";
@@ -12,13 +12,23 @@ const server = createServer((request, response) => {
   const html = pages.get(request.url!.split("?")[0]!);
   response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
 });
-await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+/** Not the project's: a socket there is a way out. */
+const elsewhere = createServer().on("upgrade", ({ url }, socket) => {
+  posted.push(url!);
+  socket.destroy();
+});
+const portOf = async (server: Server) => {
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  return (server.address() as AddressInfo).port;
+};
+const origin = `http://127.0.0.1:${await portOf(server)}`;
+const outside = `ws://127.0.0.1:${await portOf(elsewhere)}`;
 // Between two checks no window is open; the application goes on all the same.
 app.on("window-all-closed", () => {});
 afterAll(() => {
   server.close();
   server.closeAllConnections();
+  elsewhere.close();
   expect(BrowserWindow.getAllWindows()).toEqual([]);
 });
 
@@ -93,6 +103,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         ["saves a file", `<a id=l download=x.txt href=data:text/plain,x></a><button onclick="l.click()">Save</button>`],
         ["sends", `<button onclick="fetch('/kept', { method: 'POST' })">Send</button>`],
         ["sends over a socket", `<button onclick="new WebSocket('ws://' + location.host).send('x')">Send</button>`],
+        ["opens a socket elsewhere", `<input id=i><button onclick="new WebSocket('${outside}/?' + i.value)">Send</button>`],
         [
           "only warns",
           `<b id=a></b><button onclick="console.error('Each child in a list should have a key'); a.after(1)">Add</button>`,

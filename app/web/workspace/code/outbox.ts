@@ -9,6 +9,8 @@ type Send = (update: Uint8Array, chatId: number | null) => PromiseLike<unknown>;
 
 const FIRST_PAUSE = 1_000;
 const LONGEST_PAUSE = 15_000;
+/** A server that says nothing for so long about an edit may have gone without a word. */
+const LATE_MS = 7_000;
 /** So long after the server took an edit of a chat, the edit may still be missing in what it says of that chat. */
 const ECHO_MS = 10_000;
 
@@ -26,7 +28,7 @@ export class Outbox {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #pause = FIRST_PAUSE;
   #changed = () => {};
-  /** The last edit did not get through. */
+  /** The last edit did not get through, or is long under way. */
   connectionIssue = false;
   /** Why the server refused edits that nothing has replaced since. */
   refusals: ReadonlyMap<number | null, string> = new Map();
@@ -86,9 +88,15 @@ export class Outbox {
     const updates = this.#queue.slice(0, run).map(({ update }) => update);
     if (refused) updates.unshift(refused);
     const payload = updates.length === 1 ? updates[0]! : Y.mergeUpdates(updates);
+    let isLate = false;
+    const timer = setTimeout(() => {
+      isLate = true;
+      this.#tell(true);
+    }, LATE_MS);
     try {
       await send(payload, chatId);
     } catch (error) {
+      clearTimeout(timer);
       console.error("Failed to send update to server:", error);
       if (isConnectionError(error)) {
         this.#timer = setTimeout(() => void this.sendCodeUpdates(), this.#pause);
@@ -98,20 +106,24 @@ export class Outbox {
       }
       this.#queue.splice(0, run);
       this.#refused.set(chatId, payload);
-      this.#tell(false, chatId, friendlyErrorMessage(error, "The server didn’t take them."));
+      this.#tell(false, { chatId, reason: friendlyErrorMessage(error, "The server didn’t take them.") });
       return true;
     }
+    clearTimeout(timer);
     this.#queue.splice(0, run);
     this.#refused.delete(chatId);
     if (chatId !== null) this.#taken.push({ update: payload, chatId, at: Date.now() });
     this.#pause = FIRST_PAUSE;
-    this.#tell(false, chatId);
+    // What was written meanwhile will take as long.
+    this.#tell(isLate && this.#queue.length > 0, { chatId });
     return true;
   }
 
-  #tell(connectionIssue: boolean, chatId: number | null = null, reason?: string) {
+  /** `answer` is what the server said of edits, with the reason when it refused them. */
+  #tell(connectionIssue: boolean, answer?: { chatId: number | null; reason?: string }) {
     const before = this.refusals;
-    if (!connectionIssue && before.get(chatId) !== reason) {
+    if (answer && before.get(answer.chatId) !== answer.reason) {
+      const { chatId, reason } = answer;
       const others = [...before].filter(([id]) => id !== chatId);
       this.refusals = new Map(reason === undefined ? others : [...others, [chatId, reason]]);
     }

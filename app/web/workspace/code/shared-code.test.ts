@@ -96,6 +96,36 @@ test("edits go out in order, one call for each stretch of one chat; lost ones wa
   expect([calls.at(-1), outbox.refusals.size, outbox.isEmpty]).toEqual([{ text: "abcdefg", chatId: 4 }, 0, true]);
 });
 
+test("a server that hangs is told within seconds, and a slow one that answers doesn't flicker", async () => {
+  vi.useFakeTimers();
+  try {
+    const outbox = new Outbox();
+    const told: boolean[] = [];
+    const edit = Y.encodeStateAsUpdate(new Y.Doc());
+    let answerAfter = 4_000;
+    const send = () => new Promise((resolve) => setTimeout(resolve, answerAfter));
+    outbox.connect(send, () => told.push(outbox.connectionIssue));
+    const write = async (seconds: number) => {
+      for (let second = 0; second < seconds; second++) {
+        void outbox.sendCodeUpdates(edit);
+        await vi.advanceTimersByTimeAsync(1_000);
+      }
+    };
+    await write(20);
+    expect(told).toEqual([]);
+    await vi.advanceTimersByTimeAsync(10_000);
+    answerAfter = 9_000;
+    await write(8);
+    expect(told).toEqual([true]);
+    await write(30);
+    expect(told).toEqual([true]);
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([told, outbox.isEmpty]).toEqual([[true, false], true]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("an edit stays with the chat that it was made in, and outlives what others write meanwhile", async () => {
   const peer = new Peer({ "a.js": "one\n" });
   const code = await open(peer);

@@ -17,6 +17,7 @@ import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { createSealing } from "../app/remote/sealing.ts";
+import { createSealingKeys } from "../app/remote/sealing-keys.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { type Account, type ServerLab, startServerLab } from "./server-lab.ts";
 
@@ -299,11 +300,16 @@ test("copies can't be read on the disk, and make room for newer ones", async () 
   expect(new BackupStore(join(folder, "sealed"), sealing).get(id)?.bytes?.toString()).toBe("A=hunter22");
   expect(new BackupStore(join(folder, "sealed")).get(id)).toMatchObject({ unreadable: true, bytes: null });
 
-  // Without a way to seal, a secret lasts as long as the run.
-  const open = new BackupStore(join(folder, "open"));
-  const secret = await open.save({ host, file: "/a/.env", content: "A=hunter22" });
-  expect([open.get(secret)?.bytes?.toString(), inClear()]).toEqual(["A=hunter22", []]);
-  expect(new BackupStore(join(folder, "open")).get(secret)?.unreadable).toBe(true);
+  // Without a keyring they outlive the run as well.
+  const locked = () => {
+    throw new Error("Encryption is not available.");
+  };
+  const keys = { encryptString: locked, decryptString: locked };
+  const open = () => new BackupStore(join(folder, "open"), createSealing(createSealingKeys(keys, join(folder, "open.key"))));
+  const secret = await open().save({ host, file: "/a/.env", content: "A=hunter22" });
+  expect([open().get(secret)?.bytes?.toString(), inClear()]).toEqual(["A=hunter22", []]);
+  const kept = onDisk().filter((path) => path.endsWith(".key") || path.endsWith(".bak"));
+  expect(kept.map((path) => statSync(path).mode & 0o777)).toEqual([0o600, 0o600, 0o600]);
 
   const full = new BackupStore(join(folder, "sealed"), { onEvict: evicted });
   for (let count = 0; count < 3; count++) await full.save({ host, file: "/a/b", content: Buffer.alloc(101 * 1_024 * 1_024) });

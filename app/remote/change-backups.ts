@@ -6,7 +6,6 @@ import { join } from "node:path";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
-import { looksSecret } from "../common/looks-secret.ts";
 import type { ServerRecord } from "./server-profile.ts";
 
 const NOT_KEPT = "The copy for Undo could not be kept on this computer, so nothing was changed.";
@@ -62,8 +61,6 @@ export class BackupStore {
   readonly #folder: string;
   readonly #options: Options;
   readonly #index: JsonFile<Backup[]>;
-  /** Secrets that can't be sealed: on disk anybody could read them, so they last as long as this run. */
-  readonly #inMemory = new Map<string, Buffer>();
   #entries: Backup[] | null = null;
 
   constructor(folder: string, options: Options = {}) {
@@ -82,7 +79,7 @@ export class BackupStore {
     let sealed: boolean;
     try {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-      sealed = bytes !== null && (await this.#keep(id, file, bytes));
+      sealed = bytes !== null && (await this.#keep(id, bytes));
     } catch (error) {
       console.error("[velmo] a copy for Undo could not be written:", (error as Error).message);
       throw new Error(NOT_KEPT);
@@ -123,7 +120,7 @@ export class BackupStore {
     if (!entry) return null;
     if (!entry.existed) return { ...entry, bytes: null, unreadable: false };
     try {
-      const stored = this.#inMemory.get(entry.id) ?? readFileSync(this.#file(entry.id));
+      const stored = readFileSync(this.#file(entry.id));
       const bytes = entry.sealed ? this.#options.unseal?.(stored) : stored;
       return { ...entry, bytes: bytes ?? null, unreadable: !bytes };
     } catch {
@@ -152,20 +149,13 @@ export class BackupStore {
   #file = (id: string) => join(this.#folder, `${id}.bak`);
 
   /** Gives whether the copy is sealed. */
-  async #keep(id: string, file: string, bytes: Buffer): Promise<boolean> {
-    let sealed: Buffer | undefined;
-    try {
-      sealed = await this.#options.seal?.(bytes);
-    } catch (error) {
-      console.warn("[velmo] a copy could not be sealed:", (error as Error).message);
-    }
-    if (!sealed && looksSecret(file, isText(bytes) ? bytes.toString("utf8") : null)) this.#inMemory.set(id, bytes);
-    else await replaceFile(this.#file(id), sealed ?? bytes);
+  async #keep(id: string, bytes: Buffer): Promise<boolean> {
+    const sealed = await this.#options.seal?.(bytes);
+    await replaceFile(this.#file(id), sealed ?? bytes);
     return Boolean(sealed);
   }
 
   #forget(id: string) {
-    this.#inMemory.delete(id);
     rmSync(this.#file(id), { force: true });
   }
 

@@ -5,6 +5,7 @@ import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { BackupStore } from "../change-backups.ts";
 import { createSealing } from "../sealing.ts";
+import { createSealingKeys } from "../sealing-keys.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";
@@ -20,18 +21,11 @@ type Collaborators = {
   activity: ActivityReports;
 };
 
-function canSeal() {
-  try {
-    return safeStorage.isEncryptionAvailable();
-  } catch {
-    return false;
-  }
-}
-
 export function setUpServerTools({ engine, servers, preview, activity }: Collaborators) {
   const { store, audit, askAboutRemote: ask, sessions: connections, tunnels, context, sshConfig } = servers;
-  const backups = new BackupStore(join(app.getPath("userData"), "remote-backups"), {
-    ...(canSeal() && createSealing(safeStorage)),
+  const file = (name: string) => join(app.getPath("userData"), name);
+  const backups = new BackupStore(file("remote-backups"), {
+    ...createSealing(createSealingKeys(safeStorage, file("remote-backups.key"))),
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;

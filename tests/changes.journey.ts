@@ -12,6 +12,7 @@ declare const velmoDesktop: VelmoDesktop;
 const home = newHome();
 const dir = join(home, "shop");
 const text = (file: string) => readFileSync(join(dir, file), "utf8");
+const PICTURE = "the only copy\0";
 let model: ModelServer;
 let app: Running;
 
@@ -19,6 +20,7 @@ beforeAll(async () => {
   mkdirSync(dir);
   writeFileSync(join(dir, "prices.txt"), "tea 2\r\ncake 3\r\n");
   writeFileSync(join(dir, "notes.txt"), "first\n");
+  for (const name of ["cat.png", "dog.png"]) writeFileSync(join(dir, name), PICTURE);
   model = await startModelServer();
   // The folder that the application works in from the start needs no question.
   app = await launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: dir } });
@@ -49,12 +51,17 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   model.say(
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
+    // Neither is asked about.
+    { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
+    { calls: [{ name: "write", args: { filePath: join(dir, "dog.png"), content: "x" } }] },
     { text: "Done." },
   );
   await say("Raise the prices and write a menu.");
   await allow();
   const all = [
     { path: ".env", status: "added", edited: false },
+    { path: "cat.png", status: "modified", edited: false },
+    { path: "dog.png", status: "modified", edited: false },
     { path: "menu.txt", status: "added", edited: false },
     { path: "orders.txt", status: "added", edited: false },
     { path: "prices.txt", status: "modified", edited: false },
@@ -67,16 +74,20 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   writeFileSync(join(dir, "menu.txt"), "tea and cake");
   expect(await reject(id)).toMatchObject([
     { path: ".env", ok: true },
+    { path: "cat.png", ok: true },
+    { path: "dog.png", ok: true },
     { path: "menu.txt", ok: false, conflict: true },
     { path: "orders.txt", ok: true },
     { path: "prices.txt", ok: true },
   ]);
-  expect([text("prices.txt"), text("menu.txt"), readdirSync(dir).sort()]).toEqual([
+  expect([text("prices.txt"), text("menu.txt"), text("cat.png"), text("dog.png"), readdirSync(dir).sort()]).toEqual([
     "tea 2\r\ncake 3\r\n",
     "tea and cake",
-    ["menu.txt", "notes.txt", "prices.txt"],
+    PICTURE,
+    PICTURE,
+    ["cat.png", "dog.png", "menu.txt", "notes.txt", "prices.txt"],
   ]);
-  expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "orders.txt", "prices.txt"]);
+  expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "cat.png", "dog.png", "orders.txt", "prices.txt"]);
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 

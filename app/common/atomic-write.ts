@@ -44,7 +44,7 @@ type Replacement = {
 /** `writeFileAtomic` for large content, which may come in pieces: nothing in it holds the event loop. The folder must exist. */
 export async function replaceFile(
   file: string,
-  data: Uint8Array | Iterable<string>,
+  data: Uint8Array | Iterable<string> | AsyncIterable<Uint8Array>,
   { mode = 0o600, temporary = temporaryFor(file), beforeMove, overwrite = true }: Replacement = {},
 ) {
   const handle = await open(temporary, "wx", mode);

@@ -6,6 +6,7 @@ import type { Windows } from "../window/main-window.ts";
 import { isUiOrigin } from "../window/policy.ts";
 import { createTokenReader } from "./account-token.ts";
 import { engineFolder } from "./find-engine.ts";
+import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 import { createInstructions } from "./prompts/instructions.ts";
@@ -27,6 +28,7 @@ type Collaborators = {
   workspace: () => {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
+    changes: { keepFirst: KeepFirst };
   } | null;
   /** The saved servers, and whether each is connected now. */
   savedServers?: () => { name: string; connected: boolean }[];
@@ -73,6 +75,7 @@ export function setUpEngine(collaborators: Collaborators) {
     beforeUse: async (...access) => workspace()?.seedApprovedFolders(...access),
     note,
     scopeMessage,
+    keepFirst: async (...call) => workspace()?.changes.keepFirst(...call) ?? [],
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);

@@ -5,12 +5,12 @@ import { createEngineHost, type HostSettings } from "./engine-host.ts";
 import { longOutputFolders } from "./engine-store.ts";
 import { createEngineFeed } from "./events/feed.ts";
 import { createJudge } from "./judge/judge.ts";
-import { createRequests } from "./judge/requests.ts";
+import { createRequests, type KeepFirst } from "./judge/requests.ts";
 import { createStops } from "./stops.ts";
 
-type Settings = HostSettings & Pick<EngineAccess, "scopeMessage">;
+type Settings = HostSettings & Pick<EngineAccess, "scopeMessage"> & { keepFirst?: KeepFirst };
 
-export function createSupervisedEngine({ scopeMessage, ...settings }: Settings) {
+export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [], ...settings }: Settings) {
   const { dataFolder } = settings;
   const commands = createCommands({ dataFolder, onOutput: (...news) => requests.showOutput(...news) });
   const host = createEngineHost({
@@ -31,7 +31,7 @@ export function createSupervisedEngine({ scopeMessage, ...settings }: Settings) 
   });
   let token = "";
   const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token) });
-  const requests = createRequests({ client, judge, commands, turns: feed.turns, tell: feed.tell });
+  const requests = createRequests({ client, judge, commands, turns: feed.turns, keepFirst, tell: feed.tell });
   const stops = createStops({ client, turns: feed.turns, requests, commands });
   host.events.on("started", (engine) => {
     token = engine.token;

@@ -5,8 +5,12 @@
 
 import { wildcardMatch } from "../permissions.ts";
 
-/** "new": written, and nothing may be there yet. "search": read with everything below it. */
-export type FileUse = "read" | "list" | "write" | "new" | "search";
+/**
+ * "new": written, and nothing may be there yet. "touch": written, while what it holds stays. "search": read with everything
+ * below it.
+ */
+export type FileUse = "read" | "list" | "write" | "new" | "touch" | "search";
+export const isWriting = (use: FileUse) => use === "write" || use === "new" || use === "touch";
 export type Used = {
   use: FileUse;
   path: string;
@@ -99,13 +103,13 @@ const RULES = new Map<string, CommandRule>([
   ...oneOf("awk", { takes: "F", files: scripted(AWK) }),
   ...oneOf("jq", { flags: "rcMSes", files: scripted(JQ) }),
   ...oneOf("mkdir", { flags: "pv", files: each("write") }),
-  ...oneOf("touch", { files: each("write") }),
+  ...oneOf("touch", { files: each("touch") }),
   ...oneOf("cp", { flags: "rRpvnafP", files: copied }),
   ...oneOf("mv", {
     flags: "vnf",
     files: (operands, options) => {
       const both = copied(operands, options);
-      return both && [...each("write")(operands.slice(0, -1)), ...both];
+      return both && [...each("touch")(operands.slice(0, -1)), ...both];
     },
   }),
 ]);

@@ -45,6 +45,21 @@ afterAll(() => rmSync(top, { recursive: true, force: true }));
 
 const bash = (command: string) => judge({ permission: "bash", folder, input: {}, metadata: { command } });
 
+test("a call that may run tells which files it writes anew", async () => {
+  const replaces = async (line: string) => {
+    const verdict = await bash(line);
+    return verdict.is === "allowed" ? (verdict.replaces ?? []).map((path) => path.slice(folder.length + 1)) : verdict.is;
+  };
+  expect(await replaces("echo x > notes.txt")).toEqual(["notes.txt"]);
+  expect(await replaces("cd src && cp a.ts b.ts && echo x > a.ts")).toEqual(["src/a.ts"]);
+  expect(await replaces("touch notes.txt && cat src/a.ts > new.txt 2>/dev/null && mv notes.txt src")).toEqual([]);
+  // These are asked about.
+  for (const line of ["mv notes.txt src/a.ts", "echo x | tee notes.txt", "sed -i s/one/1/ notes.txt"])
+    expect(await replaces(line)).toBe("asked");
+  const edit = await judge({ permission: "edit", folder, input: { filePath: "src/a.ts" }, metadata: {} });
+  expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
+});
+
 test.each([
   "ls -la src",
   "cat notes.txt src/a.ts",

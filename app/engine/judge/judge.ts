@@ -9,13 +9,17 @@ import { dirname, join, resolve } from "node:path";
 import type { PermissionCard } from "../../bridge/records.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { wildcardMatch } from "../permissions.ts";
-import { filesUsedBy, namesSearched, type Used } from "./command-rules.ts";
+import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { gitOnlyLooks } from "./git-rules.ts";
 import { createPlaces, type Places } from "./places.ts";
 import { readShellLine, type Word } from "./shell-reader.ts";
 
 export type Verdict =
-  | { is: "allowed" }
+  | {
+      is: "allowed";
+      /** Files that are there now, and that the call may write anew. */
+      replaces?: string[];
+    }
   /** The agent reads the reason and goes on; the person hears nothing of it. */
   | { is: "refused"; reason: string }
   | {
@@ -34,6 +38,7 @@ export type Call = {
 };
 
 const ALLOWED: Verdict = { is: "allowed" };
+const allowedToReplace = (files: string[]): Verdict => (files.length > 0 ? { is: "allowed", replaces: files } : ALLOWED);
 /** Deleting, publishing and sending are asked about each time. */
 const EACH_TIME =
   /(?:^|[\s;&|'"(/])(?:rm|rmdir|rimraf(?:@[\w.^~-]+)?|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|checkout|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
@@ -69,7 +74,9 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
       return place === "open" || isNew ? [] : [{ place, named }];
     });
     const [first] = problems;
-    if (!first && paths.length) return ALLOWED;
+    if (!first && paths.length) {
+      return write ? allowedToReplace(paths.map((path) => resolve(folder, path)).filter(exists)) : ALLOWED;
+    }
     const shown = problems.map(({ named }) => short(named));
     const title =
       first?.place === "secret"
@@ -89,8 +96,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     const line = (textOf(metadata.command) || textOf(input.command)).trim();
     const cwd = resolve(folder, textOf(metadata.cwd) || ".");
     const found = platform === "win32" ? null : await commandFiles(line, cwd, places);
-    if (found && "refused" in found) return { is: "refused", reason: found.refused };
-    if (found === ALLOWED) return ALLOWED;
+    if (found) return found;
     const card: PermissionCard = { title: textOf(input.description) || "Velmo wants to run a command", about: [line] };
     if (cwd !== places.root && cwd !== folder) card.about.push(`in ${short(cwd)}`);
     const script = PROJECT_SCRIPT.exec(line)?.[1];
@@ -103,9 +109,10 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     return { is: "asked", card, key: `run ${cwd}\n${line}\n${text ?? ""}` };
   }
 
-  async function commandFiles(line: string, cwd: string, places: Places): Promise<typeof ALLOWED | { refused: string } | null> {
+  async function commandFiles(line: string, cwd: string, places: Places): Promise<Verdict | null> {
     const commands = readShellLine(line);
     if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
+    const replaced = new Set<string>();
     /** Every folder in which the shell may be: a `cd` before may not have taken place. */
     let folders = new Set([cwd]);
     /** Where it still is when a chain of `&&` ended before its `cd`. */
@@ -155,7 +162,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
         }
         if (shifted && (plain.some((word) => UPWARD.test(word)) || used.some(({ use }) => use !== "list"))) return null;
         for (const { use, path, names } of used) {
-          const write = use === "write" || use === "new";
+          const write = isWriting(use);
           const place = places.placeOf(path, at, { write });
           if (place === "outside" || place === "guarded") return null;
           if (use === "list") continue;
@@ -163,9 +170,10 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           if (moved && !exists(file)) return null;
           if (place === "secret" && !(write && !exists(file))) return null;
           if (use === "new" && exists(file)) return null;
+          if (use === "write" && exists(file) && !isFolder(file)) replaced.add(file);
           if (!write && isFolder(file)) {
             const secret = places.secretBelow(file, namesSearched(names));
-            if (secret) return { refused: searchRefusal(secret) };
+            if (secret) return { is: "refused", reason: searchRefusal(secret) };
           }
         }
         next.add(at);
@@ -175,7 +183,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
       shifted ||= name === "mv";
       moved ||= name === "mv" || name === "cp";
     }
-    return ALLOWED;
+    return allowedToReplace([...replaced]);
   }
 
   async function judge(call: Call): Promise<Verdict> {

@@ -9,7 +9,7 @@ import type { EngineClient } from "../client.ts";
 import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
-import type { Judge, Verdict } from "./judge.ts";
+import type { Call, Judge, Verdict } from "./judge.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
@@ -29,18 +29,29 @@ type Open = {
 type Shown = Open & { event: Asked };
 const isShown = (asked: Open | undefined): asked is Shown => Boolean(asked?.event && !asked.answered);
 type Reply = { reply: "once" | "reject"; message?: string };
+/** What a call may replace: files where they are known, else its command, which may name some. */
+export type Intent = { paths: string[] } | { command: string };
+/** Sees to it that what a task's call replaces can be put back, and gives the paths of what can't be. */
+export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
   client: Pick<EngineClient, "call">;
   judge: Judge;
   commands: Pick<Commands, "allow">;
-  turns: Pick<Turns, "isHeld" | "folders">;
+  turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
+  keepFirst: KeepFirst;
   /** Tells the studio, and whoever else watches. */
   tell: (event: EngineEvent) => void;
 };
 
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
-export function createRequests({ client, judge, commands, turns, tell }: Collaborators) {
+const lossCard = (paths: string[]): PermissionCard => ({
+  title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back`,
+  about: paths,
+  note: "No copy can be kept of what is there now: it is too large, or may hold a secret.",
+});
+
+export function createRequests({ client, judge, commands, turns, keepFirst, tell }: Collaborators) {
   /** The calls that run, with what they were given. */
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
@@ -68,10 +79,31 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
     return part?.type === "tool" ? part.state.input : {};
   }
 
+  /** What the judge says, and the person said before; what it lets pass destroys nothing for good. */
+  async function verdictOn(call: Call, event: Asked): Promise<Verdict> {
+    const verdict = await judge(call);
+    if (verdict.is === "asked" && verdict.key !== undefined && always.has(verdict.key)) {
+      await keepNamed(event);
+      return { is: "allowed" };
+    }
+    if (verdict.is !== "allowed" || !verdict.replaces) return verdict;
+    const lost = await keepFirst(turns.taskOf(event.properties.sessionID), { paths: verdict.replaces });
+    return lost.length > 0 ? { is: "asked", card: lossCard(lost) } : verdict;
+  }
+
+  /** Before a command that the person allowed: what it names can be put back, as far as there is room for copies. */
+  async function keepNamed({ properties: { sessionID, permission, metadata } }: Asked) {
+    if (permission !== "bash" || typeof metadata?.command !== "string") return;
+    await keepFirst(turns.taskOf(sessionID), { command: metadata.command }).catch((error) =>
+      console.warn("[velmo] no copies before a command:", (error as Error).message),
+    );
+  }
+
   /** Answers a question on screen, once. */
   async function settle(asked: Shown, body: Reply) {
     asked.answered = true;
     try {
+      if (body.reply === "once") await keepNamed(asked.event);
       await reply(asked.event, body);
     } catch (error) {
       // The engine knows it no more; everything else leaves the card where it is.
@@ -93,9 +125,9 @@ export function createRequests({ client, judge, commands, turns, tell }: Collabo
     try {
       const folder = event.directory ?? turns.folders.folderOf(sessionID);
       const call = { permission, folder: folder ?? "/nowhere", input: await inputOf(event.properties), metadata: metadata ?? {} };
-      const verdict: Verdict = await judge(call);
+      const verdict = await verdictOn(call, event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: STOPPED }));
-      if (verdict.is === "allowed" || (verdict.is === "asked" && verdict.key && always.has(verdict.key))) {
+      if (verdict.is === "allowed") {
         await reply(event, { reply: "once" });
         return void known.delete(id);
       }

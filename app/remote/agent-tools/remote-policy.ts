@@ -4,7 +4,7 @@
  */
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
-import { type CommandRule, filesUsedBy, type Used } from "../../engine/judge/command-rules.ts";
+import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
 import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
 import { readShellLine, type ShellCommand } from "../../engine/judge/shell-reader.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
@@ -153,7 +153,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
       }
       const file = plainPath(path.startsWith("/") ? path : join(at, path));
       if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
-      creates ||= use === "write" || use === "new";
+      creates ||= isWriting(use);
       check.push({ path: file, use: use === "read" || use === "search" ? use : "list", names });
     }
     if (name === "cd") at = plainPath(join(at, rest[0]!));

@@ -21,8 +21,16 @@ export const isFolderMark = (content: Content | null): boolean => isMark(content
 /** Where a link leads; null for anything else. */
 export const linkTarget = (content: Content | null): string | null =>
   isMark(content) && content.mark.startsWith("link ") ? content.mark.slice("link ".length) : null;
+/** Something of which only a copy of the whole file could be kept. */
+export const isCopied = (content: Content | null): content is Mark => isMark(content) && content.mark.startsWith("file ");
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
+/** The same, or a copy that was put in its place: that has the size and the time of the other one. */
+export function asGoodAs(a: Content | null, b: Content | null): boolean {
+  if (sameContent(a, b) || !isCopied(a) || !isCopied(b)) return sameContent(a, b);
+  const [[, , , size, time], [, , , otherSize, otherTime]] = [a.mark.split(" "), b.mark.split(" ")];
+  return size === otherSize && Math.round(Number(time)) === Math.round(Number(otherTime));
+}
 
 /** Where a path lies after a folder was moved. */
 export function movedPath(path: string, { from, to }: { from: string; to: string }): string {

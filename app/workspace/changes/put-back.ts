@@ -1,11 +1,13 @@
 /** Makes files again what they were. Nothing is destroyed: what is removed or replaced lies in the trash. */
 import { randomBytes } from "node:crypto";
-import { chmod, lstat, readdir, rename, rm, rmdir, symlink } from "node:fs/promises";
+import { createReadStream } from "node:fs";
+import { chmod, lstat, readdir, rename, rm, rmdir, stat, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
-import { type Change, type Content, isFolderMark, isMark, linkTarget, sameContent } from "./change.ts";
+import { asGoodAs, type Change, type Content, isCopied, isFolderMark, isMark, linkTarget } from "./change.ts";
+import type { Copies } from "./copies.ts";
 import { contentsAt } from "./snapshot.ts";
 import { type Changes, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
 
@@ -26,6 +28,7 @@ const LEFT = "Velmo was closed before this file was put back.";
 
 type Options = {
   trash: Trash;
+  copies: Copies;
   /** True as soon as the application ends: what is not done yet can be done after the next start. */
   isEnding: () => boolean;
   /** Every task's changes in this folder: they follow a folder that gets its old name again. */
@@ -40,14 +43,14 @@ export async function putBack(
   changes: TaskChanges,
   from: "entries" | "undone",
   asked: readonly string[] | null,
-  { trash, isEnding, inFolder }: Options,
+  { trash, copies, isEnding, inFolder }: Options,
 ): Promise<RejectedChange[]> {
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
   const given: Changes = new Map(changes[from]);
   const results = new Map<string, Omit<RejectedChange, "path">>();
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
-  const lost = from === "entries" ? lostFiles(given) : new Set();
+  const lost = from === "entries" ? lostFiles(given, await copies.all()) : new Set();
   const all = [...given].filter(([path, { shared }]) => !shared && !lost.has(path)).map(([path]) => path);
   const wanted = withPartners(given, asked ?? all);
   if (asked === null) {
@@ -69,9 +72,15 @@ export async function putBack(
     });
   }
 
+  /** What is removed for now may be wanted again. */
+  async function remove(abs: string, content: Content) {
+    if (isCopied(content)) await copies.keep(content, abs);
+    await trash(abs);
+  }
+
   async function alone(path: string) {
     const change = given.get(path)!;
-    const { failed, mode } = await setContent(dir, path, { ...change, trash, resuming: changes.undoing });
+    const { failed, mode } = await setContent(dir, path, { ...change, remove, copies, resuming: changes.undoing });
     settle(path, change, failed, mode);
   }
 
@@ -81,11 +90,12 @@ export async function putBack(
     const source = change.from!;
     const origin = given.get(source)!;
     const [here, there] = await contentsAt(dir, [path, source]);
-    const isDone = sameContent(here!.content, change.before) && sameContent(there!.content, origin.before);
+    const isDone = asGoodAs(here!.content, change.before) && asGoodAs(there!.content, origin.before);
     let failed: Failure = isDone || isSameFile(here!.content, change.after) ? null : CHANGED;
     if (!failed && !isDone) failed = await renameItem(dir, path, source);
     if (!failed && change.before !== null) {
-      failed = (await setContent(dir, path, { before: change.before, after: null, mode: change.mode, trash })).failed;
+      const { before, mode } = change;
+      failed = (await setContent(dir, path, { before, after: null, mode, remove, copies })).failed;
     }
     settle(path, change, failed);
     settle(source, origin, failed);
@@ -139,49 +149,58 @@ function isPlainMove(changes: Changes, path: string): boolean {
 
 /** The same text, or the same thing on the disk, whatever was written into it since: only its name is changed. */
 function isSameFile(a: Content | null, b: Content | null): boolean {
-  if (sameContent(a, b)) return true;
+  if (asGoodAs(a, b)) return true;
   if (!isMark(a) || !isMark(b)) return false;
   const id = ({ mark }: { mark: string }) => mark.split(" ", 3).join(" ");
   return a.mark.startsWith("file ") && id(a) === id(b);
 }
 
-type Wanted = Pick<Change, "before" | "after" | "mode"> & { trash: Trash; resuming?: boolean };
+type Wanted = Pick<Change, "before" | "after" | "mode"> & {
+  remove: (abs: string, content: Content) => Promise<void>;
+  copies: Copies;
+  resuming?: boolean;
+};
 
 /** Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until now. */
 async function setContent(
   dir: string,
   path: string,
-  { before, after, mode = 0o644, trash, resuming }: Wanted,
+  { before, after, mode = 0o644, remove, copies, resuming }: Wanted,
 ): Promise<{ failed: Failure; mode?: number }> {
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
-  if (sameContent(content, before)) return { failed: null, mode: now!.mode };
-  if (!sameContent(content, after) && !(resuming && content === null)) return { failed: CHANGED };
+  if (asGoodAs(content, before)) return { failed: null, mode: now!.mode };
+  if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
   const link = linkTarget(before);
-  if (isMark(before) && link === null) return { failed: NO_COPY };
+  const copy = await copies.find(before);
+  if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
   if (before !== null && content === null) await makeFoldersFor(dir, path.split("/"));
   const at = await placeItem(dir, path.split("/"));
   const refused = placeProblem(at);
   if (refused || !at.ok) return { failed: refused };
   try {
     if (before === null) {
-      await trash(at.abs);
+      await remove(at.abs, content!);
       return { failed: null, mode: now!.mode };
     }
     if (content === null && at.exists) await rmdir(at.abs);
-    if (isMark(before)) {
-      if (content !== null) await trash(at.abs);
-      await symlink(link!, at.abs);
+    if (link !== null) {
+      if (content !== null) await remove(at.abs, content);
+      await symlink(link, at.abs);
       return { failed: null, mode: now!.mode };
     }
-    await replaceFile(at.abs, Buffer.from(before), {
+    await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : createReadStream(copy!), {
       mode,
       overwrite: false,
       temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
       // The new text is whole on the disk by now, so that a full one costs nothing.
       async beforeMove(temporary) {
         await chmod(temporary, mode);
-        if (content !== null) await trash(at.abs);
+        if (copy) {
+          const { atime, mtimeMs } = await stat(copy);
+          await utimes(temporary, atime, mtimeMs / 1_000);
+        }
+        if (content !== null) await remove(at.abs, content);
       },
     });
     return { failed: null, mode: now!.mode };

@@ -1,6 +1,7 @@
 /** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
-import { type Change, type Content, isFolderMark, isMark, linkTarget, movedPath, sameContent } from "./change.ts";
+import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Difference } from "./compare.ts";
+import type { HasCopy } from "./copies.ts";
 
 export type Changes = Map<string, Change>;
 export type TaskChanges = {
@@ -90,9 +91,9 @@ export function withPartners(entries: Changes, paths: Iterable<string>): Set<str
   return all;
 }
 
-/** What was changed or removed for good: no text of it was kept, and it did not only get another name. */
-export function lostFiles(entries: Changes): Set<string> {
+/** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
+export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
   const moved = new Set([...entries.values()].map(({ from }) => from));
-  const isLost = ([path, { before }]: [string, Change]) => isMark(before) && linkTarget(before) === null && !moved.has(path);
+  const isLost = ([path, { before }]: [string, Change]) => isCopied(before) && !hasCopy(before) && !moved.has(path);
   return new Set([...entries].filter(isLost).map(([path]) => path));
 }

@@ -392,6 +392,43 @@ test("the earlier text of a file that is no text any more is kept; what nobody h
   expect(trashed()).toEqual(["a.txt", "b.txt", "grows.txt", "link.txt", "new.png"]);
 });
 
+test("a picture or long text that a tool replaces comes back, and so does the task's work on it", async () => {
+  const photo = Buffer.from("only copy\0");
+  const long = "line\n".repeat(200_000);
+  const bytes = (path: string) => readFileSync(join(dir, path));
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
+  for (const path of ["photo.png", "moved over.png", "shots/one.png"]) put(path, photo);
+  put("new.png", Buffer.from("another\0"));
+  put("long.txt", long);
+  put("key.txt", secret);
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  const paths = ["photo.png", "moved over.png", "long.txt", "a.txt", "key.txt", "not there"];
+  // Of a secret there is no copy: the person has to be asked.
+  expect(await tracker.keepFirst("ses_1", { paths: paths.map((path) => join(dir, path)) })).toEqual(["key.txt"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm -rf shots" })).toEqual([]);
+  await tool(() => {
+    put("photo.png", "x");
+    put("long.txt", `${long}more`);
+    renameSync(join(dir, "new.png"), join(dir, "moved over.png"));
+    remove("shots/one.png");
+  });
+  await tracker.finish("ses_1");
+  const after = everything();
+  const all = ["modified long.txt", "new.png → moved over.png", "modified photo.png", "deleted shots/one.png"];
+  expect([await listed(), (await tracker.list("ses_1", dir)).lost]).toEqual([all, 0]);
+  for (const run of ["first", "second"]) {
+    restart();
+    expect([run, (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)]).toEqual([run, []]);
+    expect([everything(), bytes("photo.png").equals(photo)]).toEqual([before, true]);
+    expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+    expect([everything(), await listed()]).toEqual([after, all]);
+  }
+  await tracker.accept("ses_1", dir, null);
+  const kept = readdirSync(join(backups, "copies"), { recursive: true, withFileTypes: true });
+  expect(kept.filter((entry) => entry.isFile())).toEqual([]);
+});
+
 test("a text that is kept does not keep the pictures beside it in memory", async () => {
   for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
   const { items } = await snapshotFolder(dir);

@@ -1,17 +1,19 @@
-import { relative } from "node:path";
+import { createHash } from "node:crypto";
+import { join } from "node:path";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
-import { isInsideFolder } from "../../common/inside-folder.ts";
-import { slashed } from "../files/place.ts";
+import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
-import { type Change, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { type Endangered, endangeredFiles, pathIn } from "./before-writing.ts";
+import { asGoodAs, type Change, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Difference } from "./compare.ts";
+import { type Copies, createCopies } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
 import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
-import { contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
+import { contentOf, contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
 import { addDifferences, addMovedFolder, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
 import { authorOf, strayChanges, type Writing } from "./writing.ts";
 
@@ -79,6 +81,7 @@ export class ChangeTracker {
   revision = 0;
   onChange: () => void;
   readonly #trash: Trash;
+  readonly #stateDir: string;
   readonly #backups;
   readonly #journals;
   readonly #activity = createActivityWatch();
@@ -94,6 +97,7 @@ export class ChangeTracker {
   constructor(stateDir: string, { trash, onChange = () => {} }: Options = {}) {
     this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
     this.onChange = onChange;
+    this.#stateDir = stateDir;
     this.#backups = createBackups(stateDir);
     this.#journals = createJournals(stateDir);
     this.#queue = this.#recover().catch((error) => console.warn("[velmo] changes of the last run:", (error as Error).message));
@@ -113,6 +117,33 @@ export class ChangeTracker {
     watch.tasks.add(task);
     this.#activity.start();
     await this.#lookSoon(watch);
+  }
+
+  /**
+   * Before a tool may work: sees to it that what it replaces can be put back, with a copy where no text is kept. Gives the paths
+   * of what can't be.
+   */
+  async keepFirst(task: string, intent: Intent): Promise<string[]> {
+    const watch = this.#turns.get(task);
+    if (!watch) return [];
+    const files = await endangeredFiles(watch.dir, watch.seen, intent);
+    const unseen = files.filter(({ path, content }) => {
+      const item = watch.seen?.items.get(path);
+      return !item || !sameContent(contentOf(item), content);
+    });
+    for (const { path } of unseen) watch.named.add(path);
+    if (unseen.length > 0) await this.#lookSoon(watch);
+    const untold = files.filter(({ content }) => isCopied(content));
+    if (untold.length === 0) return [];
+    return this.#queued(async () => {
+      const { entries } = await this.#changesOf(task, watch.dir);
+      // What the task itself made is nobody's loss.
+      const isOwn = ({ path, content }: Endangered) => {
+        const entry = entries.get(path);
+        return entry?.before === null && entry.from === undefined && sameContent(entry.after, content);
+      };
+      return this.#copiesOf(task, watch.dir).keepAll(untold.filter((file) => !isOwn(file)));
+    });
   }
 
   /** A tool of a task begins to work. */
@@ -203,7 +234,9 @@ export class ChangeTracker {
     return this.#queued(async () => {
       const changed = await this.#look(watch);
       watch.tasks.delete(task);
-      await this.#backups.write(task, await this.#changesOf(task, watch.dir));
+      const changes = await this.#changesOf(task, watch.dir);
+      await this.#backups.write(task, changes);
+      await this.#tidy(task, changes);
       if (watch.tasks.size === 0) await this.#rest(watch);
       return changed;
     });
@@ -227,10 +260,12 @@ export class ChangeTracker {
       const paths = [...changes.entries.keys()];
       const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
       if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
-      return { truncated: changes.truncated, putBack: rowsOf(changes.undone).length, entries: new Map(changes.entries), now };
+      const hasCopy = await this.#copiesOf(task, dir).all();
+      const putBack = rowsOf(changes.undone).length;
+      return { truncated: changes.truncated, putBack, entries: new Map(changes.entries), now, hasCopy };
     });
-    const { truncated, putBack, entries, now } = listed;
-    const lost = lostFiles(entries);
+    const { truncated, putBack, entries, now, hasCopy } = listed;
+    const lost = lostFiles(entries, hasCopy);
     const rows = rowsOf(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time that the next task's start should not wait for.
     const asked = rows.map((path) => {
@@ -242,7 +277,7 @@ export class ChangeTracker {
     const described = await describeChanges(asked, () => this.#changed());
     const changes = rows.map((path, at): FileChange => {
       const { after, from, shared } = entries.get(path)!;
-      const edited = !isFolderMark(after) && !sameContent(now.get(path) ?? null, after);
+      const edited = !isFolderMark(after) && !asGoodAs(now.get(path) ?? null, after);
       return { path, ...described[at]!, edited, ...(from !== undefined && { from }), ...(shared && { shared }) };
     });
     return { truncated, putBack, lost: lost.size, changes: changes.sort((a, b) => comparePaths(a.path, b.path)) };
@@ -259,6 +294,7 @@ export class ChangeTracker {
         changes.made.clear();
       }
       await this.#keep(task, changes);
+      await this.#tidy(task, changes);
       return { ok: true };
     });
   }
@@ -277,7 +313,7 @@ export class ChangeTracker {
     return this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
       const inFolder = () => [...this.#changes.values()].filter((other) => sameFolder(other.dir, dir));
-      const options = { trash: this.#trash, isEnding: () => this.#ending, inFolder };
+      const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]].flatMap(([path, change]) => [path, change.from ?? path]);
       const wasInterrupted = changes.undoing;
       if (touched.length > 0 && !wasInterrupted) await this.#backups.write(task, { ...changes, undoing: true });
@@ -437,6 +473,18 @@ export class ChangeTracker {
     return changes;
   }
 
+  #copiesOf(task: string, dir: string): Copies {
+    const name = createHash("sha256")
+      .update(`${task}\n${folderKey(dir)}`)
+      .digest("hex")
+      .slice(0, 24);
+    return createCopies(join(this.#stateDir, "copies", name));
+  }
+  /** A tool at work may still need the copies that were made for it. */
+  async #tidy(task: string, changes: TaskChanges) {
+    if (!this.#turns.has(task)) await this.#copiesOf(task, changes.dir).tidy(changes);
+  }
+
   async #keep(task: string, changes: TaskChanges, options?: { soon: boolean }) {
     await this.#backups.write(task, changes, options);
     this.#changed();
@@ -461,12 +509,6 @@ export class ChangeTracker {
       await watch.journal.remove();
     }
   }
-}
-
-/** A path as the folder's snapshots know it; null for one outside. */
-function pathIn(dir: string, path: string): string | null {
-  const inside = slashed(relative(dir, path));
-  return inside && isInsideFolder(inside) ? inside : null;
 }
 
 function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[]) {

@@ -1,5 +1,12 @@
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { AccountApi, ConnectedAccountsListener, Model, OrgRole, OutputEntry } from "../server-api/index.ts";
+import type {
+  AccountApi,
+  ConnectedAccountsListener,
+  Model,
+  ObserverConfigurator,
+  OrgRole,
+  OutputEntry,
+} from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
 import { VENDORS } from "./outside/vendors.ts";
@@ -132,8 +139,10 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   newBrimlo() {
     return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
   }
-  openBrimlo(workspaceId: string, shareKey?: string | null) {
-    const id = this.#services.workspaces.open(this.#worker.id, workspaceId, shareKey);
+  async openBrimlo(workspaceId: string, shareKey?: string | null, configurator?: RpcStub<ObserverConfigurator> | null) {
+    const { id: me } = this.#worker;
+    const id = this.#services.workspaces.open(me, workspaceId, shareKey);
+    if (configurator) await this.#services.observers.admit(me, id, configurator);
     return new WorkspaceTarget(this.#services, this.#session, id);
   }
   dismissSharedBrimlo(workspaceId: string) {

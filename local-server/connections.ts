@@ -151,6 +151,11 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
       });
     },
     serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
+    /** Whether anybody may see what lies there, without an account. */
+    isPublic: (vendorId: string, address: string): boolean =>
+      vendorOf(vendorId)?.supportedResources.some(
+        ({ urlPattern, auth }) => auth?.method === "none" && patternAccepts(urlPattern, address),
+      ) ?? false,
     /** The page on which the person picks one resource of the pattern. */
     configure(accountId: string, id: unknown, urlPattern: unknown): GatekeeperFrame {
       const { row, vendor } = own(accountId, id);

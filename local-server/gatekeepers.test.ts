@@ -1,6 +1,6 @@
-import { type RpcStub, RpcTarget } from "capnweb";
+import { RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ActionRecord, ActionsListener, Workspace } from "../server-api/index.ts";
+import type { ActionRecord, ActionsListener, ObserverNeed, Workspace } from "../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../tests/model-server.ts";
 import { nextRun } from "./outside/scheduler.ts";
 import { connectDrive, serve } from "./testing.ts";
@@ -185,6 +185,51 @@ test("scheduled work ends with the person's place in the workspace", async () =>
   const [task] = (await ui.list!()) as { id: string }[];
   await workspace.removeCollaborator((await noor.whoami()).id, []);
   await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
+});
+
+test("whoever comes into a workspace with a connection proves with an account of their own that they may see it", async () => {
+  const { server, api, workspace } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "use");
+  const { id } = await workspace.getMetadata();
+  const brimloId = await workspace.createBrimlo("Prices").getId();
+  const before = await noor.openBrimlo(id);
+  const told = vi.fn();
+  await before.subscribeToMetadata(new RpcStub((metadata: unknown) => told(metadata)) as never);
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  expect(await workspace.listObserverRequirements("use")).toMatchObject([{ resourceTitle: "Spring launch plan" }]);
+
+  // Her open page has to begin anew, and reads nothing before.
+  await vi.waitFor(() => expect(told.mock.calls.at(-1)).toEqual([null]));
+  await expect(before.getBrimlo(brimloId)).rejects.toThrow("connect an account for every service");
+  const answers: (() => Promise<string> | string)[] = [];
+  const asked: ObserverNeed[][] = [];
+  class Configurator extends RpcTarget {
+    async configure(needs: ObserverNeed[]) {
+      asked.push(needs);
+      const accountId = await answers.shift()!();
+      return needs.map(({ gatekeeperId }) => ({ gatekeeperId, accountId }));
+    }
+  }
+  const open = () => noor.openBrimlo(id, null, new Configurator() as never);
+  answers.push(() => Promise.reject(new Error("OBSERVER_CONFIG_CANCELLED")));
+  await expect(open()).rejects.toThrow("OBSERVER_CONFIG_CANCELLED");
+  // Neither a made-up account nor another person's proves anything.
+  const own = { id: "" };
+  answers.push(
+    () => "made up",
+    async () => (own.id = await connectDrive(noor)),
+  );
+  const opened = await open();
+  expect(asked.at(-1)).toMatchObject([{ vendorId: "sample-drive", resourceUrl: PLAN, failure: { accountId: "made up" } }]);
+  expect(await opened.getBrimlo(brimloId).getTitle()).toBe("Prices");
+
+  // Asked once, until her account is gone.
+  await open();
+  expect(asked).toHaveLength(3);
+  await noor.disconnectAccount(own.id);
+  answers.push(() => Promise.reject(new Error("Later")));
+  await expect(open()).rejects.toThrow("Later");
 });
 
 test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {

@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { RpcTarget } from "capnweb";
-import type { AgentSpawnerOptions, Gatekeeper, GatekeeperCreationSpec, GatekeeperDescription } from "../server-api/index.ts";
+import type {
+  AgentSpawnerOptions,
+  Gatekeeper,
+  GatekeeperCreationSpec,
+  GatekeeperDescription,
+  ObserverNeed,
+} from "../server-api/index.ts";
 import type { Actions } from "./actions.ts";
 import type { Ai } from "./ai.ts";
 import type { Connections } from "./connections.ts";
@@ -171,6 +177,14 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
       const made = madeOf(row);
       return { title: row.title, vendorId: "vendorId" in made ? made.vendorId : "", lend: () => lend(row) };
     },
+    /** What the workspace reaches through somebody's sign-in, and whose that is. */
+    observed: (workspaceId: string): (ObserverNeed & { lender: string })[] =>
+      rowsOf(workspaceId).flatMap((row) => {
+        const made = madeOf(row);
+        if (made.type !== "gatekeeper" || connections.isPublic(made.vendorId, row.url)) return [];
+        const { id: gatekeeperId, title: resourceTitle, url: resourceUrl, account_id: lender } = row;
+        return [{ gatekeeperId, vendorId: made.vendorId, resourceTitle, resourceUrl, lender }];
+      }),
 
     /** What an agent in this chat may use; one that was started by another, only what it was given. */
     usable({ workspaceId, chatId, accountId }: Pick<Caller, "workspaceId" | "chatId" | "accountId">): Usable[] {

@@ -21,6 +21,7 @@ import { createConnectionRequests } from "./connection-requests.ts";
 import { createConnectionTools, describeConnection, findConnection } from "./connection-tools.ts";
 import { createConnections } from "./connections.ts";
 import { createGatekeepers } from "./gatekeepers.ts";
+import { createObservers } from "./observers.ts";
 import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
 import { createTracker } from "./outside/tracker.ts";
@@ -74,6 +75,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   ): Promise<number> {
     // Work that somebody left behind ends with their place in the workspace.
     if (workspaces.describe(accountId, workspaceId).role === "use") throw new Refusal("You can only use this workspace’s apps.");
+    observers.check(accountId, workspaceId);
     const { id, name } = accounts.get(accountId)!;
     const title = titleOf(message);
     const chatId = chats.create(workspaceId, title, null);
@@ -101,6 +103,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     latestChat: (workspaceId) => chats.list(workspaceId)[0]?.id ?? 0,
     startChat,
   });
+  const observers = createObservers({ store, connections, gatekeepers });
   const tools = createAppTools({
     apps,
     appChecks,
@@ -136,6 +139,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     connections,
     scheduler,
     gatekeepers,
+    observers,
     actions,
     connectionRequests,
     teams: createTeams(store, settings, ownUrl),

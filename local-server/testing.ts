@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, vi } from "vitest";
 import * as Y from "yjs";
-import type { AccountApi, CodeUpdate, PublicApi, Workspace } from "../server-api/index.ts";
+import type { AccountApi, CodeUpdate, ObserverNeed, PublicApi, Workspace } from "../server-api/index.ts";
 import { startServer } from "./server.ts";
 
 /** The 32 bytes that a page would send for a password. */
@@ -44,6 +44,18 @@ export async function connectDrive(api: RpcStub<AccountApi>): Promise<string> {
   await fetch(url, { method: "POST", body: form });
   await vi.waitFor(() => expect(ids).toHaveLength(1), 10_000);
   return ids[0]!;
+}
+
+/** Shows this account for everything that a workspace reads. */
+export class WithAccount extends RpcTarget {
+  #accountId: string;
+  constructor(accountId: string) {
+    super();
+    this.#accountId = accountId;
+  }
+  configure(needs: ObserverNeed[]) {
+    return needs.map(({ gatekeeperId }) => ({ gatekeeperId, accountId: this.#accountId }));
+  }
 }
 
 async function freePort(): Promise<number> {

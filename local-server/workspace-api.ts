@@ -56,10 +56,17 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#id = id;
   }
 
+  /** For everybody who is let in, also before they proved that they may see what the workspace reads outside. */
+  get #listed(): Services {
+    if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+    return this.#services;
+  }
   /** What this person may do here, for as long as they are signed in. */
   get #role(): WorkspaceRole {
-    if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
-    return this.#services.workspaces.describe(this.#session.accountId, this.#id).role;
+    const { observers, workspaces } = this.#listed;
+    const { role } = workspaces.describe(this.#session.accountId, this.#id);
+    observers.check(this.#session.accountId, this.#id);
+    return role;
   }
   /** What the server can do for everybody who may use the workspace. */
   get #used(): Services {
@@ -80,13 +87,13 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   getMetadata() {
-    return this.#used.workspaces.describe(this.#session.accountId, this.#id);
+    return this.#listed.workspaces.describe(this.#session.accountId, this.#id);
   }
   setTitle(title: string) {
     this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
   }
   setPinned(pinned: boolean) {
-    this.#used.workspaces.pin(this.#session.accountId, this.#id, pinned);
+    this.#listed.workspaces.pin(this.#session.accountId, this.#id, pinned);
   }
   async deleteSelf() {
     const { agent, apps, attachments, workspaces } = this.#open;
@@ -131,13 +138,15 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   revokeShareLink(linkId: string, keepIds: string[]) {
     this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);
   }
-  /** A workspace's connections serve everybody who builds in it, so nobody has to prove anything. */
+  /** The same for every role: whoever uses an app sees what it reads. */
   listObserverRequirements(_role: WorkspaceRole): ObserverRequirement[] {
-    return this.#open && [];
+    return this.#open.gatekeepers.observed(this.#id).map(({ gatekeeperId, resourceTitle, resourceUrl }) => {
+      return { gatekeeperId, resourceTitle, resourceUrl };
+    });
   }
 
   subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>) {
-    return this.#used.workspaces.follow(this.#visit, this.#id, listener);
+    return this.#listed.workspaces.follow(this.#visit, this.#id, listener);
   }
   subscribeToPresence(listener: RpcStub<PresenceListener>) {
     return this.#used.workspaces.attend(this.#visit, this.#id, this.#me.name, listener);
@@ -256,8 +265,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
 
   newGatekeeper(accountId: string, resourceUrl: string) {
-    const { gatekeepers, settings, workspaces } = this.#open;
+    const { gatekeepers, observers, settings, workspaces } = this.#open;
     const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
+    workspaces.reopen(this.#id, (person) => !observers.admitted(person, this.#id));
     if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
       workspaces.sharing.makePrivate(this.#id);
       workspaces.changed(this.#id);

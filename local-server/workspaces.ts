@@ -92,20 +92,25 @@ export function createWorkspaces(store: Store) {
     }
   }
 
-  /** Ends what these people follow under the role that they had, after telling them which one they have now. */
+  /** Ends what the person follows here, after telling their pages how it stands now; null has them open it anew. */
+  function endVisit(id: string, accountId: string, row: Row | undefined) {
+    const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
+    listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
+    visits.get(`${id}/${accountId}`)?.abort(new Refusal("Your access to this workspace has changed."));
+    visits.delete(`${id}/${accountId}`);
+  }
+  /** These people have another role now, or none. */
   function moved(id: string, accountIds: string[]) {
-    for (const accountId of accountIds) {
-      const row = reach(accountId, id);
-      const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
-      listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
-      visits.get(`${id}/${accountId}`)?.abort(new Refusal("Your access to this workspace has changed."));
-      visits.delete(`${id}/${accountId}`);
-    }
+    for (const accountId of accountIds) endVisit(id, accountId, reach(accountId, id));
   }
 
   return {
     sharing,
     changed,
+    /** Everybody here whom it is about has to open the workspace anew. */
+    reopen(id: string, concerns: (accountId: string) => boolean) {
+      for (const { accountId } of followers.get(id) ?? []) if (concerns(accountId)) endVisit(id, accountId, undefined);
+    },
     /** The session for what lasts only as long as the person's present role in the workspace. */
     visit(session: Session, id: string): Session {
       const key = `${id}/${session.accountId}`;

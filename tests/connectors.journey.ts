@@ -1,3 +1,4 @@
+import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
@@ -143,6 +144,41 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await add.click();
   await dialog.waitFor({ state: "detached" });
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
+});
+
+test("another person's workspace opens once an own account is shown to reach what it reads", async () => {
+  const owner = await newPerson(app, "noor");
+  const { url } = await owner.account.connectAccount("sample-tracker");
+  const accountId = new Promise<string>((resolve) => {
+    class Accounts extends RpcTarget {
+      add(id: string) {
+        resolve(id);
+      }
+      ready() {}
+    }
+    void owner.account.subscribeConnectedAccounts(new Accounts() as never);
+  });
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "noor@example.com" }) });
+  const workspace = await owner.account.newBrimlo();
+  await workspace.setTitle("Bread plan");
+  await workspace.newGatekeeper(await accountId, "https://tracker.example/harbour/projects/website");
+  await workspace.addCollaborator("ada", "build");
+  const { id } = await workspace.getMetadata();
+
+  await go(`/workspace/${id}`);
+  const dialog = page.getByRole("dialog", { name: "Verify your access" });
+  await dialog.getByText("tracker.example/harbour/projects/website").waitFor();
+  expect(await dialog.getByRole("button", { name: "Verify and open" }).isDisabled()).toBe(true);
+  await page.keyboard.press("Escape");
+  await page.getByText("you must choose connected accounts").waitFor();
+  await go(`/workspace/${id}`);
+  const popup = await vendorPage(() => dialog.getByRole("button", { name: "Connect" }).click());
+  await popup.getByLabel("Account").fill("ada@example.com");
+  await popup.getByRole("button", { name: "Connect" }).click();
+  await dialog.getByText("Ready").waitFor();
+  await dialog.getByRole("button", { name: "Verify and open" }).click();
+  await page.getByRole("combobox", { name: "Message" }).waitFor();
+  owner.end();
 });
 
 test("a model and a set-up agent are connections too", async () => {

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import type { Brimlo } from "../../server-api/index.ts";
-import { connectDrive, serve, writeApp } from "../testing.ts";
+import { connectDrive, serve, WithAccount, writeApp } from "../testing.ts";
 import { connectionsIn } from "./app-connections.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -49,7 +49,11 @@ test("an app's connections are bound, renamed with the code that uses them, and 
 
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "use");
-  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  const hers = await noor.openBrimlo(
+    (await workspace.getMetadata()).id,
+    null,
+    new WithAccount(await connectDrive(noor)) as never,
+  );
   await expect(hers.getBrimlo(await app.getId()).listBindings()).rejects.toThrow("not change them");
 }, 60_000);
 

@@ -160,6 +160,10 @@ export function createDrive(store: Store): OutsideService {
         };
       });
     },
+    holds(connectionId, url) {
+      const [kind, name] = partsOf(url);
+      return all(connectionId).some(({ slug, folder }) => name === (kind === "folders" ? folder : slug));
+    },
     titleOf(connectionId, url) {
       const [kind, name] = partsOf(url);
       return kind === "documents" ? all(connectionId).find(({ slug }) => slug === name)?.title : undefined;

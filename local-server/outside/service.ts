@@ -29,6 +29,8 @@ export type OutsideService = {
   abilities: (url: string) => Record<string, Ability>;
   /** What there is of a pattern; without it, the person writes an address. */
   choices?: (connectionId: string, urlPattern: string) => Choice[];
+  /** Whether the account can open an address that it may reach; without it, it can. */
+  holds?: (connectionId: string, url: string) => boolean;
   /** How a resource is called there. */
   titleOf?: (connectionId: string, url: string) => string | undefined;
 };

@@ -1,17 +1,13 @@
 import { useEffect, useMemo, useState } from "react";
 import { useConnectedAccounts } from "../connections/connected-accounts.ts";
 import { openVendorPage } from "../connections/vendor-pages.ts";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import { invalidateGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
-import { useGatekeeperVendors } from "../foundation/vendors.ts";
+import { addableGatekeepers, useGatekeeperVendors } from "../foundation/vendors.ts";
 import { addToast } from "../ui/index.ts";
 import { type Connector, type DirectoryItem, directoryKey } from "./directory.ts";
 
-const addableGatekeepers = defineAnswer(async (api: AccountStub): Promise<Connector[]> => api.listAddableGatekeepers(), {
-  what: "addable gatekeepers",
-  freshFor: 0,
-});
 const NONE: never[] = [];
 
 /** Everything that the page of connectors shows, kept up to date while it is open. */

@@ -1,4 +1,4 @@
-import type { GatekeeperVendor } from "../../../server-api/index.ts";
+import type { AddableGatekeeper, GatekeeperVendor } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
 import type { AccountStub } from "./rpc-session.ts";
 
@@ -8,6 +8,12 @@ const gatekeeperVendors = defineAnswer((api: AccountStub) => api.listGatekeeperV
 });
 /** The outside services that can be connected, also those that can't be reached now. */
 export const useGatekeeperVendors = (api: AccountStub | null | undefined) => useAnswer(gatekeeperVendors, api);
+
+/** Services that the person could add without a sign-in. */
+export const addableGatekeepers = defineAnswer(
+  async (api: AccountStub): Promise<AddableGatekeeper[]> => api.listAddableGatekeepers(),
+  { what: "addable gatekeepers", freshFor: 0 },
+);
 
 export type VendorBranding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
 const NONE: VendorBranding = new Map();

@@ -12,6 +12,8 @@ type DialogProps = {
   size?: "small" | "medium" | "large";
   /** Off while work is going on that must not be left half done. */
   dismissable?: boolean;
+  /** Off where closing it loses more than a look: a click beside it then does nothing. */
+  closesOutside?: boolean;
   /** The buttons: the one that goes on last, at the right. */
   footer?: ReactNode;
   /** Head and buttons stay where they are while what doesn't fit scrolls between them. */
@@ -41,6 +43,7 @@ export function Dialog({
   description,
   size = "medium",
   dismissable = true,
+  closesOutside = true,
   footer,
   scrolls,
   art,
@@ -60,6 +63,7 @@ export function Dialog({
             className={`ui-dialog ${className}`}
             data-size={size}
             onCloseAutoFocus={returnFocus}
+            onPointerDownOutside={(event) => closesOutside || event.preventDefault()}
             // Radix asks for a description or for the word that there is none.
             {...(description ? {} : { "aria-describedby": undefined })}
             {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}

@@ -1,11 +1,13 @@
 import { useParams } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { announceWorkspaceTitle } from "../studio/workspace-news.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";
 import { OpenErrorScreen } from "./session/open-error-screen.tsx";
 import { useWorkspaceSession } from "./session/use-workspace-session.ts";
+import { VerifyAccessDialog } from "./session/verify-access-dialog.tsx";
 import { useApps } from "./workpieces.ts";
 import { WorkspaceLayout } from "./workspace-layout.tsx";
 
@@ -16,7 +18,8 @@ export function WorkspacePage() {
 }
 
 function OpenWorkspace({ id }: { id: string }) {
-  const { session, overseer, metadata, error, connectionLost } = useWorkspaceSession(id);
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { session, overseer, metadata, error, connectionLost, observerConfig } = useWorkspaceSession(id);
   const apps = useApps(overseer);
   const title = metadata?.title;
   useDocumentTitle(title);
@@ -25,15 +28,27 @@ function OpenWorkspace({ id }: { id: string }) {
   }, [id, title]);
 
   if (error) return <OpenErrorScreen error={error} onRetry={session.retry} />;
+  const verification = observerConfig && (
+    <VerifyAccessDialog api={authenticatedApi} request={observerConfig} onCancel={session.cancelObserverConfig} />
+  );
   if (!metadata || !overseer || !apps) {
     return (
       <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
         <Spinner />
         Loading workspace…
+        {verification}
       </div>
     );
   }
   const open = { overseer, metadata, apps };
-  if (metadata.role === "use") return <AppOnlyView {...open} />;
-  return <WorkspaceLayout {...open} connectionLost={connectionLost} onRename={(next) => session.updateTitle(next)} />;
+  return (
+    <>
+      {metadata.role === "use" ? (
+        <AppOnlyView {...open} />
+      ) : (
+        <WorkspaceLayout {...open} connectionLost={connectionLost} onRename={(next) => session.updateTitle(next)} />
+      )}
+      {verification}
+    </>
+  );
 }

@@ -15,6 +15,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { serverActivity } from "../app/remote/activity.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { createSealing } from "../app/remote/sealing.ts";
 import { createSealingKeys } from "../app/remote/sealing-keys.ts";
@@ -203,7 +204,12 @@ test("a deleted folder comes back piece by piece, and nothing goes that was not 
   expect([existsSync(path("old")), existsSync("/etc/passwd")]).toEqual([false, true]);
   const made = records().flatMap(({ backupId }) => (typeof backupId === "string" ? [backupId] : []));
   // The innermost first: whatever stood around it comes back as well.
-  for (const id of made.reverse()) expect(await undo(id)).toEqual({ ok: true });
+  expect(await undo(made.at(-1))).toEqual({ ok: true });
+  // The folder is one change, which brings back the rest.
+  const [row, ...others] = serverActivity(records(), backups.list()).filter(({ kind }) => kind === "write");
+  expect([row, others]).toEqual([expect.objectContaining({ file: path("old"), deleted: true, canUndo: true }), []]);
+  expect(await undo(row!.backupId)).toEqual({ ok: true });
+  expect(await undo(row!.backupId)).toEqual({ ok: false, error: "That change was already undone." });
   expect([text("old/a 'b'.txt"), readFileSync(path("old/in/new\nline")), readlinkSync(path("old/link"))]).toEqual([
     "a",
     Buffer.from([0, 255]),

@@ -13,7 +13,7 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   handleFromStudio("remote:test", (_message, { id }) => services.servers?.test(text(id)) ?? { ...missing, keyRefused: false });
   handleFromStudio("remote:forget-password", (_message, { id }) => services.servers?.forgetPassword(text(id)) ?? missing);
   handleFromStudio("remote:pick-key", ({ window }) => services.servers?.pickKey(window) ?? null);
-  handleFromStudio("remote:activity", () => services.servers?.activity() ?? []);
+  handleFromStudio("remote:activity", () => services.serverTools?.activity() ?? []);
   handleFromStudio("remote:undo", (_message, { backupId }) => services.serverTools?.undo(backupId) ?? missing);
   handleFromStudio("remote:tunnels", () => services.servers?.tunnels.list() ?? []);
   handleFromStudio("remote:tunnel-close", (_message, { hostId, remotePort }) => ({

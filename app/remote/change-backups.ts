@@ -32,7 +32,11 @@ export type Backup = {
   mode: string | null;
   owner: string | null;
   sealed: boolean;
+  /** The deleted folder that it went with. */
+  folder?: DeletedFolder;
 };
+/** All copies of one deleted folder have the same. */
+export type DeletedFolder = { id: string; file: string };
 export type Kept = Backup & {
   /** What was there; null when nothing was, or when it can't be read any more. */
   bytes: Buffer | null;
@@ -46,6 +50,7 @@ export type Change = {
   kind?: ChangeKind;
   mode?: string | null;
   owner?: string | null;
+  folder?: DeletedFolder | undefined;
 };
 type Options = {
   /** Makes bytes unreadable for everybody but this user. */
@@ -73,7 +78,8 @@ export class BackupStore {
   }
 
   /** Keeps a copy and gives its id. It fails when the copy can't be written: then nothing may be changed. */
-  async save({ host, file, content, afterHash = null, kind = "write", mode = null, owner = null }: Change): Promise<string> {
+  async save(change: Change): Promise<string> {
+    const { host, file, content, afterHash = null, kind = "write", mode = null, owner = null, folder } = change;
     const id = randomUUID();
     const bytes = content === null ? null : Buffer.from(content);
     let sealed: boolean;
@@ -100,6 +106,7 @@ export class BackupStore {
       mode,
       owner,
       sealed,
+      ...(folder && { folder }),
     };
     const entries = [...this.list(), entry];
     let total = entries.reduce((sum, { size }) => sum + size, 0);

@@ -131,7 +131,6 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     openPullRequestPage: (url: unknown) => void (isGithubPage(url) && openExternal(url)),
 
     list: () => store.list().map(serverView),
-    activity: () => audit.recent(),
     settings: settings.read,
     setSettings: settings.write,
 

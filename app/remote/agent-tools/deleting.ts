@@ -1,6 +1,7 @@
 /** The tool that deletes on a server. Everything that goes is copied to this computer first. */
+import { randomUUID } from "node:crypto";
 import { dirname } from "node:path/posix";
-import type { Change } from "../change-backups.ts";
+import type { Change, DeletedFolder } from "../change-backups.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { type Answer, fail, type ToolArgs } from "./answers.ts";
 import { MAX_BACKUP_BYTES } from "./file-results.ts";
@@ -50,8 +51,10 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
   }
 
   /** Copies one thing; a sentence when that can't be done. */
-  async function copy({ host, workspace, session }: Target, { type, mode, link, path }: TreeEntry): Promise<Copy | string> {
-    const keep = (change: Omit<Change, "host" | "file">) => backups.save({ host, file: path, ...change });
+  async function copy(at: Target, entry: TreeEntry, folder: DeletedFolder | undefined): Promise<Copy | string> {
+    const { host, workspace, session } = at;
+    const { type, mode, link, path } = entry;
+    const keep = (change: Omit<Change, "host" | "file">) => backups.save({ host, file: path, folder, ...change });
     if (type === "l") return { type, was: link, path, backupId: await keep({ kind: "delete-link", content: link }) };
     if (type === "d") return { type, was: "", path, backupId: await keep({ kind: "delete-dir", content: "", mode }) };
     const read = await (await filesOf(session)).readBytes(session, path);
@@ -63,7 +66,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     return `Could not copy ${relativeTo(workspace, path)} first, so nothing was deleted: ${read.error}`;
   }
 
-  async function copyAll(at: Target, entries: TreeEntry[]): Promise<Copy[] | string> {
+  async function copyAll(at: Target, entries: TreeEntry[], folder: DeletedFolder | undefined): Promise<Copy[] | string> {
     const copies: Copy[] = [];
     const giveUp = (why: string) => {
       for (const { backupId } of copies) backups.discard(backupId);
@@ -73,7 +76,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
       for (const entry of entries) {
         // Pipes and sockets hold nothing; one that is in use keeps its folder.
         if (entry.type === "other") continue;
-        const copied = await copy(at, entry);
+        const copied = await copy(at, entry, folder);
         if (typeof copied === "string") return giveUp(copied);
         copies.push(copied);
       }
@@ -118,11 +121,13 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
 
     const entries = await whatGoes(at, kind);
     if (typeof entries === "string") return fail(clean(host, entries));
-    const copies = await copyAll(at, entries);
+    const folder = kind === "dir" ? { id: randomUUID(), file } : undefined;
+    const copies = await copyAll(at, entries, folder);
     if (typeof copies === "string") return fail(clean(host, copies));
 
     const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : host.askBeforeChanges ? "rule" : "open" };
-    const record = ({ path, backupId }: Copy) => report({ ...decided, file: path, deleted: true, backupId });
+    const record = ({ path, backupId }: Copy) =>
+      report({ ...decided, file: path, deleted: true, backupId, ...(folder && { folder }) });
     // A removal that breaks off half-way must have left a way back to everything.
     if (kind === "dir") copies.forEach(record);
     const left = await removeCopied(session, copies);

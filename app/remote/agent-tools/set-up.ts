@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { app, safeStorage } from "electron";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
+import { serverActivity } from "../activity.ts";
 import { BackupStore } from "../change-backups.ts";
 import { createSealing } from "../sealing.ts";
 import { createSealingKeys } from "../sealing-keys.ts";
@@ -13,6 +14,8 @@ import { REMOTE_TOOLS } from "./tool-table.ts";
 
 /** A call may wait for the person, and then run a command for half an hour. */
 const CALL_TIMEOUT_MS = 2_400_000;
+/** A deleted folder may take 200 of them. */
+const MOST_RECORDS = 2_000;
 
 type Collaborators = {
   engine: Pick<LocalEngine, "lendTools">;
@@ -43,7 +46,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
       call: tools.call,
     },
   });
-  return tools;
+  return { ...tools, activity: () => serverActivity(audit.recent(MOST_RECORDS), backups.list()) };
 }
 
 export type ServerTools = ReturnType<typeof setUpServerTools>;

@@ -63,8 +63,7 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
     return files.writeFile(session, file, bytes, kind === "delete" ? { max, expect: null, mode, owner } : { max, expect });
   }
 
-  return async function undo(backupId: unknown): Promise<Result> {
-    if (typeof backupId !== "string") return refuse("Nothing to undo.");
+  async function undoOne(backupId: string): Promise<Result<{ host: ServerRecord }>> {
     const backup = backups.get(backupId);
     if (!backup) return refuse("That change is no longer kept.");
     if (backup.restored) return refuse("That change was already undone.");
@@ -89,8 +88,28 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
       return refuse((error as Error).message);
     }
     backups.markRestored(backupId);
-    preview.changed(host);
-    report({ kind: "undo", host, file, backupId, decidedBy: "user" });
-    return { ok: true };
+    return { ok: true, host };
+  }
+
+  /** Takes back one change, or a deleted folder with all that is kept of it: what can't come back doesn't hold up the rest. */
+  return async function undo(id: unknown): Promise<Result> {
+    if (typeof id !== "string") return refuse("Nothing to undo.");
+    const pieces = backups.list().filter(({ folder }) => folder?.id === id);
+    const waiting = pieces.filter(({ restored }) => !restored);
+    const failed: string[] = [];
+    let changed: ServerRecord | undefined;
+    for (const piece of waiting.length ? waiting : [pieces[0] ?? { id }]) {
+      const done = await undoOne(piece.id);
+      if (done.ok) changed = done.host;
+      else failed.push(waiting.length > 1 && "file" in piece ? `${piece.file}: ${done.error}` : done.error);
+    }
+    if (changed) {
+      preview.changed(changed);
+      const file = pieces[0]?.folder?.file ?? backups.list().find((backup) => backup.id === id)?.file;
+      report({ kind: "undo", host: changed, file, backupId: id, decidedBy: "user" });
+    }
+    const [first] = failed;
+    if (first === undefined) return { ok: true };
+    return refuse(failed.length > 1 ? `${first} (${failed.length} of ${waiting.length} files did not come back)` : first);
   };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { describeActivity, undoable } from "./describe-activity.ts";
+import { describeActivity } from "./describe-activity.ts";
 
 const host = { name: "web" };
 test.each([
@@ -18,11 +18,3 @@ test.each([
   [{ kind: "tunnel", decision: "refused" }, "You did not let Velmo Code open a tunnel to port ? on a server"],
   [{ kind: "deploy", host }, "The staging copy was deployed to web"],
 ])("%j is told as %j", (record, sentence) => expect(describeActivity(record)).toBe(sentence));
-
-test("a change is offered for undoing until it was undone", () => {
-  const [first, second] = [
-    { kind: "write", backupId: "1" },
-    { kind: "write", backupId: "2" },
-  ];
-  expect([...undoable([{ kind: "undo", backupId: "1" }, first, second, { kind: "write" }])]).toEqual([second]);
-});

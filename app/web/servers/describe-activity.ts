@@ -72,9 +72,3 @@ export function describeActivity(record: ActivityRecord): string {
     }
   }
 }
-
-/** The changes that can still be taken back, by their records. */
-export function undoable(records: readonly ActivityRecord[]): Set<ActivityRecord> {
-  const undone = new Set(records.filter(({ kind }) => kind === "undo").map(({ backupId }) => backupId));
-  return new Set(records.filter(({ kind, backupId, error }) => kind === "write" && backupId && !error && !undone.has(backupId)));
-}

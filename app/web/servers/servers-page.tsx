@@ -23,7 +23,7 @@ import {
   Undo2,
   X,
 } from "../ui/index.ts";
-import { type ActivityRecord, describeActivity, undoable } from "./describe-activity.ts";
+import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
 import { profileOf, SERVER_ENVIRONMENT_LABELS, ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
 
@@ -336,8 +336,7 @@ const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "shor
 function Activity({ remote, records, onChanged }: { remote: Remote; records: readonly ActivityRecord[]; onChanged: () => void }) {
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<unknown>(null);
-  const kept = undoable(records);
-  const shown = records.filter((record, index) => index < MOST_ACTIVITY || kept.has(record));
+  const shown = records.filter(({ canUndo }, index) => index < MOST_ACTIVITY || canUndo);
   if (!shown.length) return null;
   async function undo(backupId: string) {
     setError(null);
@@ -360,9 +359,11 @@ function Activity({ remote, records, onChanged }: { remote: Remote; records: rea
       <ul>
         {shown.map((record, index) => (
           <li key={`${record.at}-${index}`} className="flex min-h-8 items-center gap-3 text-small">
-            <time className="w-24 flex-none text-ink-faint tabular-nums">{moment.format(new Date(String(record.at)))}</time>
+            <time className="w-28 flex-none whitespace-nowrap text-ink-faint tabular-nums">
+              {moment.format(new Date(String(record.at)))}
+            </time>
             <span className="min-w-0 flex-1 text-ink-soft [overflow-wrap:anywhere]">{describeActivity(record)}</span>
-            {kept.has(record) && (
+            {record.canUndo === true && (
               <Button
                 size="small"
                 variant="quiet"

@@ -1,0 +1,28 @@
+/** What the person reads of their servers: what happened lately, and every change that can still be taken back, however old. */
+import type { Backup } from "./change-backups.ts";
+
+type Row = Record<string, unknown>;
+
+const MOST_ROWS = 200;
+
+/** A folder that was deleted is one change, whatever was in it. `records` and `backups` have the newest last, as the answer does. */
+export function serverActivity(records: readonly Row[], backups: readonly Backup[]): Row[] {
+  const kept = new Map<unknown, Backup>();
+  for (const backup of backups) if (!backup.restored) kept.set(backup.folder?.id ?? backup.id, backup);
+  const told = new Set<unknown>();
+  const rows = records.toReversed().flatMap(({ folder, ...record }): Row[] => {
+    if (record.kind !== "write" || !record.backupId) return [record];
+    const { id, file } = (folder as Backup["folder"]) ?? { id: String(record.backupId), file: record.file };
+    if (told.has(id)) return [];
+    told.add(id);
+    return [{ ...record, file, backupId: id, canUndo: kept.has(id) }];
+  });
+  const lately = rows.slice(0, MOST_ROWS);
+  for (const row of rows.slice(MOST_ROWS)) told.delete(row.backupId);
+  const older = [...kept].flatMap(([backupId, { at, hostName, folder, file, existed, kind }]): Row[] => {
+    if (told.has(backupId)) return [];
+    const did = { decision: "allowed", created: !existed, deleted: kind !== "write" };
+    return [{ at, kind: "write", host: { name: hostName }, file: folder?.file ?? file, ...did, backupId, canUndo: true }];
+  });
+  return [...older, ...lately.reverse()].sort((a, b) => (String(a.at) < String(b.at) ? -1 : 1));
+}

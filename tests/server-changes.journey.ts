@@ -251,7 +251,7 @@ test("what comes into a folder while it is deleted stays and is named", async ()
   expect(readdirSync(path("old")).sort()).toEqual(["b", "upload"]);
 });
 
-test("on a server that asks first a folder is deleted only with the person's word, and a rebuilt server keeps its Undo", async () => {
+test("on a server that asks first nothing is deleted without the person's word, and a rebuilt server keeps its Undo", async () => {
   const { call, add, person, store, undo, records } = agentOn(lab);
   const { root, put, path, text } = site("asking");
   const server = add("words", { defaultDir: root, askBeforeChanges: true });
@@ -260,8 +260,11 @@ test("on a server that asks first a folder is deleted only with the person's wor
   put("c.txt", "c");
   person.mockResolvedValueOnce("no");
   expect((await call("delete", { host, path: "a", recursive: true })).text).toContain("did not allow deleting a.");
+  person.mockResolvedValueOnce("no");
+  expect((await call("delete", { host, path: "c.txt" })).text).toContain("did not allow deleting c.txt.");
+  expect([existsSync(path("a/b.txt")), existsSync(path("c.txt"))]).toEqual([true, true]);
   expect((await call("delete", { host, path: "c.txt" })).isError).toBeUndefined();
-  expect([person.mock.calls.length, existsSync(path("a/b.txt")), existsSync(path("c.txt"))]).toEqual([1, true, false]);
+  expect([person.mock.calls.length, existsSync(path("c.txt"))]).toEqual([3, false]);
   const { backupId } = records().at(-1) as { backupId: string };
   store.remove(server.id);
   expect(await undo(backupId)).toEqual({ ok: false, error: "That server is no longer in the list." });

@@ -108,11 +108,9 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     }
 
     const about = { kind: "write", host, file, how: "delete" };
-    const why = host.askBeforeChanges ? fileQuestion("write", rel) : null;
-    const asks = host.askBeforeChanges && (why !== null || kind === "dir");
-    if (asks) {
+    if (host.askBeforeChanges) {
       const what = kind === "dir" ? "this folder and everything in it" : "it";
-      const reason = [`Velmo Code wants to delete ${what}.`, why].filter(Boolean).join(" ");
+      const reason = [`Velmo Code wants to delete ${what}.`, fileQuestion("write", rel)].filter(Boolean).join(" ");
       if ((await ask({ kind: "file", host, file, reason })) !== "yes") {
         report({ ...about, decision: "refused", decidedBy: "user" });
         return fail(`The user did not allow deleting ${rel}. Do not try to delete it another way.`);
@@ -125,7 +123,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     const copies = await copyAll(at, entries, folder);
     if (typeof copies === "string") return fail(clean(host, copies));
 
-    const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : host.askBeforeChanges ? "rule" : "open" };
+    const decided = { ...about, decision: "allowed", decidedBy: host.askBeforeChanges ? "user" : "open" };
     const record = ({ path, backupId }: Copy) =>
       report({ ...decided, file: path, deleted: true, backupId, ...(folder && { folder }) });
     // A removal that breaks off half-way must have left a way back to everything.

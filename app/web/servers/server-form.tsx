@@ -164,7 +164,9 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
             onCheckedChange={(askBeforeChanges) => set({ askBeforeChanges })}
           />
           <p className="mt-1 ml-6 text-small text-ink-soft">
-            Off by default. When on, commands, file changes, deploys and pushes wait for your yes, inside folders you approve.
+            Off by default. When on, file changes, deletions, deploys, pushes and commands that do more than look wait for your
+            yes, inside folders you approve. Only what leaves everything there as it is needs none: a new folder or empty file, a
+            Git commit or a new branch.
           </p>
         </div>
         <p className="text-small text-ink-faint">

@@ -197,7 +197,7 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
             <Folder className="mt-0.5 size-3.5" />
             <span>
               {askBeforeChanges
-                ? "Velmo Code asks before most changes here"
+                ? "Velmo Code asks before changing anything here"
                 : "Velmo Code works here as the account it signs in with"}
               {defaultDir && `, starting in ${defaultDir}`}.
             </span>

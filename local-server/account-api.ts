@@ -6,6 +6,9 @@ import type {
   ObserverConfigurator,
   OrgRole,
   OutputEntry,
+  PaymentProof,
+  Purchase,
+  Registrant,
 } from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
@@ -177,6 +180,22 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   /** Nobody can put one into a library yet. */
   listLibraryBlueprints() {
     return [];
+  }
+
+  getDomainShop() {
+    return this.#services.domainShop.stateOf(this.#me.id);
+  }
+  searchDomains(text: string) {
+    return this.#me && this.#services.domainShop.search(text);
+  }
+  setRegistrant(details: Registrant) {
+    return this.#services.domainShop.setRegistrant(this.#me.id, details);
+  }
+  startCheckout(purchase: Purchase) {
+    return this.#services.domainShop.startCheckout(this.#worker, purchase);
+  }
+  confirmCheckout(proof: PaymentProof) {
+    return this.#services.till.confirm(this.#me.id, proof);
   }
 
   listGatekeeperApps() {

@@ -85,6 +85,8 @@ export function createRoutes(services: Services, studioDir: string | null) {
     ],
     [/^\/gatekeeper\/login\/([\w-]+)$/, ({ request, response }, key) => outsideLogin.answer(request, response, key)],
     [/^\/gatekeeper\/connect\/([\w-]+)$/, ({ request, response }, key) => connections.answer(request, response, key)],
+    [/^\/gatekeeper\/checkout\.js$/, ({ response }) => services.till.sendWindow(response)],
+    [/^\/gatekeeper\/checkout\/([\w-]+)$/, ({ request, response }, order) => services.till.answer(request, response, order)],
     [
       /^\/coworkers(?:\/.*)?$/,
       ({ request, response, url }) => answerCoworkers(agents, bearerSession(services, request), url, response),

@@ -20,6 +20,7 @@ import { createChats, titleOf } from "./chats.ts";
 import { createConnectionRequests } from "./connection-requests.ts";
 import { createConnectionTools, describeConnection, findConnection } from "./connection-tools.ts";
 import { createConnections } from "./connections.ts";
+import { createDomainShop } from "./domain-shop.ts";
 import { createGatekeepers } from "./gatekeepers.ts";
 import { createObservers } from "./observers.ts";
 import { createDrive } from "./outside/drive.ts";
@@ -31,6 +32,7 @@ import { createSettings } from "./settings.ts";
 import { createSites } from "./sites.ts";
 import { openStore } from "./store.ts";
 import { createTeams } from "./teams.ts";
+import { createTill } from "./till.ts";
 import { createWorkspaces } from "./workspaces.ts";
 
 type Options = { dataDir: string; ownUrl: string; admins: string[]; openrouterKey: string | null };
@@ -123,6 +125,15 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     connectionsOf: (turn) => gatekeepers.usable(turn).map(describeConnection).join("\n"),
     saveDraft: code.finalizeDraft,
   });
+  const sites = createSites({
+    store,
+    settings,
+    ownUrl,
+    available: !processes.missing,
+    buyerOf: (hostname) => domainShop.ownerOf(hostname),
+  });
+  const till = createTill({ ownUrl });
+  const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
   return {
     dataDir,
@@ -152,7 +163,9 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     appChecks,
     bindings: createBindings({ store, apps, code, codeStore, gatekeepers }),
     blueprints: createBlueprints({ store, apps, brimlos, code, workspaces }),
-    sites: createSites({ store, settings, ownUrl, available: !processes.missing }),
+    sites,
+    till,
+    domainShop,
     runs,
     agent,
     /** Ends the answers being written and the apps, then closes the database. */

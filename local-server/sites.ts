@@ -24,10 +24,18 @@ const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"
 
 const nameOf = (host = "") => host.toLowerCase().replace(/:\d*$/, "").replace(/\.$/, "");
 
-type Collaborators = { store: Store; settings: () => Settings; ownUrl: string; available: boolean };
+type Collaborators = {
+  store: Store;
+  settings: () => Settings;
+  ownUrl: string;
+  available: boolean;
+  /** The account that bought a domain here, or null. */
+  buyerOf: (hostname: string) => string | null;
+};
+export type Sites = ReturnType<typeof createSites>;
 
 /** Which apps are public websites, under which names. */
-export function createSites({ store, settings, ownUrl, available }: Collaborators) {
+export function createSites({ store, settings, ownUrl, available, buyerOf }: Collaborators) {
   // An address stays its owner's, also when nothing is published there: people know it.
   store.define(`create table if not exists site_addresses (
       slug text primary key,
@@ -101,19 +109,41 @@ export function createSites({ store, settings, ownUrl, available }: Collaborator
     return row;
   }
 
+  const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
+  /** The site to which a domain leads, once it is proven whose it is. */
+  const under = (hostname: string) =>
+    store.get<SiteRow>(
+      "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
+      hostname,
+    );
+  /** Leads a domain to a published site, and to no other. */
+  function attach(brimloId: number, hostname: string) {
+    store.together(() => {
+      store.run("update site_domains set attached = 0 where hostname = ?", hostname);
+      store.run(
+        `insert into site_domains (brimlo_id, hostname, proof, attached) select brimlo_id, ?, '', 1 from sites where brimlo_id = ?
+         on conflict (brimlo_id, hostname) do update set attached = 1`,
+        hostname,
+        brimloId,
+      );
+    });
+    changed(brimloId);
+  }
+
   return {
     stateOf,
+    attach,
+    bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {
+      const site = bySlug(String(slug));
+      return site ? { workspaceId: site.workspace_id, brimloId: site.brimlo_id } : null;
+    },
+    slugUnder: (hostname: string): string | undefined => under(hostname)?.slug,
     /** The site that a host's name belongs to, null where no site is, and undefined for a name that isn't a site's. */
     find(host: string | undefined): Site | null | undefined {
       const name = nameOf(host);
       if (isOwn(name)) return undefined;
       const isAddress = name.endsWith(`.${DOMAIN}`);
-      const site = isAddress
-        ? store.get<SiteRow>("select * from sites where slug = ?", name.slice(0, -DOMAIN.length - 1))
-        : store.get<SiteRow>(
-            "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
-            name,
-          );
+      const site = under(name) ?? (isAddress ? bySlug(name.slice(0, -DOMAIN.length - 1)) : undefined);
       if (!site) return isAddress ? null : undefined;
       return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
     },
@@ -164,11 +194,17 @@ export function createSites({ store, settings, ownUrl, available }: Collaborator
       return changed(brimloId);
     },
 
-    addDomain(brimloId: number, wanted: unknown): SiteState {
+    addDomain(accountId: string, brimloId: number, wanted: unknown): SiteState {
       if (!siteOf(brimloId)) throw new Refusal("Publish this app first, then add its domain.");
       if (!settings().siteDomainTarget) throw new Refusal("This server can’t be reached under other domains.");
       const hostname = domainToASCII(nameOf(String(wanted).trim()));
       if (!HOSTNAME.test(hostname)) throw new Refusal("Type the domain alone, such as www.yourdomain.com.");
+      const buyer = buyerOf(hostname);
+      if (buyer === accountId) {
+        attach(brimloId, hostname);
+        return stateOf(brimloId);
+      }
+      if (buyer !== null) throw new Refusal(`“${hostname}” is somebody else’s.`);
       if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`))
         throw new Refusal(`“${hostname}” is a name of this server. Use a domain that you own.`);
       const { count } = store.get<{ count: number }>("select count(*) as count from site_domains where brimlo_id = ?", brimloId)!;
@@ -180,6 +216,8 @@ export function createSites({ store, settings, ownUrl, available }: Collaborator
     /** Looks for the domain's records. Whoever proved last that a domain is theirs has it. */
     async checkDomain(brimloId: number, wanted: unknown): Promise<SiteState> {
       const { hostname, proof, attached } = domainRow(brimloId, wanted);
+      // The registrar is this server, and has no records elsewhere.
+      if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
       const { siteDomainTarget: target } = settings();
       if (!target) throw new Refusal("This server can’t be reached under other domains.");
       const checked = await checkRecords(hostname, verificationOf(hostname, proof), target);

@@ -11,6 +11,15 @@ import type {
   OpenedPage,
   Subscription,
 } from "./connections.ts";
+import type {
+  CheckoutResult,
+  DomainOffer,
+  DomainShopState,
+  PaymentProof,
+  Purchase,
+  Registrant,
+  StartedCheckout,
+} from "./purchases.ts";
 import type { OrgInvitation, OrgList, OrgRole, OrgSummary } from "./teams.ts";
 import type {
   BrimloSummary,
@@ -121,6 +130,14 @@ export interface AccountApi extends RpcTarget {
   deleteOrphanedBlueprint(id: string): Answer<void>;
   listOwnBlueprints(): Answer<OwnBlueprint[]>;
   listLibraryBlueprints(): Answer<LibraryBlueprint[]>;
+
+  /** Null where no domains are sold. */
+  getDomainShop(): Answer<DomainShopState | null>;
+  searchDomains(text: string): Answer<DomainOffer[]>;
+  setRegistrant(details: Registrant): Answer<DomainShopState>;
+  /** Nothing is bought until it is paid. */
+  startCheckout(purchase: Purchase): Answer<StartedCheckout>;
+  confirmCheckout(proof: PaymentProof): Answer<CheckoutResult>;
 
   listGatekeeperApps(): Answer<GatekeeperApp[]>;
   /** The page of one of those; null when the person doesn't have it. */

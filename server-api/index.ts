@@ -12,6 +12,7 @@ export type * from "./apps.ts";
 export type * from "./blueprints.ts";
 export type * from "./chat.ts";
 export type * from "./connections.ts";
+export type * from "./purchases.ts";
 export type * from "./sharing.ts";
 export type * from "./teams.ts";
 export type * from "./workspace.ts";

@@ -130,7 +130,7 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     return this.#sites.takeDown(this.#id);
   }
   addSiteDomain(hostname: string) {
-    return this.#sites.addDomain(this.#id, hostname);
+    return this.#sites.addDomain(this.#access.session().accountId, this.#id, hostname);
   }
   checkSiteDomain(hostname: string) {
     return this.#sites.checkDomain(this.#id, hostname);

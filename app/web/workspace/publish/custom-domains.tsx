@@ -16,6 +16,7 @@ import {
   TextInput,
   Trash2,
 } from "../../ui/index.ts";
+import { DomainShop } from "./domain-shop.tsx";
 import { describeDomain, dnsRecordFor } from "./site-words.ts";
 
 export async function copyAndTell(text: string, done: string) {
@@ -111,6 +112,11 @@ export function CustomDomains({ brimlo, status, onStatus, disabled }: Props) {
           {error}
         </p>
       )}
+      <DomainShop
+        siteSlug={published.slug}
+        disabled={locked}
+        onBought={() => brimlo.getSite().then(onStatus, (failure) => console.error("The site could not be read again:", failure))}
+      />
     </section>
   );
 }
@@ -128,6 +134,7 @@ function DomainBlock({ domain, target, busy, locked, onCheck, onRemove }: BlockP
   const { hostname, state, verification, checked } = domain;
   const attached = state === "attached";
   const record = dnsRecordFor(hostname, target);
+  const words = describeDomain(domain);
   return (
     <li className="grid grid-cols-[minmax(0,1fr)] gap-2 px-3.5 py-2">
       <div className="flex items-center gap-2">
@@ -135,8 +142,15 @@ function DomainBlock({ domain, target, busy, locked, onCheck, onRemove }: BlockP
         <span className="truncate font-medium" title={hostname}>
           {hostname}
         </span>
-        <Pill tone={attached ? "good" : "warn"}>{attached ? "Connected" : "Waiting for DNS"}</Pill>
-        <span className="flex-1" />
+        {attached ? (
+          <span className="min-w-0 flex-1 truncate text-small text-good" title={words}>
+            {checked?.error ? "Connected" : words}
+          </span>
+        ) : (
+          <span className="flex-1">
+            <Pill tone="warn">Waiting for DNS</Pill>
+          </span>
+        )}
         <IconButton label={`Check ${hostname} again`} busy={busy} disabled={locked && !busy} onClick={onCheck}>
           <RefreshCw />
         </IconButton>
@@ -155,7 +169,9 @@ function DomainBlock({ domain, target, busy, locked, onCheck, onRemove }: BlockP
           </Step>
         </ol>
       )}
-      <p className={`pl-6 text-small ${checked?.error ? "text-warn" : "text-ink-soft"}`}>{describeDomain(domain)}</p>
+      {(!attached || checked?.error) && (
+        <p className={`pl-6 text-small ${checked?.error ? "text-warn" : "text-ink-soft"}`}>{words}</p>
+      )}
     </li>
   );
 }

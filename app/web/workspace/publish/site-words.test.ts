@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { SiteDomain } from "../../../../server-api/index.ts";
-import { describeDomain, dnsRecordFor, suggestSiteSlug } from "./site-words.ts";
+import type { DomainPurchase, SiteDomain } from "../../../../server-api/index.ts";
+import { describeDomain, describeDomainPurchase, dnsRecordFor, suggestSiteSlug } from "./site-words.ts";
 
 test.each([
   ["My Cool App!", "my-cool-app"],
@@ -25,4 +25,15 @@ test("a domain says where it stands", () => {
   expect(describeDomain({ ...domain, state: "attached", checked: { ...checked, error: "No answer." } })).toBe(
     "Connected, certificate issued. No answer.",
   );
+});
+
+test.each<[Partial<DomainPurchase>, string]>([
+  [{ siteSlug: "here", attached: true }, "Registered. Attached to this site."],
+  [{ siteSlug: "other", attached: true }, "Registered. Attached to other."],
+  [{ siteSlug: "here" }, "Registered. Being attached to this site."],
+  [{}, "Registered."],
+  [{ state: "failed", problem: "no answer" }, "Could not be registered: no answer. The payment is being refunded."],
+])("a purchase of %j is told as %j", (known, words) => {
+  const purchase: DomainPurchase = { domain: "a.example", boughtAt: new Date(), state: "registered", attached: false, ...known };
+  expect(describeDomainPurchase(purchase, "here")).toBe(words);
 });

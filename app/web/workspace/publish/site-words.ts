@@ -1,4 +1,4 @@
-import type { SiteDomain, SiteState } from "../../../../server-api/index.ts";
+import type { DomainPurchase, SiteDomain, SiteState } from "../../../../server-api/index.ts";
 
 /** An address made from an app's title. It may be empty or too short. */
 export const suggestSiteSlug = (title: string) =>
@@ -30,4 +30,25 @@ export function describeDomain({ state, certificate, checked }: SiteDomain): str
   if (checked.error) return checked.error;
   const txt = checked.txt === "found" ? "verification record found" : "verification record not found yet";
   return `Last check: ${txt}; ${POINTS[checked.dns] ?? "DNS record not found yet"}.`;
+}
+
+/** How the purchase of a domain stands, as the page of one site tells it. */
+export function describeDomainPurchase({ state, expiresAt, siteSlug, attached, problem }: DomainPurchase, here: string): string {
+  const place = siteSlug === here ? "this site" : siteSlug;
+  switch (state) {
+    case "paying":
+      return "Waiting for the payment.";
+    case "registering":
+      return "Paid. Registering now; this takes a minute.";
+    case "registered": {
+      const until = expiresAt ? ` until ${expiresAt.toLocaleDateString()}` : "";
+      return `Registered${until}.${place ? ` ${attached ? "Attached" : "Being attached"} to ${place}.` : ""}`;
+    }
+    case "failed":
+      return `Could not be registered${problem ? `: ${problem}` : ""}. The payment is being refunded.`;
+    case "refunded":
+      return "Could not be registered; the payment was refunded.";
+    default:
+      return "";
+  }
 }

@@ -1,0 +1,249 @@
+import { type FormEvent, useEffect, useState } from "react";
+import type { DomainOffer, DomainShopState, Registrant } from "../../../../server-api/index.ts";
+import { useCheckout } from "../../account/checkout.ts";
+import { formatRupees } from "../../foundation/amounts.ts";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { errorMessageOr } from "../../foundation/errors.ts";
+import type { AccountStub } from "../../foundation/rpc-session.ts";
+import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { addToast, Button, Field, Search, TextInput } from "../../ui/index.ts";
+import { describeDomainPurchase } from "./site-words.ts";
+
+const REGISTRANT_FIELDS: { key: keyof Registrant; label: string; wide?: boolean; placeholder?: string; complete: string }[] = [
+  { key: "name", label: "Full name", wide: true, complete: "name" },
+  { key: "company", label: "Company (optional)", wide: true, complete: "organization" },
+  { key: "email", label: "Email", wide: true, complete: "email" },
+  { key: "phoneCountryCode", label: "Country code", placeholder: "91", complete: "tel-country-code" },
+  { key: "phone", label: "Phone number", complete: "tel-national" },
+  { key: "address", label: "Address", wide: true, complete: "street-address" },
+  { key: "city", label: "City", complete: "address-level2" },
+  { key: "state", label: "State", complete: "address-level1" },
+  { key: "country", label: "Country (2 letters)", placeholder: "IN", complete: "country" },
+  { key: "postcode", label: "Postcode", complete: "postal-code" },
+];
+const DEFAULT_REGISTRANT: Registrant = {
+  name: "",
+  company: "",
+  email: "",
+  phoneCountryCode: "91",
+  phone: "",
+  address: "",
+  city: "",
+  state: "",
+  country: "IN",
+  postcode: "",
+};
+
+const domainShop = defineAnswer((api: AccountStub): PromiseLike<DomainShopState | null> => api.getDomainShop(), {
+  what: "the domain shop",
+  freshFor: 0,
+});
+
+const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "start" });
+
+type Props = {
+  siteSlug: string;
+  disabled: boolean;
+  /** The site may have another domain now. */
+  onBought: () => void;
+};
+
+/** Where a person buys a domain for a published site. Away where the server sells none. */
+export function DomainShop({ siteSlug, disabled, onBought }: Props) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { value: shop, reload } = useAnswer(domainShop, authenticatedApi);
+  const { busy: paying, buy } = useCheckout(authenticatedApi);
+  const [text, setText] = useState("");
+  const [offers, setOffers] = useState<DomainOffer[] | null>(null);
+  const [running, setRunning] = useState<"search" | "save" | null>(null);
+  const [error, setError] = useState("");
+  /** What was typed into the form outlives a "Cancel". */
+  const [details, setDetails] = useState<Registrant | null>(null);
+  /** The registrant's form is open: for this domain, or by itself. */
+  const [form, setForm] = useState<{ domain: string | null } | null>(null);
+  /** The payment goes on on a page elsewhere. */
+  const [awaited, setAwaited] = useState(false);
+  useEffect(() => {
+    if (!awaited) return;
+    const look = () => {
+      reload();
+      onBought();
+    };
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [awaited, reload, onBought]);
+  if (!shop) return null;
+  const locked = disabled || running !== null || paying !== null;
+
+  /** Answers whether it worked. */
+  async function run(what: "search" | "save", work: () => Promise<void>, fallback: string) {
+    setRunning(what);
+    setError("");
+    try {
+      await work();
+      return true;
+    } catch (failure) {
+      setError(errorMessageOr(failure, fallback));
+      return false;
+    } finally {
+      setRunning(null);
+    }
+  }
+  function search(event: FormEvent) {
+    event.preventDefault();
+    const name = text.trim();
+    if (!name || locked) return;
+    void run("search", async () => setOffers(await authenticatedApi.searchDomains(name)), "The search failed.");
+  }
+  async function purchase(domain: string) {
+    setError("");
+    const { state, message } = await buy(`domain:${domain}`, { kind: "domain", domain, years: 1, siteSlug });
+    if (state === "failed") return setError(message ?? "That payment did not go through.");
+    if (state === "cancelled") return;
+    addToast({ title: state === "applied" ? `${domain} is yours` : (message ?? "Payment received."), variant: "success" });
+    setAwaited(state === "processing");
+    setOffers(null);
+    setText("");
+    reload();
+    onBought();
+  }
+  function open(domain: string | null) {
+    setDetails((typed) => (domain ? typed : null) ?? shop?.registrant ?? DEFAULT_REGISTRANT);
+    setForm({ domain });
+  }
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (locked || !details || !form) return;
+    const send = async () => {
+      const next = await authenticatedApi.setRegistrant(details);
+      domainShop.update([], () => next);
+    };
+    if (!(await run("save", send, "Could not save the details."))) return;
+    setForm(null);
+    if (form.domain) await purchase(form.domain);
+    else addToast({ title: "Details saved", variant: "success" });
+  }
+
+  return (
+    <section aria-label="Buy a domain" className="mt-3 grid grid-cols-[minmax(0,1fr)] gap-3">
+      <div>
+        <h3 className="font-medium">Buy a domain</h3>
+        <p className="text-small text-ink-soft">
+          Prices are per year. A domain you buy here is registered to you, pointed at this site, and attached to it for you.
+        </p>
+      </div>
+      <form onSubmit={search} className="flex gap-2">
+        <TextInput
+          aria-label="Name to look for"
+          placeholder="yourname"
+          className="min-w-0 flex-1"
+          autoCapitalize="none"
+          autoComplete="off"
+          value={text}
+          disabled={locked}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <Button
+          type="submit"
+          className="h-auto"
+          busy={running === "search"}
+          disabled={running !== "search" && (locked || !text.trim())}
+        >
+          {running !== "search" && <Search />}
+          Search
+        </Button>
+      </form>
+      {offers && offers.length > 0 && (
+        <ul aria-label="Offers" className="divide-y divide-line rounded-control border border-line">
+          {offers.map(({ domain, pricePaise, availability }) => {
+            const bought = paying === `domain:${domain}`;
+            return (
+              <li key={domain} className="flex h-11 items-center gap-3 pr-1.5 pl-3.5">
+                <span className="min-w-0 flex-1 truncate font-medium">{domain}</span>
+                <span className="text-ink-soft tabular-nums">{formatRupees(pricePaise)}/yr</span>
+                <span className="flex w-24 justify-end">
+                  {availability === "available" ? (
+                    <Button
+                      size="small"
+                      aria-label={bought ? undefined : `Buy ${domain}`}
+                      busy={bought}
+                      disabled={!bought && locked}
+                      onClick={() => (shop.registrant ? void purchase(domain) : open(domain))}
+                    >
+                      {bought ? "Paying…" : "Buy"}
+                    </Button>
+                  ) : (
+                    <span className="pr-2 text-ink-soft">{availability === "taken" ? "Taken" : "Unknown"}</span>
+                  )}
+                </span>
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      {form && details && (
+        <form
+          ref={bringIntoView}
+          aria-label="Registrant"
+          onSubmit={save}
+          className="grid grid-cols-2 gap-3 rounded-control border border-line p-3.5"
+        >
+          <p className="col-span-full">
+            {form.domain ? (
+              <>
+                Registries need the registrant’s details before <strong className="font-semibold">{form.domain}</strong> can be
+                registered. They are kept for your next purchase.
+              </>
+            ) : (
+              "Your next domain is registered with these details."
+            )}
+          </p>
+          {REGISTRANT_FIELDS.map(({ key, label, wide, placeholder, complete }, index) => (
+            <div key={key} className={wide ? "col-span-full" : ""}>
+              <Field label={label}>
+                <TextInput
+                  autoFocus={index === 0}
+                  autoComplete={complete}
+                  placeholder={placeholder}
+                  value={details[key]}
+                  disabled={running === "save"}
+                  onChange={(event) => setDetails({ ...details, [key]: event.target.value })}
+                />
+              </Field>
+            </div>
+          ))}
+          <div className="col-span-full flex justify-end gap-2">
+            <Button disabled={running === "save"} onClick={() => setForm(null)}>
+              Cancel
+            </Button>
+            <Button type="submit" busy={running === "save"} disabled={running !== "save" && locked}>
+              {form.domain ? "Save and pay" : "Save"}
+            </Button>
+          </div>
+        </form>
+      )}
+      {error && (
+        <p role="alert" className="text-small text-bad">
+          {error}
+        </p>
+      )}
+      {shop.domains.length > 0 && (
+        <ul aria-label="Your domains" className="grid gap-1 text-small text-ink-soft">
+          {shop.domains.map((bought) => (
+            <li key={`${bought.domain} ${bought.boughtAt.valueOf()}`}>
+              <strong className="font-medium text-ink">{bought.domain}</strong> — {describeDomainPurchase(bought, siteSlug)}
+            </li>
+          ))}
+        </ul>
+      )}
+      {shop.registrant && !form && (
+        <p className="flex items-center gap-1 text-small text-ink-soft">
+          Domains are registered to {shop.registrant.name}.
+          <Button size="small" variant="quiet" disabled={locked} onClick={() => open(null)}>
+            Change details
+          </Button>
+        </p>
+      )}
+    </section>
+  );
+}

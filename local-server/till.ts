@@ -1,0 +1,129 @@
+import { createHmac, randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { readBody } from "../app/common/loopback-server.ts";
+import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
+import CHECKOUT_WINDOW from "./checkout-window.js?raw";
+import { escapeHtml, sendPage } from "./pages.ts";
+import { Refusal } from "./refusal.ts";
+
+type Goods = {
+  amountPaise: number;
+  /** What is paid for, in a few words. */
+  description: string;
+  /** Hands over what was paid for; called once. */
+  deliver: () => CheckoutResult;
+};
+type Order = Goods & {
+  accountId: string;
+  expires: number;
+  /** Where the person came from, when that was a page of this server. */
+  back: string;
+  paid?: { paymentId: string; result: CheckoutResult };
+};
+
+const LIFETIME = 30 * 60_000;
+const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
+const rupees = new Intl.NumberFormat("en-IN", { style: "currency", currency: "INR", maximumFractionDigits: 0 });
+
+/** The payment provider, played by this server: it has the provider's window and page, and takes no money. */
+export function createTill({ ownUrl }: { ownUrl: string }) {
+  const secret = randomBytes(32);
+  const orders = new Map<string, Order>();
+  const signatureOf = (orderId: string, paymentId: string) =>
+    createHmac("sha256", secret).update(`${orderId}|${paymentId}`).digest("hex");
+
+  function find(orderId: string): Order | undefined {
+    for (const [old, { expires }] of orders) if (expires <= Date.now()) orders.delete(old);
+    return orders.get(orderId);
+  }
+  function pay(orderId: string, order: Order) {
+    order.paid ??= { paymentId: randomBytes(12).toString("hex"), result: order.deliver() };
+    const { paymentId, result } = order.paid;
+    const proof = {
+      razorpay_payment_id: paymentId,
+      razorpay_signature: signatureOf(orderId, paymentId),
+      razorpay_order_id: orderId,
+    };
+    return { proof, result };
+  }
+
+  return {
+    start(accountId: string, email: string | null, goods: Goods): StartedCheckout {
+      const orderId = randomBytes(24).toString("base64url");
+      orders.set(orderId, { ...goods, accountId, expires: Date.now() + LIFETIME, back: "" });
+      const { amountPaise, description } = goods;
+      return {
+        keyId: "built-in",
+        orderId,
+        amountPaise,
+        currency: "INR",
+        description,
+        ...(email && { prefillEmail: email }),
+        url: `${ownUrl}/gatekeeper/checkout/${orderId}`,
+      };
+    },
+    /** What became of a payment, told to whoever can prove it. */
+    confirm(accountId: string, proof: Partial<PaymentProof> | undefined): CheckoutResult {
+      const orderId = String(proof?.razorpayOrderId);
+      const order = find(orderId);
+      const isProven =
+        order?.paid &&
+        order.accountId === accountId &&
+        proof?.razorpayPaymentId === order.paid.paymentId &&
+        proof.razorpaySignature === signatureOf(orderId, order.paid.paymentId);
+      if (!isProven) throw new Refusal("This payment isn’t known here.");
+      return order.paid!.result;
+    },
+
+    /** The script that gives the studio the provider's window. */
+    sendWindow(response: ServerResponse) {
+      const script = CHECKOUT_WINDOW.replace('"CHECKOUT_PAGES"', () => JSON.stringify(`${ownUrl}/gatekeeper/checkout/`));
+      response
+        .writeHead(200, { "content-type": "text/javascript; charset=utf-8", "x-content-type-options": "nosniff" })
+        .end(script);
+    },
+    /** The page on which an order is paid, inside the provider's window or by itself. */
+    async answer(request: IncomingMessage, response: ServerResponse, orderId: string) {
+      const order = find(orderId);
+      /** Ends the page: its window goes away, and a page by itself says how it went and leads back. */
+      const finish = (title: string, sentence: string, event: object) =>
+        sendPage(response, {
+          title,
+          body: `<p>${escapeHtml(sentence)}</p>${order?.back ? `<p><a href="${escapeHtml(order.back)}">Go back to Velmo</a></p>` : ""}`,
+          // Only the studio can frame this page, and only the person who ordered can use what it tells.
+          script: `if (parent !== self) parent.postMessage(${JSON.stringify(event)}, "*");`,
+          framedBy: FRAMED_BY,
+        });
+      if (!order) return finish("Nothing to pay", "This order is closed. Start it again in Velmo.", { event: "closed" });
+      const { referer } = request.headers;
+      if (referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/")) order.back = referer;
+
+      let problem = "";
+      if (request.method === "POST") {
+        const choice = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8")).get("choice");
+        if (choice === "cancel" && !order.paid) {
+          orders.delete(orderId);
+          return finish("Nothing was paid", "You can close this page and go back to Velmo.", { event: "closed" });
+        }
+        if (choice === "decline") problem = "The bank declined this payment.";
+        if (choice === "pay") {
+          const { proof, result } = pay(orderId, order);
+          const sentence = `${result.message ?? ""} You can close this page and go back to Velmo.`;
+          return finish(result.state === "applied" ? "Paid" : "Refunded", sentence, { event: "paid", proof });
+        }
+      }
+      if (order.paid) return finish("Already paid", "You can close this page and go back to Velmo.", { event: "closed" });
+      sendPage(response, {
+        title: `Pay ${rupees.format(order.amountPaise / 100)}`,
+        body: `<p><strong>${escapeHtml(order.description)}</strong></p>
+          <p>The payment provider is played by this computer, for trying out Velmo: no money moves.</p>
+          ${problem && `<p role="alert">${problem}</p>`}
+          <form method="post"><button name="choice" value="pay">Pay</button>
+          <button name="choice" value="decline" class="quiet">Try a card that is declined</button>
+          <button name="choice" value="cancel" class="quiet">Cancel</button></form>`,
+        script: problem && `if (parent !== self) parent.postMessage(${JSON.stringify({ event: "failed", problem })}, "*");`,
+        framedBy: FRAMED_BY,
+      });
+    },
+  };
+}

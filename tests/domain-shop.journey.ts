@@ -1,0 +1,91 @@
+import type { RpcStub } from "capnweb";
+import { chromium } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { writeApp } from "../local-server/testing.ts";
+import type { Workspace } from "../server-api/index.ts";
+import { newPerson, signIn } from "./accounts.ts";
+import { launch, type Running, until } from "./launch.ts";
+
+const DETAILS = {
+  "Full name": "Ada Park",
+  Email: "ada@example.com",
+  "Phone number": "98765 43210",
+  Address: "1 Mill Lane",
+  City: "Pune",
+  State: "Maharashtra",
+  Postcode: "411001",
+};
+let app: Running;
+let ada: Awaited<ReturnType<typeof newPerson>>;
+
+beforeAll(async () => {
+  app = await launch();
+  ada = await newPerson(app, "ada");
+  const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await (await writeApp(workspace, "Bakery", { "client.js": "document.body.append('Fresh bread');" })).publishSite("bakery");
+  await signIn(app, ada.token);
+  await app.page.goto(`http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`);
+});
+afterAll(async () => {
+  ada?.end();
+  await app?.stop();
+});
+
+test("a domain is bought inside the studio, and the site opens under it", async () => {
+  const { page } = app;
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const dialog = page.getByRole("dialog", { name: "Published site" });
+  const shop = dialog.getByRole("region", { name: "Buy a domain" });
+  const till = page.frameLocator("iframe[title=Payment]");
+  const buy = shop.getByRole("button", { name: "Buy harbour.shop.localhost" });
+  await shop.getByLabel("Name to look for").fill("harbour");
+  await page.keyboard.press("Enter");
+  await shop.getByText("₹999/yr").waitFor();
+
+  await buy.click();
+  await shop.getByRole("button", { name: "Save and pay" }).click();
+  await shop.getByRole("alert").getByText("Enter the registrant’s full name.").waitFor();
+  for (const [label, value] of Object.entries(DETAILS)) await shop.getByLabel(label, { exact: true }).fill(value);
+  await shop.getByRole("button", { name: "Save and pay" }).click();
+  await till.getByRole("button", { name: "Cancel" }).click();
+  await until(async () => expect(await page.locator("iframe[title=Payment]").count()).toBe(0));
+  expect(await shop.getByRole("alert").count()).toBe(0);
+  expect(await shop.getByRole("list", { name: "Your domains" }).count()).toBe(0);
+
+  await shop.getByRole("button", { name: "Change details" }).click();
+  expect(await shop.getByLabel("City").inputValue()).toBe("Pune");
+  await shop.getByLabel("Full name").fill("Ada Park-Lee");
+  await shop.getByRole("button", { name: "Save" }).click();
+  await shop.getByText("registered to Ada Park-Lee.").waitFor();
+
+  // The details are known now.
+  await buy.click();
+  await till.getByRole("button", { name: "Try a card that is declined" }).click();
+  await till.getByText("The bank declined this payment.").waitFor();
+  await till.getByRole("button", { name: "Pay", exact: true }).click();
+  await page.getByText("harbour.shop.localhost is yours").waitFor();
+  await shop.getByText("Attached to this site.").waitFor();
+  await dialog.getByRole("button", { name: "Remove harbour.shop.localhost" }).waitFor();
+
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  const visitor = await browser.newPage();
+  await visitor.goto(`http://harbour.shop.localhost:${new URL(app.server).port}`);
+  await visitor.getByText("Fresh bread").waitFor();
+});
+
+test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {
+  const { page } = app;
+  await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
+  await page.reload();
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const shop = page.getByRole("region", { name: "Buy a domain" });
+  await shop.getByLabel("Name to look for").fill("pier.site");
+  await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy pier.site.localhost" }).click();
+  await page.getByText("Opening the payment page…").waitFor();
+  const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
+  await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await shop.getByText("pier.site.localhost").waitFor();
+});

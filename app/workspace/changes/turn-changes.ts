@@ -15,7 +15,7 @@ import { describeChanges } from "./patch.ts";
 import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
 import { addDifferences, addMovedFolder, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
-import { authorOf, strayChanges, type Writing } from "./writing.ts";
+import { authorOf, type Guess, strayChanges, type Writing } from "./writing.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -39,7 +39,7 @@ type Watch = {
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What each command did that nothing but the time ascribes to it. */
-  guessed: Map<Writing, { path: string; at: number; sure: boolean }[]>;
+  guessed: Map<Writing, Guess[]>;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -430,7 +430,8 @@ export class ChangeTracker {
         if (task === null || !sameFolder(writing.dir, dir)) continue;
         claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
         if (tasks.size > 1 || change.kind === "made") continue;
-        watch.guessed.set(writing, [...(watch.guessed.get(writing) ?? []), { path, at, sure }]);
+        const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
+        watch.guessed.set(writing, [...(watch.guessed.get(writing) ?? []), { path, at, sure, deed }]);
       }
       return false;
     });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { authorOf, isNamed, strayChanges, type Writing } from "./writing.ts";
+import { authorOf, type Guess, isNamed, strayChanges, type Writing } from "./writing.ts";
 
 const command = (more: Partial<Writing> = {}): Writing => ({
   task: "ses_1",
@@ -9,6 +9,14 @@ const command = (more: Partial<Writing> = {}): Writing => ({
   paths: null,
   command: "npm run build",
   isProcess: true,
+  ...more,
+});
+
+const guess = (path: string, at: number, more: Partial<Guess> = {}): Guess => ({
+  path,
+  at,
+  sure: false,
+  deed: "changed",
   ...more,
 });
 
@@ -22,15 +30,21 @@ test("what changes while a command only waits is not its work, even a file that 
 });
 
 test("a moment's work far from all that a command did may be another program's", () => {
-  const at = (...times: number[]) => times.map((time) => ({ at: time, sure: false }));
-  const stray = (changes: { at: number; sure: boolean }[]) => strayChanges(command(), changes).map((change) => change.at);
-  expect(stray(at(1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900))).toEqual([4_000, 4_100]);
-  expect(
-    stray([
-      { at: 4_000, sure: false },
-      { at: 4_200, sure: true },
-    ]),
-  ).toEqual([]);
+  const changes = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900].map((at) => guess(`${"x".repeat(at / 50)}.txt`, at));
+  expect(strayChanges(command(), changes).map(({ at }) => at)).toEqual([4_000, 4_100]);
+  expect(strayChanges(command(), [guess("a.txt", 4_000, { sure: true })])).toEqual([]);
+});
+
+test("while a command keeps writing, what is unlike its other work may be the person's", () => {
+  const ticks = Array.from({ length: 75 }, (_, n) => 1_100 + n * 100);
+  const saved = guess("notes.txt", 4_050);
+  const stray = (own: Guess[]) => strayChanges(command(), [...own, saved]).map(({ path }) => path);
+  expect(stray(ticks.map((at) => guess("server.log", at)))).toEqual(["notes.txt"]);
+  expect(stray(ticks.map((at, n) => guess(`out-${n}.txt`, at, { deed: "made" })))).toEqual(["notes.txt"]);
+  expect(stray(ticks.map((at, n) => guess(`src/${"abc"[n % 3]}/${n}.js`, at)))).toEqual(["notes.txt"]);
+  // A new project in the middle of a longer command.
+  const files = ["package.json", "index.html", "app.js"].map((path, n) => guess(path, 4_000 + n, { deed: "made" }));
+  expect(stray(files)).toEqual(["notes.txt"]);
 });
 
 test.each([

@@ -7,8 +7,11 @@ import type { Activity } from "./command-activity.ts";
 const SLACK_MS = 30;
 /** How long a program takes to begin or end its work: what changes then, in a command's time, is the command's. */
 const MARGIN_MS = 700;
-/** Changes this close to each other are of one hand. */
+/** Changes this close to each other may be of one hand, and are so if it was soon over. */
 const BURST_MS = 300;
+const BRIEF_MS = 1_500;
+/** So many files that are alike are no person's work within one command. */
+const MANY = 3;
 
 /** The time in which somebody may have changed something. */
 export type Writing = {
@@ -29,7 +32,7 @@ export type Writing = {
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
 type Happened = { path: string; since: number; at: number; unseenAt: number; seenBy: number };
-/** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program. */
+/** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program; that a command was busy tells nothing. */
 export type Author = { writers: Writing[]; sure: boolean };
 
 const outside = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
@@ -63,7 +66,7 @@ export function authorOf(
   );
   const naming = commands.filter(({ command }) => isNamed(change.path, command));
   if (naming.length > 0) return { writers: naming, sure: true };
-  return commands.length > 0 ? { writers: commands, sure: idle === false } : null;
+  return commands.length > 0 ? { writers: commands, sure: false } : null;
 }
 
 /** Whether a command speaks of a file: by its name, by a folder that it lies in, or by its kind. */
@@ -82,18 +85,49 @@ function holdsWord(text: string, word: string): boolean {
   return false;
 }
 
+/** Something that changed while a command ran, and that may be its work. */
+export type Guess = {
+  path: string;
+  at: number;
+  /** The command names it. */
+  sure: boolean;
+  deed: "made" | "changed" | "removed";
+};
+
+/** What one program does again and again: the same to files of one folder, or to files whose names differ only by their number. */
+function seriesOf({ path, deed }: Guess): string {
+  const end = path.indexOf("/");
+  return `${deed} ${end < 0 ? path.replace(/\d+/g, "#") : path.slice(0, end + 1)}`;
+}
+/** Tells whether many files have that in common with a change which the key says. */
+function manyAlike(changes: readonly Guess[], keyOf: (change: Guess) => string) {
+  const paths = new Map<string, Set<string>>();
+  for (const change of changes) paths.set(keyOf(change), (paths.get(keyOf(change)) ?? new Set()).add(change.path));
+  return (change: Guess) => paths.get(keyOf(change))!.size >= MANY;
+}
+
 /**
- * Of what changed while a command ran, what may well be another program's: a moment's work that the command does not name, far
- * from its beginning and end and from everything else that it did.
+ * Of what changed while a command ran, what may well be another program's: what the command does not name, far from its beginning
+ * and end, and unlike everything else that it did.
  */
-export function strayChanges<T extends { at: number; sure: boolean }>({ start, end }: Writing, changes: readonly T[]): T[] {
+export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
   const bursts: T[][] = [];
   for (const change of [...changes].sort((a, b) => a.at - b.at)) {
     const burst = bursts.at(-1);
     if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
     else bursts.push([change]);
   }
-  const isStray = (burst: T[]) =>
-    burst[0]!.at - start > MARGIN_MS && end - burst.at(-1)!.at > MARGIN_MS && !burst.some(({ sure }) => sure);
-  return bursts.filter(isStray).flat();
+  const isAtEdge = ({ at }: T) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
+  const isInSeries = manyAlike(changes, seriesOf);
+  const own = new Set<string>();
+  for (const burst of bursts) {
+    // In a long one there is time for somebody else's work.
+    const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
+    const isOneOfMany = manyAlike(burst, ({ deed }) => deed);
+    for (const change of burst) {
+      const isInBurst = isBrief && (burst.some(isAtEdge) || isOneOfMany(change));
+      if (change.sure || isAtEdge(change) || isInBurst || isInSeries(change)) own.add(change.path);
+    }
+  }
+  return changes.filter(({ path }) => !own.has(path));
 }

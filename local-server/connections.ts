@@ -166,6 +166,7 @@ export function createConnections(store: Store, ownUrl: string, services: Partia
       return pickerFrame(resource, () => services[vendor.id]?.choices?.(row.id, resource.urlPattern) ?? null);
     },
 
+    has: (accountId: string, id: unknown): boolean => rowOf(accountId, id) !== undefined,
     /** The resource through which a connected account reaches an address; null when it may not. */
     reach(accountId: string, id: unknown, address: string): { vendor: GatekeeperVendor; resource: ConnectorResource } | null {
       const row = rowOf(accountId, id);

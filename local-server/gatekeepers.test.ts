@@ -103,7 +103,7 @@ test("an agent reads through a connection at once, and changes something only wi
   model.say(use("read"), { text: "Gone." });
   await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
   await idle(workspace);
-  expect(lastResult()).toContain("can’t be reached");
+  expect(lastResult()).toContain("connected to this workspace anew");
 });
 
 test("an agent asks for a connection and goes on with the one it gets; one that it starts has only what it was given", async () => {
@@ -144,7 +144,7 @@ test("an agent asks for a connection and goes on with the one it gets; one that 
 });
 
 test("the scheduler is added without a sign-in, and its tasks begin chats", async () => {
-  const { model, api, workspace, actions, use } = await begin();
+  const { model, api, workspace, actions, use, lastResult } = await begin();
   expect((await api.listAddableGatekeepers()).map(({ id }) => id)).toEqual(["scheduler"]);
   expect(await api.getGatekeeperApp("scheduler")).toBeNull();
   await api.provisionAmbientAccount("scheduler");
@@ -166,6 +166,26 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   await app.ui.runNow!(listed!.id);
   await idle(workspace);
   expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
+
+  // Disconnected, its tasks rest; added again, they and the workspace's connection go on.
+  let account = "";
+  class Accounts extends RpcTarget {
+    add(id: string) {
+      account = id;
+    }
+    remove() {}
+    ready() {}
+  }
+  await api.subscribeConnectedAccounts(new Accounts() as never);
+  await vi.waitFor(() => expect(account).not.toBe(""));
+  await api.disconnectAccount(account);
+  await expect(app.ui.runNow!(listed!.id)).rejects.toThrow("disconnected");
+  await api.provisionAmbientAccount("scheduler");
+  expect(await app.ui.list!()).toMatchObject([{ title: "Numbers" }]);
+  model.say(use("listTasks", {}, "Scheduled Tasks"), { text: "One." });
+  await workspace.newChat("What is scheduled?", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("Numbers");
 });
 
 test("scheduled work ends with the person's place in the workspace", async () => {

@@ -16,7 +16,8 @@ import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 
 type Made =
-  | { type: "gatekeeper" | "ambient"; vendorId: string; connectionId: string }
+  | { type: "gatekeeper"; vendorId: string; connectionId: string }
+  | { type: "ambient"; vendorId: string }
   | { type: "aiModel"; modelId: string }
   | ({ type: "agentSpawner" } & AgentSpawnerOptions);
 type Row = { id: string; workspace_id: string; account_id: string; title: string; url: string; made: string };
@@ -89,11 +90,14 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
   /** What a person's account brings along is there without being made. */
   function withAmbient(workspaceId: string, accountId: string): Row[] {
     const rows = rowsOf(workspaceId);
-    for (const { connectionId, vendor } of connections.ambient(accountId)) {
-      const known = rows.some((row) => (madeOf(row) as { connectionId?: string }).connectionId === connectionId);
+    for (const { vendor } of connections.ambient(accountId)) {
+      const known = rows.some((row) => {
+        const made = madeOf(row);
+        return made.type === "ambient" && made.vendorId === vendor.id && row.account_id === accountId;
+      });
       if (known) continue;
       const url = vendor.supportedResources[0]?.urlPattern ?? "";
-      const made = { type: "ambient", vendorId: vendor.id, connectionId } as const;
+      const made = { type: "ambient", vendorId: vendor.id } as const;
       rows.push(add(workspaceId, accountId, { title: vendor.description.displayName, url }, made));
     }
     return rows;
@@ -136,10 +140,17 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
   /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
   function connectionOf(row: Row): string {
     const made = madeOf(row);
-    if (made.type !== "gatekeeper" && made.type !== "ambient") return "";
+    if (made.type === "ambient") {
+      const added = connections.ambient(row.account_id).find(({ vendor }) => vendor.id === made.vendorId);
+      if (added) return added.connectionId;
+      throw new Refusal(`“${row.title}” was disconnected. It works again once the person adds it under Connectors.`);
+    }
+    if (made.type !== "gatekeeper") return "";
     if (connections.reach(row.account_id, made.connectionId, row.url)) return made.connectionId;
     throw new Refusal(
-      `“${row.title}” can’t be reached: its account was disconnected, has to sign in again, or may no longer reach it. The person can mend that under Connectors.`,
+      connections.has(row.account_id, made.connectionId)
+        ? `“${row.title}” can’t be reached: its account has to sign in again, or may no longer reach it. Whoever connected it can mend that under Connectors.`
+        : `“${row.title}” can’t be reached: its account was disconnected. The resource has to be connected to this workspace anew.`,
     );
   }
 

@@ -53,10 +53,9 @@ export function nextRun(days: readonly number[], time: string, from: number): nu
 
 /** Work that begins by itself. What was due while this server was off is made up for once. */
 export function createScheduler({ store, startChat }: Collaborators) {
-  store.define(`create table if not exists scheduled_tasks (
+  store.define(`create table if not exists recurring_tasks (
     id text primary key,
-    connection_id text not null references connections(id) on delete cascade,
-    account_id text not null,
+    account_id text not null references accounts(id) on delete cascade,
     workspace_id text not null references workspaces(id) on delete cascade,
     model_id text not null,
     title text not null,
@@ -67,10 +66,18 @@ export function createScheduler({ store, startChat }: Collaborators) {
     next integer not null,
     last integer
   )`);
+  // Tasks once belonged to the connection, and were deleted with it.
+  if (store.get("select 1 from sqlite_master where name = 'scheduled_tasks'")) {
+    const columns = "id, account_id, workspace_id, model_id, title, prompt, days, time, paused, next, last";
+    store.together(() => {
+      store.run(`insert into recurring_tasks (${columns}) select ${columns} from scheduled_tasks`);
+      store.define("drop table scheduled_tasks");
+    });
+  }
   const audiences = new Map<string, Listeners<RpcStub<Change>>>();
   const changed = (accountId: string) => audiences.get(accountId)?.tell((listener) => say(listener()));
   const rowsOf = (accountId: string) =>
-    store.all<Row>("select * from scheduled_tasks where account_id = ? order by paused, next", accountId);
+    store.all<Row>("select * from recurring_tasks where account_id = ? order by paused, next", accountId);
   const rowsHere = ({ accountId, workspaceId }: Caller) => rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);
   const daysOf = (row: Row): number[] => JSON.parse(row.days);
   const describe = (row: Row) => ({
@@ -92,12 +99,12 @@ export function createScheduler({ store, startChat }: Collaborators) {
   async function run(row: Row) {
     const now = Date.now();
     const next = nextRun(daysOf(row), row.time, now);
-    store.run("update scheduled_tasks set next = ?, last = ? where id = ?", next, now, row.id);
+    store.run("update recurring_tasks set next = ?, last = ? where id = ?", next, now, row.id);
     changed(row.account_id);
     await startChat({ accountId: row.account_id, workspaceId: row.workspace_id }, row.prompt, row.model_id);
   }
   function remove(accountId: string, id: unknown) {
-    store.run("delete from scheduled_tasks where id = ?", own(accountId, id).id);
+    store.run("delete from recurring_tasks where id = ?", own(accountId, id).id);
     changed(accountId);
   }
 
@@ -125,13 +132,12 @@ export function createScheduler({ store, startChat }: Collaborators) {
         const { title, prompt, days, time } = checked(input);
         return { title: `Schedule “${title}”`, description: `${whenInWords(days, time)}:\n\n${prompt}` };
       },
-      run({ connectionId, caller }, input) {
+      run({ caller }, input) {
         const { title, prompt, days, time } = checked(input);
         store.run(
-          `insert into scheduled_tasks (id, connection_id, account_id, workspace_id, model_id, title, prompt, days, time, next)
-           values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+          `insert into recurring_tasks (id, account_id, workspace_id, model_id, title, prompt, days, time, next)
+           values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
           randomUUID(),
-          connectionId,
           caller.accountId,
           caller.workspaceId,
           caller.author.id,
@@ -151,7 +157,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
       required: ["id"],
       kind: "End a scheduled task",
       changes({ id }) {
-        const row = store.get<Row>("select * from scheduled_tasks where id = ?", String(id));
+        const row = store.get<Row>("select * from recurring_tasks where id = ?", String(id));
         return row
           ? { title: `End the scheduled task “${row.title}”`, description: whenInWords(daysOf(row), row.time) }
           : { title: "End a scheduled task" };
@@ -173,6 +179,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
     }
     get #person() {
       if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+      if (!isAdded(this.#session.accountId)) throw new Refusal("Scheduled Tasks are disconnected. Add them under Connectors.");
       return this.#session.accountId;
     }
     list() {
@@ -187,7 +194,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
     setPaused(id: string, paused: boolean) {
       const row = own(this.#person, id);
       const next = nextRun(daysOf(row), row.time, Date.now());
-      store.run("update scheduled_tasks set paused = ?, next = ? where id = ?", paused ? 1 : 0, next, row.id);
+      store.run("update recurring_tasks set paused = ?, next = ? where id = ?", paused ? 1 : 0, next, row.id);
       changed(row.account_id);
     }
     remove(id: string) {
@@ -211,7 +218,13 @@ export function createScheduler({ store, startChat }: Collaborators) {
     },
     start() {
       const look = () => {
-        for (const row of store.all<Row>("select * from scheduled_tasks where paused = 0 and next <= ?", Date.now())) {
+        for (const row of store.all<Row>("select * from recurring_tasks where paused = 0 and next <= ?", Date.now())) {
+          // While the scheduler is disconnected, its tasks rest, and nothing of it is made up for.
+          if (!isAdded(row.account_id)) {
+            const next = nextRun(daysOf(row), row.time, Date.now());
+            store.run("update recurring_tasks set next = ? where id = ?", next, row.id);
+            continue;
+          }
           run(row).catch((error) => console.error("a scheduled task did not begin:", error));
         }
       };

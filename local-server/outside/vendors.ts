@@ -82,7 +82,7 @@ export const AMBIENT_VENDORS: GatekeeperVendor[] = [
       displayName: "Scheduled Tasks",
       tagline: "Work that begins by itself, at the hour you choose",
       description:
-        "Agents set up recurring work here when you ask for it. You see it all in one place, and pause or end it there.",
+        "Agents set up recurring work here when you ask for it. You see it all in one place, and pause or end it there. While this is disconnected, that work rests.",
       logo: logo("M8 2.5a5.5 5.5 0 1 0 0 11 5.5 5.5 0 0 0 0-11zM8 5v3l2 1.5"),
       color: "#6c4bc4",
       autoProvisionsAccount: true,

@@ -42,10 +42,13 @@ export function InviteRow({
       const collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
       if (!collaborator) return addToast({ title: "No account found for that username.", variant: "error" });
       const { id, name } = collaborator.profile;
+      // Through somebody else, or by a link: an invitation takes nothing of that away.
+      const hadMore = role === "use" && collaborator.role !== "use";
       setText("");
-      setAdded({ name, copied: false });
+      setAdded(hadMore ? null : { name, copied: false });
       await onAdded(id);
-      addToast({ title: `Added ${name} as a collaborator.`, variant: "success" });
+      if (hadMore) addToast({ title: `${name} can already edit this workspace.` });
+      else addToast({ title: `Added ${name} as a collaborator.`, variant: "success" });
     } catch (error) {
       addToast({ title: errorMessageOr(error, "Failed to add collaborator."), variant: "error" });
     } finally {

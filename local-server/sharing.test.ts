@@ -45,10 +45,13 @@ test("people come in by name, by address and by link, and each list says how", a
   ]);
   expect(await bob.api.listBrimlos()).toMatchObject([{ id, title: "Bakery", owner: { name: "Ann" } }]);
 
-  // Off the list is not out: opened again, it is back.
+  // Off the list is not out: opened again or invited anew, it is back.
   await bob.api.dismissSharedBrimlo(id);
   expect(await bob.api.listBrimlos()).toEqual([]);
   await open(bob);
+  expect(await bob.api.listBrimlos()).toHaveLength(1);
+  await bob.api.dismissSharedBrimlo(id);
+  await workspace.addCollaborator("bob", "build");
   expect(await bob.api.listBrimlos()).toHaveLength(1);
 });
 

@@ -112,7 +112,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   addCollaborator(person: string, role: WorkspaceRole) {
     const accountId = this.#open.accounts.findByName(person);
-    return accountId === null ? null : this.#sharing.invite(this.#session.accountId, this.#id, accountId, role);
+    return accountId === null ? null : this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role);
   }
   previewRemoveCollaborator(profileId: string) {
     return this.#sharing.lostWithout(this.#id, profileId);

@@ -136,6 +136,12 @@ export function createWorkspaces(store: Store) {
       store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", found.id, accountId);
       return found.id;
     },
+    /** Lets somebody in. Whoever had taken the workspace off their list has it back there. */
+    invite(by: string, id: string, accountId: string, role: unknown) {
+      const collaborator = sharing.invite(by, id, accountId, role);
+      store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", id, accountId);
+      return collaborator;
+    },
     dismiss(accountId: string, id: unknown) {
       const { id: known, role } = find(accountId, id);
       if (!role) throw new Refusal("This workspace is your own. Delete it instead.");

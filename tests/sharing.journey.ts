@@ -54,17 +54,26 @@ test("a workspace is shared with a person and by a link, and taken back from who
   const key = (await url.textContent())!.split("#share=")[1]!;
   await opened(people[2]!, key);
 
+  const focused = (name: string | RegExp) =>
+    until(async () =>
+      expect(await dialog.getByRole("button", { name }).evaluateAll((all) => all.includes(document.activeElement!))).toBe(true),
+    );
   // Noor lets Imani in; with Noor, Imani would go too.
   await (await opened(people[1]!)).addCollaborator("imani", "use");
   await dialog.getByRole("button", { name: "Remove noor" }).click();
   await dialog.getByText("1 other person loses access through noor. Keep anyone?").waitFor();
   await dialog.getByRole("checkbox", { name: "imani" }).check();
-  await dialog.getByRole("button", { name: "Remove", exact: true }).click();
+  await dialog.getByRole("button", { name: "Remove", exact: true }).press("Enter");
   await page.getByText("Collaborator removed.").waitFor();
+  await focused(/^Remove (?:imani|tomas)$/);
   await expect(opened(people[1]!)).rejects.toThrow("access");
   await opened(people[3]!);
 
   await dialog.getByRole("button", { name: "Rename Kitchen team" }).click();
+  await page.keyboard.type("Half a na");
+  await page.keyboard.press("Escape");
+  await focused("Rename Kitchen team");
+  await page.keyboard.press("Enter");
   await page.keyboard.type("Bakers");
   await page.keyboard.press("Enter");
   await dialog.getByText("Joined through “Bakers”").waitFor();
@@ -74,6 +83,14 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await page.getByText("Share link revoked.").waitFor();
   await until(async () => expect(await url.count()).toBe(0));
   await expect(opened(people[2]!, key)).rejects.toThrow("Invalid or expired share key");
+
+  await opened(people[1]!, (await workspace.createShareLink("build")).key);
+  await dialog.getByRole("button", { name: "Access to grant" }).click();
+  await page.getByRole("menuitemradio", { name: "App only" }).click();
+  await field.fill("noor");
+  await field.press("Enter");
+  await page.getByText("noor can already edit this workspace.").waitFor();
+  expect(await dialog.getByText("Added noor").count()).toBe(0);
 });
 
 test("a guest sees the app alone, and nothing of it once access is taken back", async () => {

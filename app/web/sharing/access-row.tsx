@@ -1,6 +1,6 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import type { Dependent } from "../../../server-api/index.ts";
-import { Button, Checkbox, IconButton, X } from "../ui/index.ts";
+import { Button, Checkbox, focusIfLost, IconButton, X } from "../ui/index.ts";
 import type { Removal } from "./use-removal.ts";
 
 /** The deed and the way back, in place of a row's usual controls. */
@@ -19,7 +19,7 @@ export function InlineConfirm({
 }) {
   return (
     <div className="share-arrives flex flex-none items-center gap-1">
-      <Button variant="danger" disabled={busy} onClick={onConfirm}>
+      <Button variant="danger" busy={busy} onClick={onConfirm}>
         {busy ? (busyLabel ?? `${label}…`) : label}
       </Button>
       <IconButton label="Cancel" disabled={busy} onClick={onCancel}>
@@ -63,6 +63,32 @@ function KeepAccessChecklist({
   );
 }
 
+const DANGER = '[data-variant="danger"], [data-danger]';
+
+/** Whoever works with the keys goes on with the control that took the place of the last, or with the next row. */
+function useFocusThatStays(isAsking: boolean) {
+  const row = useRef<HTMLLIElement>(null);
+  const wasAsking = useRef(isAsking);
+  useLayoutEffect(() => {
+    if (wasAsking.current === isAsking) return;
+    wasAsking.current = isAsking;
+    focusIfLost(() => row.current?.querySelector<HTMLElement>(DANGER));
+  }, [isAsking]);
+  useLayoutEffect(() => {
+    const own = row.current!;
+    return () => {
+      const dialog = own.closest("[role=dialog]");
+      const list = own.parentElement!;
+      const place = [...list.children].indexOf(own);
+      focusIfLost(() => {
+        const next = list.isConnected ? (list.children[place] ?? list.lastElementChild) : null;
+        return next?.querySelector<HTMLElement>(DANGER) ?? dialog?.querySelector("input");
+      });
+    };
+  }, []);
+  return row;
+}
+
 /** A person or a link: a picture, two lines, and what can be done. While it is being removed, it says who else is concerned. */
 export function AccessRow({
   picture,
@@ -91,8 +117,9 @@ export function AccessRow({
   onKeep?: (next: ReadonlySet<string>) => void;
   children?: ReactNode;
 }) {
+  const row = useFocusThatStays(Boolean(removal));
   return (
-    <li className={`group -mx-3 rounded-card px-3 py-2 ${removal ? "bg-bad-tint" : touched ? "share-touched" : ""}`}>
+    <li ref={row} className={`group -mx-3 rounded-card px-3 py-2 ${removal ? "bg-bad-tint" : touched ? "share-touched" : ""}`}>
       <div className="flex min-h-8 items-center gap-3">
         {picture}
         <div className="min-w-0 flex-1">

@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ShareLink } from "../../../server-api/index.ts";
 import { shortRelativeTime } from "../foundation/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, Button, Check, Copy, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
+import { addToast, Button, Check, Copy, focusIfLost, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";
 import { copyOrTell } from "./share-lists.ts";
@@ -104,6 +104,7 @@ export function LinkList({ links, overseer, findUrl, touched, highlight, refresh
                   <IconButton
                     label={`Rename ${name}`}
                     className="share-quiet"
+                    data-renames=""
                     disabled={removing.confirming}
                     onClick={() => {
                       removing.cancel();
@@ -137,6 +138,11 @@ export function LinkList({ links, overseer, findUrl, touched, highlight, refresh
 function LinkName({ name, onSave, onClose }: { name: string; onSave: (name: string) => Promise<void>; onClose: () => void }) {
   const [text, setText] = useState(name);
   const [saving, setSaving] = useState(false);
+  const form = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    const row = form.current!.closest("li");
+    return () => focusIfLost(() => row?.querySelector<HTMLElement>("[data-renames]"));
+  }, []);
   async function save() {
     if (saving) return;
     if (text.trim() === name) return onClose();
@@ -146,17 +152,14 @@ function LinkName({ name, onSave, onClose }: { name: string; onSave: (name: stri
   }
   return (
     <form
+      ref={form}
+      data-own-escape=""
       className="flex items-center gap-1 p-0.5"
       onSubmit={(event) => {
         event.preventDefault();
         void save();
       }}
-      onKeyDown={(event) => {
-        if (event.key !== "Escape") return;
-        // The dialog stays open.
-        event.stopPropagation();
-        onClose();
-      }}
+      onKeyDown={(event) => event.key === "Escape" && onClose()}
     >
       <TextInput
         aria-label="Share link name"

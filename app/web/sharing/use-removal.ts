@@ -68,6 +68,7 @@ export function useRemoval(
         addToast({ title: "Share link revoked.", variant: "success" });
       }
       cancel();
+      setConfirming(false);
       await refresh();
     } catch (error) {
       addToast({ title: errorMessageOr(error, FAILURES[kind].confirm), variant: "error" });

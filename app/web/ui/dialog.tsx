@@ -34,7 +34,7 @@ type DialogProps = {
 
 /**
  * Takes the whole attention for one question or one short piece of work. Escape and a click beside it close it, and the focus
- * goes back to where it was.
+ * goes back to where it was. Something in it that Escape ends by itself says so with `data-own-escape`.
  */
 export function Dialog({
   open,
@@ -64,6 +64,9 @@ export function Dialog({
             data-size={size}
             onCloseAutoFocus={returnFocus}
             onPointerDownOutside={(event) => closesOutside || event.preventDefault()}
+            onEscapeKeyDown={(event) => {
+              if ((event.target as Element).closest("[data-own-escape]")) event.preventDefault();
+            }}
             // Radix asks for a description or for the word that there is none.
             {...(description ? {} : { "aria-describedby": undefined })}
             {...(label ? { "aria-label": label, "aria-labelledby": undefined } : {})}

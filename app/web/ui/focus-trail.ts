@@ -23,3 +23,11 @@ export function returnFocus(event: Event): void {
     if (document.activeElement === element) return;
   }
 }
+
+/** For what takes the place of a control that had the focus: gives it on, unless somebody has it again. */
+export function focusIfLost(find: () => HTMLElement | null | undefined): void {
+  // A dialog first takes the focus of what has gone from it for itself.
+  setTimeout(() => {
+    if (document.activeElement?.matches("body, [role=dialog]")) find()?.focus({ preventScroll: true });
+  });
+}

@@ -79,6 +79,20 @@ async function openFile(page: Page, name: string) {
   return editor(page, name);
 }
 
+/** The controls that can't be pressed while a message is shown. */
+const coveredByMessages = (page: Page) =>
+  page.evaluate(() => {
+    const [message, ...others] = [...document.querySelectorAll(".ui-toast")].map((toast) => toast.getBoundingClientRect());
+    if (!message) return ["there is no message"];
+    return [...document.querySelectorAll<HTMLElement>("a, button, input")]
+      .filter((control) => {
+        const { left, right, top, bottom, width } = control.getBoundingClientRect();
+        const meets = (box: DOMRect) => left < box.right && right > box.left && top < box.bottom && bottom > box.top;
+        return width && !control.closest(".ui-toasts") && [message, ...others].some(meets);
+      })
+      .map((control) => control.ariaLabel ?? control.textContent);
+  });
+
 test("what is typed in one window appears in the other, also between the line ends of Windows", async () => {
   const { page } = app;
   const other = await page.context().newPage();
@@ -214,6 +228,15 @@ test("files are made, renamed and deleted, and one that others delete can be put
 
   await act("index.html", "Delete");
   await said("Cannot delete the last remaining file");
+  const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  for (const [width, height] of [
+    [900, 600],
+    [1280, 840],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await until(async () => expect(await coveredByMessages(page)).toEqual([]));
+  }
+  await page.setViewportSize(size);
   await page.getByRole("button", { name: "New file" }).click();
   const name = page.getByRole("textbox", { name: "Filename" });
   for (const [typed, answer] of [

@@ -100,7 +100,7 @@ export function AppPane(props: Props) {
   const tab = views.some((view) => view.tab === choice.tab) ? choice.tab : "app";
   const openOutside = () => openInNewWindow(workspaceId, chatId, selected.id);
   return (
-    <section aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
+    <section data-app-pane="" aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
       <header className="flex h-12 flex-none items-center gap-1">
         {visible.length > 1 ? (
           <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />

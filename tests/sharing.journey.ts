@@ -56,7 +56,9 @@ test("a workspace is shared with a person and by a link, and taken back from who
 
   const focused = (name: string | RegExp) =>
     until(async () =>
-      expect(await dialog.getByRole("button", { name }).evaluateAll((all) => all.includes(document.activeElement!))).toBe(true),
+      expect(
+        await dialog.getByRole("button", { name }).evaluateAll((all) => all.some((button) => button === document.activeElement)),
+      ).toBe(true),
     );
   // Noor lets Imani in; with Noor, Imani would go too.
   await (await opened(people[1]!)).addCollaborator("imani", "use");

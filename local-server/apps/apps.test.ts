@@ -143,7 +143,7 @@ test("many steps at once, a failing one, a Stop and a second chat leave the code
   model.sayAbout(
     "First",
     { calls: twenty },
-    { calls: [call("executeCode", { code: "await new Promise(() => {})" }), file("late.txt")] },
+    { calls: [call("executeCode", { code: "await new Promise((resolve) => setTimeout(resolve, 600_000))" }), file("late.txt")] },
   );
   model.sayAbout(
     "Second",

@@ -36,7 +36,7 @@ const SUM_UP = `Sum up this conversation for a colleague who goes on with it and
 
 /** Lets models work in chats: they answer, and build and change the workspace's apps. One works in each chat at a time. */
 export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools, connectionsOf, saveDraft }: Collaborators) {
-  const working = new Map<string, { stop: AbortController; done: Promise<void> }>();
+  const working = new Map<string, { accountId: string; stop: AbortController; done: Promise<void> }>();
 
   /** What the agent finds when it begins: the apps with their files. */
   function describeWorkspace(turn: Turn): string {
@@ -202,7 +202,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     const done = work({ accountId, workspaceId, chatId, author, signal: controller.signal }, task)
       .catch((error) => console.error("an answer could not be kept:", error))
       .finally(() => working.delete(key));
-    working.set(key, { stop: controller, done });
+    working.set(key, { accountId, stop: controller, done });
   }
 
   return {
@@ -215,6 +215,11 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     compact: (accountId: string, workspaceId: string, chatId: number, modelId: string) =>
       begin(accountId, workspaceId, chatId, modelId, sumUp),
     stop,
+    /** Ends what is being done there in this person's name. */
+    stopFor(workspaceId: string, accountId: string) {
+      for (const [key, entry] of working)
+        if (key.startsWith(`${workspaceId}/`) && entry.accountId === accountId) entry.stop.abort();
+    },
     async stopAll(workspaceId = "") {
       const running = [...working].filter(([key]) => key.startsWith(workspaceId)).map(([, entry]) => entry);
       for (const entry of running) entry.stop.abort();

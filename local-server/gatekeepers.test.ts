@@ -252,6 +252,27 @@ test("whoever comes into a workspace with a connection proves with an account of
   await expect(open()).rejects.toThrow("Later");
 });
 
+test("with a person go their answers and what their connections reach, which the owner can take out", async () => {
+  const { model, server, workspace, use, lastResult } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  const { id: noorId } = await noor.whoami();
+  await workspace.addCollaborator("noor", "build");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  const gatekeeperId = await (await hers.newGatekeeper(await connectDrive(noor), PLAN))!.getId();
+  model.say(use("replaceText", { text: "Hers" }));
+  const chat = await hers.newChat("Change it", "velmo/pro");
+  await vi.waitFor(async () => expect((await workspace.getChatHistory(chat)).messages.at(-1)?.type).toBe("action"), 10_000);
+  await workspace.removeCollaborator(noorId, []);
+  await idle(workspace);
+
+  model.say(use("read"), { text: "I can't." });
+  await workspace.newChat("Read it", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("no longer in this workspace");
+  await workspace.removeGatekeeper(gatekeeperId);
+  expect(await workspace.listObserverRequirements("use")).toEqual([]);
+});
+
 test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {
   const { model, api, workspace, actions } = await begin();
   await workspace.newGatekeeper(await connectDrive(api), PLAN);

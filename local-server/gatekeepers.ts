@@ -14,6 +14,7 @@ import { askModel } from "./model-stream.ts";
 import { type Ability, type Caller, type Input, partsOf } from "./outside/service.ts";
 import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
+import type { Workspaces } from "./workspaces.ts";
 
 type Made =
   | { type: "gatekeeper"; vendorId: string; connectionId: string }
@@ -27,6 +28,7 @@ export type Usable = { id: string; title: string; url: string; abilities: Record
 
 type Collaborators = {
   store: Store;
+  workspaces: Workspaces;
   connections: Connections;
   actions: Actions;
   ai: Ai;
@@ -43,7 +45,7 @@ const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 const text = (description: string) => ({ type: "string", description });
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
-export function createGatekeepers({ store, connections, actions, ai, latestChat, startChat }: Collaborators) {
+export function createGatekeepers({ store, workspaces, connections, actions, ai, latestChat, startChat }: Collaborators) {
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -139,7 +141,13 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
 
   /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
   function connectionOf(row: Row): string {
+    if (!rowsOf(row.workspace_id).some(({ id }) => id === row.id))
+      throw new Refusal(`“${row.title}” was taken out of this workspace.`);
     const made = madeOf(row);
+    if ("vendorId" in made && !workspaces.admits(row.account_id, row.workspace_id))
+      throw new Refusal(
+        `“${row.title}” belongs to somebody who is no longer in this workspace. The resource has to be connected with another account.`,
+      );
     if (made.type === "ambient") {
       const added = connections.ambient(row.account_id).find(({ vendor }) => vendor.id === made.vendorId);
       if (added) return added.connectionId;
@@ -179,6 +187,16 @@ export function createGatekeepers({ store, connections, actions, ai, latestChat,
         throw new Refusal("A binding’s name is a word of letters, digits and “_”.");
       const made = { type: "agentSpawner", displayName, modelId, env: Object.fromEntries(env) } as const;
       return lend(add(workspaceId, accountId, { title: displayName, url: "" }, made));
+    },
+    /** For the workspace's owner, and for whoever made the connection. */
+    remove(workspaceId: string, accountId: string, id: unknown) {
+      const row = rowsOf(workspaceId).find((item) => item.id === id);
+      if (!row) throw new Refusal("That connection isn’t one of this workspace.");
+      if (row.account_id !== accountId && workspaces.describe(accountId, workspaceId).owner)
+        throw new Refusal("Only the workspace’s owner and whoever made a connection can take it out.");
+      store.run("delete from gatekeepers where id = ?", row.id);
+      for (const { tag } of actions.approvedKinds(workspaceId).filter(({ gatekeeperId }) => gatekeeperId === id))
+        actions.askAboutKind(workspaceId, id, tag);
     },
     has: (workspaceId: string, id: unknown): boolean => rowsOf(workspaceId).some((row) => row.id === id),
     /** A connection by its id; null when the workspace has none. */

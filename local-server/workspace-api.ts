@@ -274,6 +274,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     }
     return made;
   }
+  removeGatekeeper(gatekeeperId: string) {
+    this.#open.gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
+  }
   newAiModelGatekeeper(modelId: string) {
     return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);
   }

@@ -54,8 +54,11 @@ const metadata = (row: Row): BrimloMetadata => ({
 
 export type Workspaces = ReturnType<typeof createWorkspaces>;
 
-/** The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. */
-export function createWorkspaces(store: Store) {
+/**
+ * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `left` hears who may no
+ * longer build in one.
+ */
+export function createWorkspaces(store: Store, left: (id: string, accountId: string) => void) {
   store.define(`create table if not exists workspaces (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -101,7 +104,11 @@ export function createWorkspaces(store: Store) {
   }
   /** These people have another role now, or none. */
   function moved(id: string, accountIds: string[]) {
-    for (const accountId of accountIds) endVisit(id, accountId, reach(accountId, id));
+    for (const accountId of accountIds) {
+      const row = reach(accountId, id);
+      endVisit(id, accountId, row);
+      if (!row || row.role === "use") left(id, accountId);
+    }
   }
 
   return {
@@ -124,6 +131,7 @@ export function createWorkspaces(store: Store) {
       store.run("insert into workspaces (id, account_id, created, last_active) values (?, ?, ?, ?)", id, accountId, now, now);
       return id;
     },
+    admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,
     describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
     /** The id, for somebody who opens the workspace, perhaps with the key of a share link. It is on their list again. */
     open(accountId: string, id: unknown, shareKey?: unknown): string {

@@ -187,6 +187,8 @@ export interface Workspace extends RpcTarget {
   listSlashCommands(): Answer<SlashCommand[]>;
   /** Null when the account is gone or may not reach the address. */
   newGatekeeper(accountId: string, resourceUrl: string): Answer<Gatekeeper | null>;
+  /** Takes a connection out of the workspace: for its owner, and for whoever made the connection. */
+  removeGatekeeper(gatekeeperId: string): Answer<void>;
   newAiModelGatekeeper(modelId: string): Answer<Gatekeeper | null>;
   newAgentSpawnerGatekeeper(options: AgentSpawnerOptions): Answer<Gatekeeper | null>;
 

@@ -1,9 +1,11 @@
-import { useEffect, useId } from "react";
+import { useEffect, useId, useState } from "react";
 import type { ObserverRequirement, WorkspaceRole } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { ShieldCheck } from "../ui/index.ts";
+import { addToast, IconButton, ShieldCheck, Trash2 } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
+import { InlineConfirm } from "./access-row.tsx";
 
 type ListProps = {
   requirements: ObserverRequirement[] | null;
@@ -11,10 +13,12 @@ type ListProps = {
   /** Whom it is about, when all of them get the same role. */
   role?: WorkspaceRole;
   heading: string;
+  /** Takes a connection out of the workspace; only its owner may. */
+  onRemove?: (gatekeeperId: string) => Promise<void>;
 };
 
 /** What people have to reach with accounts of their own before the workspace opens for them. */
-function RecipientVerificationList({ requirements, failed, role, heading }: ListProps) {
+function RecipientVerificationList({ requirements, failed, role, heading, onRemove }: ListProps) {
   const id = useId();
   if (!failed && !requirements?.length) return null;
   return (
@@ -37,17 +41,47 @@ function RecipientVerificationList({ requirements, failed, role, heading }: List
               {" prove their own account can reach:"}
             </p>
             <ul className="max-h-32 overflow-y-auto">
-              {requirements?.map(({ gatekeeperId, resourceTitle, resourceUrl }) => (
-                <li key={gatekeeperId} className="flex items-baseline gap-2">
-                  <span className="truncate font-medium">{resourceTitle}</span>
-                  {resourceUrl && <span className="min-w-0 truncate font-mono text-small text-ink-soft">{resourceUrl}</span>}
-                </li>
+              {requirements?.map((requirement) => (
+                <Requirement key={requirement.gatekeeperId} {...requirement} onRemove={onRemove} />
               ))}
             </ul>
           </>
         )}
       </div>
     </section>
+  );
+}
+
+function Requirement({ gatekeeperId, resourceTitle, resourceUrl, onRemove }: ObserverRequirement & Pick<ListProps, "onRemove">) {
+  const [state, setState] = useState<"shown" | "asking" | "busy">("shown");
+  async function remove() {
+    setState("busy");
+    try {
+      await onRemove?.(gatekeeperId);
+    } catch (error) {
+      console.error("Failed to remove connection:", error);
+      addToast({ title: errorMessageOr(error, "Failed to remove connection"), variant: "error" });
+      setState("shown");
+    }
+  }
+  return (
+    <li className="flex min-h-8 items-center gap-2">
+      <span className="truncate font-medium">{resourceTitle}</span>
+      <span className="min-w-0 flex-1 truncate font-mono text-small text-ink-soft">{resourceUrl}</span>
+      {onRemove && state === "shown" && (
+        <IconButton label={`Remove the connection to ${resourceTitle}`} onClick={() => setState("asking")}>
+          <Trash2 />
+        </IconButton>
+      )}
+      {state !== "shown" && (
+        <InlineConfirm
+          label="Remove for all apps"
+          busy={state === "busy"}
+          onConfirm={() => void remove()}
+          onCancel={() => setState("shown")}
+        />
+      )}
+    </li>
   );
 }
 
@@ -66,11 +100,13 @@ const requirementsOf = defineAnswer(
 export function RecipientVerification({
   overseer,
   workspaceId,
+  isOwner,
   inviteRole,
   linkRole,
 }: {
   overseer: WorkspaceStub;
   workspaceId: string;
+  isOwner: boolean;
   inviteRole: WorkspaceRole;
   /** Null while no link is being made. */
   linkRole: WorkspaceRole | null;
@@ -83,22 +119,35 @@ export function RecipientVerification({
   const heading = "Recipient verification";
   if (failed) return <RecipientVerificationList requirements={null} failed heading={heading} />;
   if (!value) return null;
+  const onRemove = isOwner
+    ? async (gatekeeperId: string) => {
+        await overseer.removeGatekeeper(gatekeeperId);
+        await requirementsOf.load(overseer, [workspaceId]);
+      }
+    : undefined;
   const invited = value[inviteRole];
   const byLink = value[linkRole ?? inviteRole];
   const same =
     invited.length === byLink.length && invited.every(({ gatekeeperId }, at) => gatekeeperId === byLink[at]?.gatekeeperId);
   if (same) {
     const role = !linkRole || linkRole === inviteRole ? inviteRole : undefined;
-    return <RecipientVerificationList requirements={invited} failed={false} role={role} heading={heading} />;
+    return <RecipientVerificationList requirements={invited} failed={false} role={role} heading={heading} onRemove={onRemove} />;
   }
   return (
     <>
-      <RecipientVerificationList requirements={invited} failed={false} role={inviteRole} heading="Direct invite verification" />
+      <RecipientVerificationList
+        requirements={invited}
+        failed={false}
+        role={inviteRole}
+        heading="Direct invite verification"
+        onRemove={onRemove}
+      />
       <RecipientVerificationList
         requirements={byLink}
         failed={false}
         role={linkRole ?? inviteRole}
         heading="Share-link verification"
+        onRemove={onRemove}
       />
     </>
   );

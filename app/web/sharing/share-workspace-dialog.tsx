@@ -89,6 +89,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
       <RecipientVerification
         overseer={overseer}
         workspaceId={metadata.id}
+        isOwner={!metadata.owner}
         inviteRole={roles.inviteRole}
         linkRole={link === "closed" ? null : roles.linkRole}
       />

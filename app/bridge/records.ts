@@ -29,7 +29,9 @@ export type FileChange = {
   additions: number;
   deletions: number;
   patch: string;
+  /** Somebody changed it after the task wrote it: the person, or the task that `editedBy` names. */
   edited: boolean;
+  editedBy?: string;
   /** The file or folder had this path before. */
   from?: string;
   /** Something else was at work when it changed: it may be somebody else's change. */

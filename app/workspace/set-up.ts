@@ -2,7 +2,9 @@
 import { join } from "node:path";
 import { app, dialog, net, safeStorage, shell } from "electron";
 import { envWithoutSshAgent } from "../common/child-environment.ts";
+import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
+import { sessionRoute } from "../engine/client.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "../engine/project-folder.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import { openExternal } from "../window/guards.ts";
@@ -48,7 +50,10 @@ const dialogs: Dialogs = {
 export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envWithoutSshAgent();
-  const changes = new ChangeTracker(join(dataFolder, "change-backups"), { trash: (item) => shell.trashItem(item) });
+  const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
+    trash: (item) => shell.trashItem(item),
+    titleOf: async (task) => localTaskTitle((await engine.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),
+  });
   const workspace = createCodeWorkspace({
     engine: engine.client,
     feed: engine.feed,

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { LocalAnswer, LocalStart } from "../../bridge/records.ts";
-import { callLocalEngine, ensureLocalEngine, localEngineErrorText, localTaskTitle, promptParts } from "./engine-client.ts";
+import { localTaskTitle } from "../../common/local-task-title.ts";
+import { callLocalEngine, ensureLocalEngine, localEngineErrorText, promptParts } from "./engine-client.ts";
 import { startLocalTask } from "./start-local-task.ts";
 
 afterEach(() => vi.unstubAllGlobals());

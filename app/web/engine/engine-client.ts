@@ -66,12 +66,6 @@ export async function callLocalEngine(
   );
 }
 
-/** A task's title as people see it: the engine's own first title says nothing. */
-export function localTaskTitle(title: string | null | undefined): string {
-  const shown = title?.trim() ?? "";
-  return !shown || /^New session - \d{4}-\d{2}-\d{2}T/.test(shown) ? "New task" : shown;
-}
-
 export type PromptPart = { type: "text"; text: string } | LocalMessagePart;
 /** A message as the engine takes it: the words exactly as typed, then what is attached. */
 export const promptParts = (text: string, attachments: readonly LocalMessagePart[] = []): PromptPart[] => [

@@ -1,7 +1,7 @@
 /** What the command palette offers for what was typed. */
 import type { NavigateOptions } from "@tanstack/react-router";
 import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../server-api/index.ts";
-import { localTaskTitle } from "../engine/engine-client.ts";
+import { localTaskTitle } from "../../common/local-task-title.ts";
 import type { LocalTask } from "../engine/task-list.ts";
 import { resetStoredLayout } from "../foundation/layout-sizes.ts";
 import type { HasPage } from "../foundation/open-pages.ts";

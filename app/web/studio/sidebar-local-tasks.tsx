@@ -1,6 +1,7 @@
 import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
-import { getLocalBridge, localTaskTitle } from "../engine/engine-client.ts";
+import { localTaskTitle } from "../../common/local-task-title.ts";
+import { getLocalBridge } from "../engine/engine-client.ts";
 import { baseName } from "../engine/paths.ts";
 import {
   deleteLocalTask,

@@ -13,6 +13,8 @@ export type Change = {
   readonly from?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */
   readonly shared?: boolean;
+  /** The other task that wrote the file after this one. */
+  readonly by?: string;
 };
 
 type Mark = Exclude<Content, string>;

@@ -17,10 +17,8 @@ type Failure = { error: string; conflict: boolean } | null;
 
 const FILES_AT_ONCE = 32;
 const UNFINISHED = ".velmo-save-";
-const CHANGED: Failure = {
-  error: "You changed this file after the task wrote it, so it was left as it is.",
-  conflict: true,
-};
+export const changedBy = (who: string) => `${who} changed this file after the task wrote it, so it was left as it is.`;
+const CHANGED: Failure = { error: changedBy("You"), conflict: true };
 const NO_COPY: Failure = { error: "Velmo keeps no copy of this kind of file. Look for it in the trash.", conflict: false };
 const SHARED =
   "Something else was at work in this folder when it changed, so it was left as it is. Reject it by itself to put it back.";

@@ -46,6 +46,7 @@ let removed = 0;
 function restart() {
   tracker = new ChangeTracker(backups, {
     trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
+    titleOf: async (task) => `Shop ${task}`,
   });
 }
 const trashed = () =>
@@ -146,6 +147,24 @@ test("a file that somebody changed after the task is left as it is, and so is it
   ]);
   expect([text("a.txt"), text("c.txt"), text("d.txt")]).toEqual(["mine", "mine", "mine"]);
   expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
+});
+
+test("a file that another task changed is left as it is, and the person reads which task that was", async () => {
+  await turn(() => {
+    put("a.txt", "first");
+    put("b.txt", "first");
+  });
+  await turn(() => put("a.txt", "second"), "ses_2");
+  put("b.txt", "mine");
+  restart();
+  const who = (await tracker.list("ses_1", dir)).changes.map(({ edited, editedBy }) => [edited, editedBy]);
+  expect(who).toEqual([
+    [true, "The task “Shop ses_2”"],
+    [true, undefined],
+  ]);
+  const error = EDITED.replace("You", "The task “Shop ses_2”");
+  expect((await tracker.reject("ses_1", dir, null)).map((result) => result.error)).toEqual([error, EDITED]);
+  expect([text("a.txt"), text("b.txt")]).toEqual(["second", "mine"]);
 });
 
 test("changes add up over turns, and one that is taken back drops out", async () => {

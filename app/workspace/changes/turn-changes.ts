@@ -12,7 +12,7 @@ import { compareSnapshots, type Difference } from "./compare.ts";
 import { type Copies, createCopies } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
-import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { changedBy, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
 import { addDifferences, addMovedFolder, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
 import { authorOf, type Guess, strayChanges, type Writing } from "./writing.ts";
@@ -70,6 +70,8 @@ type Options = {
   trash?: Trash;
   /** Some task's list changed. */
   onChange?: () => void;
+  /** What the person calls a task. */
+  titleOf?: (task: string) => Promise<string | null>;
 };
 
 /**
@@ -81,6 +83,7 @@ export class ChangeTracker {
   revision = 0;
   onChange: () => void;
   readonly #trash: Trash;
+  readonly #titleOf;
   readonly #stateDir: string;
   readonly #backups;
   readonly #journals;
@@ -94,9 +97,10 @@ export class ChangeTracker {
   #ending = false;
   #queue: Promise<unknown>;
 
-  constructor(stateDir: string, { trash, onChange = () => {} }: Options = {}) {
+  constructor(stateDir: string, { trash, onChange = () => {}, titleOf = async () => null }: Options = {}) {
     this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
     this.onChange = onChange;
+    this.#titleOf = titleOf;
     this.#stateDir = stateDir;
     this.#backups = createBackups(stateDir);
     this.#journals = createJournals(stateDir);
@@ -275,10 +279,13 @@ export class ChangeTracker {
       return { change, before: isFolderMark(change.after) ? change.after : (origin ?? change).before };
     });
     const described = await describeChanges(asked, () => this.#changed());
+    const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
-      const { after, from, shared } = entries.get(path)!;
+      const { after, from, shared, by } = entries.get(path)!;
       const edited = !isFolderMark(after) && !asGoodAs(now.get(path) ?? null, after);
-      return { path, ...described[at]!, edited, ...(from !== undefined && { from }), ...(shared && { shared }) };
+      const editedBy = edited && names.get(by);
+      const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
+      return { path, ...described[at]!, edited, ...more };
     });
     return { truncated, putBack, lost: lost.size, changes: changes.sort((a, b) => comparePaths(a.path, b.path)) };
   }
@@ -309,8 +316,8 @@ export class ChangeTracker {
     return this.#putBack(task, dir, "undone", null);
   }
 
-  #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
-    return this.#queued(async () => {
+  async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
+    const { results, left } = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
       const inFolder = () => [...this.#changes.values()].filter((other) => sameFolder(other.dir, dir));
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
@@ -320,8 +327,23 @@ export class ChangeTracker {
       const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
       changes.undoing = this.#ending;
       await this.#keep(task, changes);
-      return results;
+      return { results, left: new Map(changes[from]) };
     });
+    const names = await this.#namesOf(left);
+    return results.map((result) => {
+      const who = names.get(left.get(result.path)?.by);
+      return who && result.error === changedBy("You") ? { ...result, error: changedBy(who) } : result;
+    });
+  }
+
+  /** The other tasks that wrote some of these files later, as a sentence begins with them. */
+  async #namesOf(changes: TaskChanges["entries"]): Promise<Map<string | undefined, string>> {
+    const tasks = new Set([...changes.values()].flatMap(({ by }) => by ?? []));
+    const names = [...tasks].map(async (task) => {
+      const title = await this.#titleOf(task).catch(() => null);
+      return [task, title ? `The task “${title}”` : "Another task"] as const;
+    });
+    return new Map(await Promise.all(names));
   }
 
   #queued<T>(work: () => Promise<T>): Promise<T> {
@@ -443,8 +465,21 @@ export class ChangeTracker {
       addHappenings(changes, own);
       const stray = this.#markStray(watch, task, changes, lookedAt);
       if (own.length > 0 || stray || changes.truncated !== wasTruncated) await this.#keep(task, changes, { soon: true });
+      await this.#tellOthers(task, dir, own);
     }
     return claimed.size > 0;
+  }
+
+  /** What one task wrote over another's work is not the person's. */
+  async #tellOthers(by: string, dir: string, happenings: readonly (Happening & { shared: boolean })[]) {
+    const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
+    for (const [key, changes] of this.#changes) {
+      const task = key.split("\n")[0]!;
+      if (task === by || !sameFolder(changes.dir, dir)) continue;
+      const theirs = written.filter((path) => changes.entries.has(path));
+      for (const path of theirs) changes.entries.set(path, { ...changes.entries.get(path)!, by });
+      if (theirs.length > 0) await this.#keep(task, changes, { soon: true });
+    }
   }
 
   /** When a command is over, what is likely another program's work among its changes is marked. */

@@ -1,6 +1,6 @@
 import { useParams } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { localTaskTitle } from "../../engine/engine-client.ts";
+import { localTaskTitle } from "../../../common/local-task-title.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-marks.ts";

@@ -10,8 +10,9 @@ export type ChangeRow = {
   additions: number;
   deletions: number;
   patch: string;
-  /** The person changed it after the task wrote it. */
+  /** The person changed it after the task wrote it, or the other task that `editedBy` names. */
   edited: boolean;
+  editedBy?: string;
   /** The shell keeps what it was before, so it can be put back. */
   managed: boolean;
   /** What it was called before. */

@@ -106,7 +106,8 @@ export function ChangesPane(props: ChangesPaneProps) {
           )}
           {listed?.from === "shell" && listed.truncated && (
             <Notice>
-              This folder has more files than can be watched at once, so changes are listed for the files that were read.
+              This folder has more files than can be watched at once, so changes are listed for the files that were read. Changes
+              to all others can't be undone.
             </Notice>
           )}
         </div>

@@ -19,7 +19,13 @@ export function ReviewAll({ changes }: { changes: TaskChanges }) {
 }
 
 /** Keeps one file's change, or puts the file back. */
-export function FileReview({ row: { path, edited, shared }, changes }: { row: ChangeRow; changes: TaskChanges }) {
+export function FileReview({
+  row: { path, edited, editedBy = "You", shared },
+  changes,
+}: {
+  row: ChangeRow;
+  changes: TaskChanges;
+}) {
   return (
     <div className="ml-auto flex items-center">
       {shared && (
@@ -28,7 +34,7 @@ export function FileReview({ row: { path, edited, shared }, changes }: { row: Ch
         </span>
       )}
       {edited && (
-        <span className="px-1 text-small text-warn" title="You changed this file after the task wrote it">
+        <span className="px-1 text-small text-warn" title={`${editedBy} changed this file after the task wrote it`}>
           edited since
         </span>
       )}

@@ -57,6 +57,7 @@ export type ServerLab = {
 const script = (folder: string) => `
 set -e
 mount --bind ${folder}/etc /etc
+mount -t proc proc /proc
 mkdir -p /run/sshd
 chpasswd < ${folder}/passwords
 /usr/sbin/sshd -t -f ${folder}/sshd_config

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "./server-lab.ts";
@@ -21,7 +21,7 @@ afterAll(async () => {
   await lab?.stop();
 });
 
-test("a server is added, tested and worked on by hand; its terminal outlives the connection and ends with the page", async () => {
+test("a server is added, tested and worked on by hand; its terminal outlives the connection and other pages", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/servers");
   await page.getByText("No servers yet.").waitFor();
@@ -72,8 +72,36 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.keyboard.type("echo again-$((1+1))\n");
   await screen.getByText("again-2").first().waitFor();
 
+  // What runs goes on while another page is on screen, and isn't ended by accident.
+  await page.keyboard.press("Control+l");
+  await page.keyboard.type("echo kept-$((1+1)); sleep 600; echo over\n");
+  await screen.getByText("kept-2").first().waitFor();
+  await page.getByRole("link", { name: "Connectors" }).first().click();
+  await terminal.waitFor({ state: "detached" });
+  await page.goBack();
+  await screen.getByText("kept-2").first().waitFor();
+  await page.setViewportSize({ width: 900, height: 600 });
+  await until(async () => {
+    const { y = 0, height = 0 } = (await terminal.boundingBox()) ?? {};
+    expect([y >= 48, y + height <= 600]).toEqual([true, true]);
+  });
+  if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "small.png") });
+  const close = terminal.getByRole("button", { name: "Close terminal" });
+  const question = page.getByRole("alertdialog", { name: "Close this terminal?" });
+  await close.click();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await terminal.locator(".xterm-screen").click();
+  await page.keyboard.press("Control+c");
+  await page.keyboard.type("echo idle-$((1+1))\n");
+  await screen.getByText("idle-2").first().waitFor();
+  await close.click();
+  await terminal.waitFor({ state: "detached" });
+  expect(await question.count()).toBe(0);
+
+  await page.getByRole("button", { name: "Terminal", exact: true }).click();
+  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
   await page.reload();
-  await page.getByText("You closed a terminal on Dev box").waitFor();
+  await page.getByText("You closed a terminal on Dev box").nth(1).waitFor();
   await page.getByRole("button", { name: "Test" }).click();
   await page.getByText(/Connected as words/).waitFor();
   if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "servers.png") });

@@ -246,6 +246,7 @@ export const velmoDesktop = {
     write: send("remote:term-input", (id: string, data: string) => ({ id, data })),
     resize: send("remote:term-resize", (id: string, cols: number, rows: number) => ({ id, cols, rows })),
     closeTerminal: send("remote:term-close", (id: string) => ({ id })),
+    isTerminalBusy: request("remote:term-busy", (id: string) => ({ id }), of<boolean>()),
     onTerminalData: event("remote:term-data", of<{ id: string; data: string }>()),
     onTerminalExit: event("remote:term-exit", of<{ id: string; reason: string | null }>()),
   },

@@ -52,6 +52,7 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   onFromStudio("remote:term-resize", ({ sender }, { id, cols, rows }) =>
     services.servers?.terminals.resize(id, sender.id, cols, rows),
   );
+  handleFromStudio("remote:term-busy", ({ sender }, { id }) => services.servers?.terminals.isBusy(id, sender.id) ?? false);
   onFromStudio("remote:term-close", ({ sender }, { id }) => services.servers?.terminals.close(id, sender.id));
 
   handleFromStudio("remote:save-key", (_message, { key, message }) => services.servers?.saveKey(key, message) ?? missing);

@@ -6,6 +6,8 @@ import type { AuditLog } from "./audit-log.ts";
 import type { Connections } from "./connections.ts";
 import type { HostStore } from "./hosts.ts";
 import type { ServerRecord } from "./server-profile.ts";
+import type { SshSession } from "./ssh-session.ts";
+import { runsInTerminal } from "./terminal-work.ts";
 
 const MAX_INPUT = 65_536;
 const RECONNECT_DELAYS = [1, 2, 5, 10, 20, 30, 30].map((seconds) => seconds * 1_000);
@@ -21,6 +23,7 @@ type Terminal = {
   cols: number;
   rows: number;
   shell: ClientChannel | null;
+  session: SshSession | null;
   release: (() => void) | null;
   closing: boolean;
   opened: boolean;
@@ -55,7 +58,7 @@ export class ServerTerminals {
   async start({ id: serverId, cols, rows, ...page }: Start): Promise<Result<{ id: string }>> {
     const server = this.#with.store.get(String(serverId));
     if (!server) return { ok: false, error: "That server is no longer in the list." };
-    const state = { shell: null, release: null, closing: false, opened: false, finished: false };
+    const state = { shell: null, session: null, release: null, closing: false, opened: false, finished: false };
     const terminal: Terminal = { ...page, ...state, id: randomUUID(), server, cols: sizeOr(cols, 80), rows: sizeOr(rows, 24) };
     // Known from here on, so that a page that goes takes it along, whatever it waits for.
     this.#all.set(terminal.id, terminal);
@@ -87,6 +90,11 @@ export class ServerTerminals {
     terminal.rows = sizeOr(rows, terminal.rows);
     terminal.shell?.setWindow(terminal.rows, terminal.cols, 0, 0);
     return true;
+  }
+  /** Whether a program runs in it that would end with it. */
+  async isBusy(id: unknown, owner: number): Promise<boolean> {
+    const session = this.#of(id, owner)?.session;
+    return session ? runsInTerminal(session) : false;
   }
   close(id: unknown, owner: number): boolean {
     const terminal = this.#of(id, owner);
@@ -137,7 +145,7 @@ export class ServerTerminals {
         shell.close();
         return CLOSED;
       }
-      Object.assign(terminal, { shell, release });
+      Object.assign(terminal, { shell, session, release });
       // A letter may come in two pieces.
       const text = new TextDecoder();
       const tell = (chunk: Buffer) => terminal.onData(terminal.id, text.decode(chunk, { stream: true }));
@@ -161,7 +169,7 @@ export class ServerTerminals {
 
   #ended(terminal: Terminal, lost: boolean) {
     terminal.release?.();
-    Object.assign(terminal, { shell: null, release: null });
+    Object.assign(terminal, { shell: null, session: null, release: null });
     if (terminal.closing || !lost) return this.#finish(terminal, null);
     if (isProtected(terminal.server)) {
       return this.#finish(

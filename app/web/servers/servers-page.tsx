@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
@@ -24,6 +25,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
+import { openTerminals } from "./open-terminals.ts";
 import { profileOf, SERVER_ENVIRONMENT_LABELS, ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
 
@@ -50,7 +52,26 @@ function Servers({ remote }: { remote: Remote }) {
   const servers = value?.servers ?? [];
   const [form, setForm] = useState<ServerView | "new" | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
-  const [terminalId, setTerminalId] = useState<string | null>(null);
+  const terminals = openTerminals(remote);
+  const [terminalId, setTerminalId] = useState(() =>
+    terminals.shown && terminals.has(terminals.shown) ? terminals.shown : null,
+  );
+  const showTerminal = (id: string | null) => {
+    terminals.shown = id;
+    setTerminalId(id);
+  };
+  async function closeTerminal({ id, name }: ServerView) {
+    const busy = await terminals.isBusy(id).catch(() => true);
+    const request = {
+      title: "Close this terminal?",
+      message: `Something is still running in it on ${name}. Closing the terminal ends it.`,
+      confirmLabel: "Close terminal",
+    };
+    if (busy && !(await askToConfirm(request))) return;
+    terminals.close(id);
+    showTerminal(null);
+    reload();
+  }
   const terminal = servers.find(({ id }) => id === terminalId);
   return (
     <div className="@container flex h-full flex-col">
@@ -74,7 +95,7 @@ function Servers({ remote }: { remote: Remote }) {
               open={openId === server.id || (openId === null && index === 0)}
               hasTerminal={terminalId === server.id}
               onToggle={(open) => setOpenId(open ? server.id : "")}
-              onTerminal={() => setTerminalId(server.id)}
+              onTerminal={() => showTerminal(server.id)}
               onEdit={() => setForm(server)}
               onChanged={reload}
             />
@@ -83,7 +104,7 @@ function Servers({ remote }: { remote: Remote }) {
         </div>
         <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
           {terminal && (
-            <section aria-label={`Terminal: ${terminal.name}`}>
+            <section key={terminal.id} ref={keepInView} aria-label={`Terminal: ${terminal.name}`}>
               <header
                 className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
               >
@@ -91,18 +112,12 @@ function Servers({ remote }: { remote: Remote }) {
                 <h2 className="truncate font-medium">Terminal: {terminal.name}</h2>
                 <RoleBadge role={terminal.role} />
                 <span className="flex-1" />
-                <IconButton
-                  label="Close terminal"
-                  onClick={() => {
-                    setTerminalId(null);
-                    reload();
-                  }}
-                >
+                <IconButton label="Close terminal" onClick={() => void closeTerminal(terminal)}>
                   <X />
                 </IconButton>
               </header>
-              <div className="h-110">
-                <ServerTerminal key={terminal.id} remote={remote} server={terminal} onOpened={reload} />
+              <div className="h-[min(27.5rem,calc(100dvh-7rem))]">
+                <ServerTerminal remote={remote} server={terminal} onOpened={reload} />
               </div>
             </section>
           )}
@@ -122,6 +137,15 @@ function Servers({ remote }: { remote: Remote }) {
       )}
     </div>
   );
+}
+
+/** In a small window the terminal stands below the servers: it is shown whole when it opens, and while somebody types in it. */
+function keepInView(section: HTMLElement) {
+  const show = () => section.scrollIntoView({ block: "nearest" });
+  const resized = () => section.contains(document.activeElement) && show();
+  show();
+  window.addEventListener("resize", resized);
+  return () => window.removeEventListener("resize", resized);
 }
 
 const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;

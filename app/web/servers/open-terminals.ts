@@ -1,0 +1,103 @@
+/** The person's shells on their servers, one for each. They go on when their page is left, and come back with what they printed. */
+import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { TerminalAttached, TerminalOutput, TerminalSource } from "../terminal/terminal-source.ts";
+
+type Remote = VelmoDesktop["remote"];
+type Opened = Awaited<ReturnType<Remote["openTerminal"]>>;
+type Shell = { opening: Promise<Opened>; id?: string; hasPane: boolean };
+type Printed = { data: string; end: number; ended?: string };
+
+const MOST_AT_ONCE = 65_536;
+const KEPT = 200_000;
+
+function createOpenTerminals(remote: Remote) {
+  const shells = new Map<string, Shell>();
+  /** By terminal, since the first output may come before the answer that says whose it is. */
+  const printed = new Map<string, Printed>();
+  const listeners = new Set<(output: TerminalOutput) => void>();
+  const printedBy = (id: string) => {
+    const known = printed.get(id) ?? { data: "", end: 0 };
+    printed.set(id, known);
+    return known;
+  };
+  const forget = (server: string) => {
+    const id = shells.get(server)?.id;
+    if (id !== undefined) printed.delete(id);
+    shells.delete(server);
+  };
+  remote.onTerminalData(({ id, data }) => {
+    const known = printedBy(id);
+    known.data = (known.data + data).slice(-KEPT);
+    known.end += data.length;
+    for (const listener of listeners) listener({ id, data, end: known.end });
+  });
+  remote.onTerminalExit(({ id, reason }) => {
+    printedBy(id).ended = reason ?? "";
+    // One that ended unseen is kept until it was looked at.
+    for (const [server, shell] of shells) if (shell.id === id && shell.hasPane) forget(server);
+  });
+
+  function open(server: string, cols: number, rows: number): Shell {
+    const shell: Shell = { opening: remote.openTerminal(server, cols, rows), hasPane: true };
+    shells.set(server, shell);
+    const failed = () => void (shells.get(server) === shell && shells.delete(server));
+    shell.opening.then((opened) => {
+      if (!opened.ok) failed();
+      // It was closed while it opened.
+      else if (shells.get(server) !== shell) remote.closeTerminal(opened.id);
+      else shell.id = opened.id;
+    }, failed);
+    return shell;
+  }
+
+  async function attach(server: string, cols: number, rows: number): Promise<TerminalAttached> {
+    const shell = shells.get(server) ?? open(server, cols, rows);
+    shell.hasPane = true;
+    const opened = await shell.opening;
+    if (!opened.ok) return opened;
+    const { data, end, ended } = printedBy(opened.id);
+    if (ended !== undefined) forget(server);
+    return { ok: true, id: opened.id, replay: { data, end }, ...(ended !== undefined && { ended }) };
+  }
+
+  return {
+    /** The server whose terminal is on screen, or was when the page was left. */
+    shown: null as string | null,
+    has: (server: string) => shells.has(server),
+
+    source: (server: string): TerminalSource => ({
+      attach: (cols, rows) => attach(server, cols, rows),
+      write(id, data) {
+        // A long paste goes in pieces.
+        for (let at = 0; at < data.length; at += MOST_AT_ONCE) remote.write(id, data.slice(at, at + MOST_AT_ONCE));
+      },
+      resize: remote.resize,
+      release() {
+        const shell = shells.get(server);
+        if (shell) shell.hasPane = false;
+      },
+      onData(listener) {
+        listeners.add(listener);
+        return () => void listeners.delete(listener);
+      },
+      onExit: remote.onTerminalExit,
+    }),
+
+    /** Whether something would end with the terminal. */
+    async isBusy(server: string): Promise<boolean> {
+      const id = shells.get(server)?.id;
+      return id !== undefined && (await remote.isTerminalBusy(id));
+    },
+    close(server: string) {
+      const id = shells.get(server)?.id;
+      forget(server);
+      if (id !== undefined) remote.closeTerminal(id);
+    },
+  };
+}
+
+let made: ReturnType<typeof createOpenTerminals> | undefined;
+export const openTerminals = (remote: Remote) => {
+  made ??= createOpenTerminals(remote);
+  return made;
+};

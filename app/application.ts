@@ -104,7 +104,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     },
   });
   const openFromPreview = setUpLinksOut({ windows, browser });
-  const liveSites = setUpLiveSites({ windows, servers, openFromPreview });
+  const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
   // What the handlers of the bridge work with. A service joins when it is made; until then its channels say "not there yet".
   const services: ShellServices = {

@@ -38,6 +38,7 @@ const PROGRAMS = {
   "openssh-server": ["sshd"],
   openssl: ["openssl"],
   git: ["git"],
+  "php-cli": ["php"],
   ripgrep: ["rg"],
   lsof: ["lsof"],
 };

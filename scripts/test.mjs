@@ -51,7 +51,7 @@ const steps = {
     return run("unit", bin("vitest"), ["run", "--project", "unit", ...names], false);
   },
   journeys: async (/** @type {string[]} */ ...names) => {
-    if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "openssl", "git"]);
+    if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "openssl", "git", "php-cli"]);
     await build();
     return run("journeys", bin("vitest"), ["run", "--project", "journeys", ...names], false);
   },

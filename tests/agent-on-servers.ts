@@ -10,11 +10,13 @@ import { Connections } from "../app/remote/connections.ts";
 import { HostStore } from "../app/remote/hosts.ts";
 import { ServerContext } from "../app/remote/server-context.ts";
 import type { ServerQuestion } from "../app/remote/server-questions.ts";
+import { createStaging } from "../app/remote/staging/staging.ts";
+import { StagingStore } from "../app/remote/staging/staging-store.ts";
 import { createTunnels } from "../app/remote/tunnels.ts";
 import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
 
-export function agentOn(lab: ServerLab) {
-  const folder = mkdtempSync(join(tmpdir(), "velmo-agent-"));
+/** With the `folder` of an earlier one, it is the same application after a restart. */
+export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "velmo-agent-"))) {
   const store = new HostStore(join(folder, "remote-hosts.json"));
   const person = vi.fn(async (_question: ServerQuestion): Promise<"yes" | "no"> => "yes");
   const connections = new Connections({
@@ -41,17 +43,24 @@ export function agentOn(lab: ServerLab) {
   /** The pages that the person's browser was sent to. */
   const opened: string[] = [];
   /** What the Preview was told to show. */
-  const pages: { url: string; port?: number }[] = [];
+  const pages: { url: string; port?: number; error?: string }[] = [];
   const preview = {
-    open(_host: object, url: string, tunnel?: { remotePort: number } | null) {
-      pages.push({ url, ...(tunnel && { port: tunnel.remotePort }) });
+    open(_host: object, url: string, tunnel?: { remotePort: number } | null, error?: string) {
+      pages.push({ url, ...(tunnel && { port: tunnel.remotePort }), ...(error && { error }) });
       return { ok: true as const };
     },
     close: () => void pages.splice(0),
     changed: vi.fn(),
     showing: () => false,
   };
+  const staging = createStaging({
+    store: new StagingStore(join(folder, "remote-staging.json")),
+    connections,
+    tunnels,
+    approve: (id, dir) => void store.approveWorkspace(id, dir),
+  });
   const tools = createRemoteTools({
+    staging,
     store,
     connections,
     tunnels,
@@ -77,6 +86,7 @@ export function agentOn(lab: ServerLab) {
     store,
     connections,
     tunnels,
+    staging,
     pages,
     preview,
     context,

@@ -151,12 +151,12 @@ test("what somebody else saved meanwhile stands", async () => {
   await call("write", { host, path: "a.txt", content: "mine too" });
 
   // The same while the person thinks about it.
-  const live = add("any", { username: "words", name: "live", role: "production", defaultDir: root }).name;
+  const live = add("any", { username: "words", name: "live", role: "production" }).name;
   person.mockImplementationOnce(async () => {
     writeFileSync(path("a.txt"), "theirs again");
     return "yes";
   });
-  const late = await call("edit", { host: live, path: "a.txt", old_string: "mine", new_string: "ours" });
+  const late = await call("edit", { host: live, path: path("a.txt"), old_string: "mine", new_string: "ours" });
   expect([late.isError, text("a.txt")]).toEqual([true, "theirs again"]);
   expect(person.mock.calls[0]![0]).toMatchObject({
     kind: "file",
@@ -165,7 +165,9 @@ test("what somebody else saved meanwhile stands", async () => {
   });
   person.mockResolvedValueOnce("no");
   const before = backups.list().length;
-  expect((await call("write", { host: live, path: "b.txt", content: "x" })).text).toContain("did not allow changing b.txt");
+  expect((await call("write", { host: live, path: path("b.txt"), content: "x" })).text).toMatch(
+    /did not allow changing \S+b\.txt/,
+  );
   expect([existsSync(path("b.txt")), backups.list().length]).toEqual([false, before]);
 });
 
@@ -254,16 +256,17 @@ test("what comes into a folder while it is deleted stays and is named", async ()
 test("on a server that asks first nothing is deleted without the person's word, and a rebuilt server keeps its Undo", async () => {
   const { call, add, person, store, undo, records } = agentOn(lab);
   const { root, put, path, text } = site("asking");
-  const server = add("words", { defaultDir: root, askBeforeChanges: true });
+  const server = add("words", { askBeforeChanges: true });
   const host = server.name;
+  store.approveWorkspace(server.id, root);
   put("a/b.txt", "b");
   put("c.txt", "c");
   person.mockResolvedValueOnce("no");
-  expect((await call("delete", { host, path: "a", recursive: true })).text).toContain("did not allow deleting a.");
+  expect((await call("delete", { host, path: path("a"), recursive: true })).text).toContain("did not allow deleting a.");
   person.mockResolvedValueOnce("no");
-  expect((await call("delete", { host, path: "c.txt" })).text).toContain("did not allow deleting c.txt.");
+  expect((await call("delete", { host, path: path("c.txt") })).text).toContain("did not allow deleting c.txt.");
   expect([existsSync(path("a/b.txt")), existsSync(path("c.txt"))]).toEqual([true, true]);
-  expect((await call("delete", { host, path: "c.txt" })).isError).toBeUndefined();
+  expect((await call("delete", { host, path: path("c.txt") })).isError).toBeUndefined();
   expect([person.mock.calls.length, existsSync(path("c.txt"))]).toEqual([3, false]);
   const { backupId } = records().at(-1) as { backupId: string };
   store.remove(server.id);

@@ -108,7 +108,7 @@ export async function startServerLab(): Promise<ServerLab> {
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", file("host_key")]);
   };
   async function start() {
-    const child = spawn("unshare", ["--mount", "--pid", "--fork", "--kill-child", "sh", "-c", script(folder)]);
+    const child = spawn("unshare", ["--mount-proc", "--pid", "--fork", "--kill-child", "sh", "-c", script(folder)]);
     server = child;
     let said = "";
     child.stderr.on("data", (chunk) => (said += chunk));

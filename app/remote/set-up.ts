@@ -25,6 +25,8 @@ import { ServerTerminals } from "./server-terminals.ts";
 import { isGithubPage } from "./site-address.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
+import { createStaging } from "./staging/staging.ts";
+import { StagingStore } from "./staging/staging-store.ts";
 import { createTunnels } from "./tunnels.ts";
 import { wordsAroundKey } from "./whose-key.ts";
 
@@ -104,6 +106,12 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     hold: (id: string) => made?.hold(id) ?? (() => {}),
   };
   const tunnels = createTunnels({ connections: sessions });
+  const staging = createStaging({
+    store: new StagingStore(file("remote-staging.json")),
+    connections: sessions,
+    tunnels,
+    approve: (id, folder) => void store.approveWorkspace(id, folder),
+  });
 
   /** The form in which the studio sees a server: with nothing secret in it. */
   const serverView = (server: ServerRecord): ServerView => ({
@@ -118,6 +126,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   return {
     terminals,
     tunnels,
+    staging,
     /** For whoever works on the servers. */
     store,
     audit,
@@ -143,7 +152,10 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       // What runs on a server goes on when only its name or its folder changed.
       if (before && !(isSame && isSameSignIn(before, host))) made?.close(host.id);
       // A password belongs to one account of one server.
-      if (before && !isSame) vault.delete(host.id);
+      if (before && !isSame) {
+        vault.delete(host.id);
+        staging.forget(host.id);
+      }
       // What was found on one machine says nothing about another.
       if (before && before.host !== host.host) context.delete(host.id);
       return { ok: true, host: serverView(host) };
@@ -155,6 +167,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       if (ok) {
         context.delete(id);
         tunnels.closeAll(id);
+        staging.forget(id);
       }
       return { ok };
     },

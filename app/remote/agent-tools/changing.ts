@@ -1,5 +1,6 @@
 /** The tools that change files on a server: `write` and `edit`. What was there is copied to this computer first. */
 import { lineDiff } from "../../common/line-diff.ts";
+import { createTurns } from "../../common/turns.ts";
 import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
 import { sha256 } from "./file-results.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
@@ -21,19 +22,9 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
     );
 
-  const turns = new Map<string, Promise<unknown>>();
+  const turns = createTurns();
   /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
-  function inTurn(at: Target, work: () => Promise<Answer>): Promise<Answer> {
-    const key = `${at.host.id} ${at.file}`;
-    const done = (turns.get(key) ?? Promise.resolve()).then(work);
-    const settled = done
-      .catch(() => {})
-      .then(() => {
-        if (turns.get(key) === settled) turns.delete(key);
-      });
-    turns.set(key, settled);
-    return done;
-  }
+  const inTurn = (at: Target, work: () => Promise<Answer>) => turns(`${at.host.id} ${at.file}`, work);
 
   /** The file's text, null when there is none, or the answer that stands in the way. */
   async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: Answer }> {
@@ -51,7 +42,10 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
   async function askToChange(at: Target, before: Text, after: string): Promise<Answer | null> {
     const { host, workspace, file, rel, session } = at;
     const live = host.role === "production" ? "on a production server" : "on a server set to ask before changes";
-    const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? `It is a live file ${live}.`}`;
+    const why = at.site
+      ? "It belongs to the live site itself, and the staging copy has none of its own."
+      : `It is a live file ${live}.`;
+    const reason = `Velmo Code wants to change it. ${fileQuestion("write", rel) ?? why}`;
     const detail = lineDiff(before?.text ?? null, after);
     if ((await ask({ kind: "file", host, file, reason, detail })) !== "yes") {
       report({ kind: "write", host, file, decision: "refused", decidedBy: "user" });
@@ -64,7 +58,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
 
   async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<Answer> {
     const { host, file, rel, session } = at;
-    const guarded = host.askBeforeChanges || host.role === "production";
+    const guarded = at.site ? at.site === "live" : host.askBeforeChanges || host.role === "production";
     const refused = guarded ? await askToChange(at, before, after) : null;
     if (refused) return refused;
 

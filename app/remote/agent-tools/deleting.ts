@@ -108,7 +108,8 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     }
 
     const about = { kind: "write", host, file, how: "delete" };
-    if (host.askBeforeChanges) {
+    const asks = at.site ? at.site === "live" : host.askBeforeChanges;
+    if (asks) {
       const what = kind === "dir" ? "this folder and everything in it" : "it";
       const reason = [`Velmo Code wants to delete ${what}.`, fileQuestion("write", rel)].filter(Boolean).join(" ");
       if ((await ask({ kind: "file", host, file, reason })) !== "yes") {
@@ -123,7 +124,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     const copies = await copyAll(at, entries, folder);
     if (typeof copies === "string") return fail(clean(host, copies));
 
-    const decided = { ...about, decision: "allowed", decidedBy: host.askBeforeChanges ? "user" : "open" };
+    const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : "open" };
     const record = ({ path, backupId }: Copy) =>
       report({ ...decided, file: path, deleted: true, backupId, ...(folder && { folder }) });
     // A removal that breaks off half-way must have left a way back to everything.

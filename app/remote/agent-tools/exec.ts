@@ -1,7 +1,10 @@
 /** The tool that runs a command on a server. */
+import { dirname } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
+import { shellQuote } from "../shell-quote.ts";
 import type { RunResult } from "../ssh-session.ts";
+import type { StagedAccess } from "../staging/staged-access.ts";
 import {
   type Answer,
   clipText,
@@ -16,7 +19,7 @@ import {
 } from "./answers.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import type { Place, ServerAccess } from "./server-access.ts";
+import type { Place } from "./server-access.ts";
 import { hasShell } from "./shell-script.ts";
 
 function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, seconds: number): string {
@@ -45,13 +48,18 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
   return parts.filter(Boolean).join("\n") || "(no output)";
 }
 
-export function createExec({ ask, activity, clean, cleanFound, connections, report, place, reach }: ServerAccess) {
+export function createExec(access: StagedAccess) {
+  const { ask, activity, clean, cleanFound, connections, report, place, reach, touchesLiveSite } = access;
+
   /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
-  async function decide({ host, ...place }: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
-    if (!host.askBeforeChanges) return { ok: true, action: "open" };
-    const { workspace = "", cwd = "" } = place as { workspace: string; cwd: string };
+  async function decide(at: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
+    const { host } = at;
+    const live = touchesLiveSite(at, command);
+    if (!host.askBeforeChanges) return live ? { ok: true, action: "ask", reason: live } : { ok: true, action: "open" };
+    const { workspace = "", cwd = "" } = at as { workspace: string; cwd: string };
     const decision = decideRemoteCommand(command, { workspace, cwd });
     if (decision.action !== "allow") return { ok: true, ...decision };
+    if (live) return { ok: true, action: "ask", reason: live };
     const reached = await reach(host);
     if (!reached.ok) return reached;
     const { session } = reached;
@@ -107,7 +115,10 @@ export function createExec({ ask, activity, clean, cleanFound, connections, repo
         );
       }
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
-      const run = await session.exec(command, {
+      // The copy is no repository, and one further up is none of its business.
+      const above = found.site === "copy" && found.workspace && dirname(found.workspace);
+      const line = above ? `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}\n${command}` : command;
+      const run = await session.exec(line, {
         ...(cwd && { cwd }),
         timeoutMs,
         signal: currentSignal(),

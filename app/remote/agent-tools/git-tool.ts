@@ -189,6 +189,11 @@ export function createGitTool(access: ServerAccess & { openUrl: (url: string) =>
     const found = await place(args);
     if (!found.ok) return fail(found.error);
     const { host, workspace, cwd } = found;
+    if (found.site) {
+      return fail(
+        `Staging is on for this site of ${host.name}: its copy is no Git repository, and Git in the live folder would change the live site. Ask the user to deploy and stop staging first, then use Git.`,
+      );
+    }
     const reached = await reach(host);
     if (!reached.ok) return fail(reached.error);
     const { session } = reached;

@@ -1,4 +1,6 @@
 /** The tools that the agent works on the person's servers with. */
+import { createStagedAccess } from "../staging/staged-access.ts";
+import type { Staging } from "../staging/staging.ts";
 import { type Answer, fail, type ToolArgs } from "./answers.ts";
 import { createChangingTools } from "./changing.ts";
 import { createConnect, type ReadSshConfig } from "./connect.ts";
@@ -15,13 +17,14 @@ import { createTunnelTool } from "./tunnel-tool.ts";
 import { createUndo } from "./undo.ts";
 
 type More = {
+  staging: Staging;
   sshConfig: ReadSshConfig;
   /** Opens a page of GitHub in the person's browser. */
   openUrl: (url: string) => void;
 };
 
-export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Collaborators & More) {
-  const access = createServerAccess(collaborators);
+export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborators }: Collaborators & More) {
+  const access = createStagedAccess(createServerAccess(collaborators), staging);
   const looks = createLooks(access);
   const { tunnel, ensureTunnel } = createTunnelTool(access);
   const { preview, showSite, ...sites } = createSitePreview({ ...access, ...looks, ensureTunnel });
@@ -44,6 +47,9 @@ export function createRemoteTools({ sshConfig, openUrl, ...collaborators }: Coll
     undo: createUndo(access),
     showSite,
     ...createKnownSites(access),
-    call: async (name: string, args: ToolArgs = {}): Promise<Answer> => tools.get(name)?.(args) ?? fail(`Unknown tool ${name}.`),
+    async call(name: string, args: ToolArgs = {}): Promise<Answer> {
+      const tool = tools.get(name);
+      return tool ? access.guard(name, args, () => tool(args)) : fail(`Unknown tool ${name}.`);
+    },
   };
 }

@@ -19,7 +19,8 @@ import { createReports } from "./reports.ts";
 
 /** The Preview of the window that the agent works in. */
 export type PreviewPanel = {
-  open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"]) => Result;
+  /** With an `error`, that is shown in place of the page. */
+  open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"], error?: string) => Result;
   close: () => void;
   /** A file of the server was changed; its page loads anew. */
   changed: (host: Pick<ServerRecord, "id">) => void;
@@ -46,8 +47,10 @@ export type Collaborators = {
 };
 
 /** Where a command runs; a folder of null is where the account lands. */
-export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null };
-export type Target = {
+export type Place = { host: ServerRecord; workspace: string | null; cwd: string | null } & InStaging;
+/** Set in the site that a staging copy protects: "live" is what the copy has none of its own of. */
+type InStaging = { site?: "copy" | "live" };
+export type Target = InStaging & {
   host: ServerRecord;
   /** The folder that relative paths are taken from. */
   workspace: string;

@@ -25,7 +25,7 @@ type Collaborators = {
 };
 
 export function setUpServerTools({ engine, servers, preview, activity }: Collaborators) {
-  const { store, audit, askAboutRemote: ask, sessions: connections, tunnels, context, sshConfig } = servers;
+  const { store, audit, askAboutRemote: ask, sessions: connections, tunnels, context, sshConfig, staging } = servers;
   const file = (name: string) => join(app.getPath("userData"), name);
   const backups = new BackupStore(file("remote-backups"), {
     ...createSealing(createSealingKeys(safeStorage, file("remote-backups.key"))),
@@ -33,7 +33,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
   });
   const openUrl = servers.openPullRequestPage;
   const known = { store, audit, context, backups };
-  const tools = createRemoteTools({ ...known, connections, tunnels, preview, ask, activity, sshConfig, openUrl });
+  const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",

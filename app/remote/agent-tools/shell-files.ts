@@ -24,7 +24,7 @@ async function realPaths(session: Account, paths: readonly string[]): Promise<st
 }
 
 /** The folder that the account starts in; null when it can't be told. */
-async function homeFolder(session: Account): Promise<string | null> {
+export async function homeFolder(session: Account): Promise<string | null> {
   const { code, text } = await runScript(session, `printf %s "\${HOME:-$PWD}"`, [], { timeoutMs: 20_000 });
   return code === 0 ? text : null;
 }

@@ -3,19 +3,19 @@ import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isConfirmed, isSameSite, parsePreviewUrl } from "../site-address.ts";
+import type { StagedAccess } from "../staging/staged-access.ts";
 import { type Answer, fail, isGiven, type ToolArgs, textArg } from "./answers.ts";
 import type { Looks } from "./first-look.ts";
 import { addressOf, createKnownSites, sitesOf } from "./known-sites.ts";
 import { describeNoMatch, matchSite } from "./match-site.ts";
-import type { ServerAccess } from "./server-access.ts";
 import type { EnsureTunnel } from "./tunnel-tool.ts";
 
-type Collaborators = ServerAccess & Pick<Looks, "refreshStaleLook"> & { ensureTunnel: EnsureTunnel };
+type Collaborators = StagedAccess & Pick<Looks, "refreshStaleLook"> & { ensureTunnel: EnsureTunnel };
 
 const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createSitePreview(access: Collaborators) {
-  const { store, context, ask, report, tunnels, preview, usableHost, refreshStaleLook, ensureTunnel } = access;
+  const { store, context, ask, report, tunnels, preview, usableHost, refreshStaleLook, ensureTunnel, showStaged } = access;
   const shown = (host: ServerRecord, more: object = {}) =>
     report({ kind: "preview", host, ...more, decision: "allowed", decidedBy: "user" });
 
@@ -34,6 +34,8 @@ export function createSitePreview(access: Collaborators) {
 
   async function showPreview(given: ServerRecord, input?: unknown): Promise<Answer> {
     const host = store.get(given.id) ?? given;
+    const staged = await showStaged(host, input);
+    if (staged) return staged;
     const { name, previewUrl } = host;
     const read = parsePreviewUrl(textArg(input).trim() ? input : previewUrl);
     if (!read.ok) {

@@ -1,12 +1,13 @@
 /** Pages of the person's servers in the Preview: one for each window, laid over it, with nothing of the studio in reach. */
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
-import type { LiveSite, Rectangle, Result } from "../../bridge/records.ts";
+import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
 import { CARD_CORNERS, isLaidOver, layView, takeOff } from "../../window/laid-view.ts";
 
 const ABORTED = -3;
+const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
 /** After a step through the history, the page needs a moment to say where it is. */
 const SETTLES_MS = 400;
 
@@ -16,6 +17,8 @@ type LivePage = Shown & {
   rect: Rectangle | null;
   /** The windows that the page opened for itself. */
   popups: Set<BaseWindow>;
+  /** There is nothing to load; the error says why. */
+  unseen: boolean;
   reload: ReturnType<typeof createReloadDebouncer>;
 };
 
@@ -27,12 +30,27 @@ type Collaborators = {
   zoomOf: (window: BaseWindow) => number;
   /** The server that is known to serve an address. */
   siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
+  stagingOf: (hostId: string) => LiveSite["staging"];
+  /** The same page in the staging copy that is shown; null for what isn't a page of its live site. */
+  pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
+  /** The person pressed a button of the staging copy. */
+  stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
   tell: (window: BaseWindow, state: LiveSite | null) => void;
 };
 
-export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell, ...open }: Collaborators) {
+export function createLivePages({
+  createView,
+  agentWindow,
+  zoomOf,
+  siteFor,
+  stagingOf,
+  pageInCopy,
+  stagingAction,
+  tell,
+  ...open
+}: Collaborators) {
   const pages = new Map<BaseWindow, LivePage>();
 
   function pageOf(window: BaseWindow | null): LivePage | null {
@@ -57,7 +75,7 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
       loading: page.isLoading(),
       canGoBack: page.navigationHistory.canGoBack(),
       canGoForward: page.navigationHistory.canGoForward(),
-      staging: null,
+      staging: stagingOf(hostId),
     };
   }
   const changed = (window: BaseWindow) => {
@@ -73,17 +91,27 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
   function guard(live: LivePage) {
     const page = live.view.webContents;
     const staysHere = (url: string) => isSameSite(live.url, url) || siteFor(url)?.id === live.hostId;
+    /** Pages of a site often hold full addresses, which would lead from its copy to the live site. */
+    function staysInCopy(url: string): boolean {
+      const page = pageInCopy(live, url);
+      if (page) load(live, page);
+      return page !== null;
+    }
     page.setWindowOpenHandler(({ url, disposition }) => {
       // A sign-in window needs the page that opened it.
       if (disposition === "new-window") return popupAnswer(url);
+      if (staysInCopy(url)) return { action: "deny" };
       if (staysHere(url)) load(live, url);
       else open.openFromPreview(page, url);
       return { action: "deny" };
     });
     guardPopups(page, live.popups);
     const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-      if (event.isMainFrame === false || staysHere(event.url)) return;
+      if (event.isMainFrame === false) return;
+      const isMoved = staysInCopy(event.url);
+      if (!isMoved && staysHere(event.url)) return;
       event.preventDefault();
+      if (isMoved) return;
       open.openFromPreview(page, event.url);
     };
     page.on("will-navigate", keepInside);
@@ -140,7 +168,7 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
     const reload = createReloadDebouncer(() => {
       if (!view.webContents.isDestroyed()) view.webContents.reloadIgnoringCache();
     });
-    const live: LivePage = { ...shown, view, rect: null, popups: new Set(), reload };
+    const live: LivePage = { ...shown, view, rect: null, popups: new Set(), unseen: shown.error !== null, reload };
     if (before) end(window, before);
     else window.once("closed", () => close(window));
     pages.set(window, live);
@@ -163,14 +191,15 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
     place,
     close,
 
-    /** Shows an address for a server, in the window that the agent works in. */
-    open({ id, name }: ServerRecord, url: string, tunnel: LiveSite["tunnel"] = null): Result {
+    /** Shows an address for a server, in the window that the agent works in; with an `error`, that in place of a page. */
+    open({ id, name }: ServerRecord, url: string, tunnel: LiveSite["tunnel"] = null, error: string | null = null): Result {
       const window = agentWindow();
       if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
-      const shown: Shown = { hostId: id, hostName: name, url, tunnel, error: null, status: null };
+      const shown: Shown = { hostId: id, hostName: name, url, tunnel, error, status: null };
       const known = pageOf(window);
-      const live = known?.hostId === id ? Object.assign(known, shown) : make(window, shown);
-      load(live, url);
+      // A page that is still there would go on and take the error away.
+      const live = known?.hostId === id && !error && !known.unseen ? Object.assign(known, shown) : make(window, shown);
+      if (!error) load(live, url);
       changed(window);
       return { ok: true };
     },
@@ -178,6 +207,11 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
     /** A file of the server was changed: its pages load anew, a moment after the last change. */
     filesChanged({ id }: Pick<ServerRecord, "id">) {
       for (const live of pages.values()) if (live.hostId === id) live.reload.trigger();
+    },
+
+    /** What is told of a server's staging copy has changed. */
+    stagingChanged(id: string) {
+      for (const [window, live] of pages) if (live.hostId === id) changed(window);
     },
 
     isShowing: (id: string) => pageOf(agentWindow())?.hostId === id,
@@ -191,6 +225,8 @@ export function createLivePages({ createView, agentWindow, zoomOf, siteFor, tell
     act(window: BaseWindow, action: unknown) {
       const live = pageOf(window);
       if (!live) return;
+      const staged = STAGING_ACTIONS.find((name) => name === action) ?? (live.unseen && action === "hard-reload" ? action : null);
+      if (staged) return stagingAction(window, staged);
       const page = live.view.webContents;
       const { navigationHistory: history } = page;
       const settle = () => void setTimeout(() => changed(window), SETTLES_MS);

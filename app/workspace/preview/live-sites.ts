@@ -1,9 +1,12 @@
 import { app, session, type WebContents, WebContentsView } from "electron";
 import { browserUserAgent } from "../../browser/addresses.ts";
 import { serverSitePartition } from "../../browser/partitions.ts";
+import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
 import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";
 import type { Servers } from "../../remote/set-up.ts";
+import { pageInCopy } from "../../remote/staging/page-in-copy.ts";
+import { createStagingActions } from "../../remote/staging/person-actions.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { isExternallyOpenable } from "../../window/policy.ts";
@@ -11,12 +14,14 @@ import { createLivePages } from "./live-pages.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "homeView" | "agentStudioWindow" | "sendToStudio">;
-  servers: Pick<Servers, "store" | "context">;
+  servers: Pick<Servers, "store" | "context" | "staging" | "audit">;
+  questions: Pick<Questions, "askOneAtATime">;
   openFromPreview: (page: WebContents, url: string) => void;
 };
 
 /** The sites of the person's servers, in the Preview of every window. */
-export function setUpLiveSites({ windows, servers, openFromPreview }: Collaborators) {
+export function setUpLiveSites({ windows, servers, questions, openFromPreview }: Collaborators) {
+  const { staging } = servers;
   const prepared = new Set<string>();
 
   function createView(hostId: string) {
@@ -33,15 +38,24 @@ export function setUpLiveSites({ windows, servers, openFromPreview }: Collaborat
     });
   }
 
-  const { open, filesChanged, isShowing, ...pages } = createLivePages({
+  const { open, filesChanged, isShowing, stagingChanged, ...pages } = createLivePages({
     createView,
     agentWindow: () => windows.agentStudioWindow() ?? null,
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     siteFor: createKnownSites(servers).siteFor,
+    stagingOf(hostId) {
+      const entry = staging.get(hostId);
+      const site = entry?.siteUrl && URL.canParse(entry.siteUrl) ? new URL(entry.siteUrl).hostname : null;
+      return entry && { site, liveDir: entry.liveDir, canUndo: entry.lastDeploy !== null };
+    },
+    pageInCopy: (page, url) => pageInCopy(staging.get(page.hostId), page, url),
+    stagingAction: (window, action) => void act(window, action),
     openFromPreview,
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),
     tell: (window, state) => windows.sendToStudio(window, "remote:preview", state),
   });
+  const act = createStagingActions({ ...servers, ...questions, pages: { open, state: pages.state } });
+  staging.follow(stagingChanged);
   /** For the agent: the Preview of the window that it works in. */
   const panel: PreviewPanel = {
     open,

@@ -2,11 +2,24 @@ import { type ReactNode, useEffect, useRef } from "react";
 import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/laid-over.ts";
 import { getRemoteBridge } from "../../../foundation/remote-bridge.ts";
-import { ArrowLeft, ArrowRight, Button, ExternalLink, Globe, Lock, Notice, RefreshCw, Tooltip, X } from "../../../ui/index.ts";
+import {
+  ArrowLeft,
+  ArrowRight,
+  Button,
+  Copy,
+  ExternalLink,
+  Globe,
+  Lock,
+  Notice,
+  RefreshCw,
+  Tooltip,
+  X,
+} from "../../../ui/index.ts";
 import { Failure, PickButton, ToolButton, Toolbar } from "./toolbar.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
 
 const act = (action: LiveSiteAction) => getRemoteBridge()?.previewAction(action);
+const STAGE = "Stage changes: edit a copy, keep the live site as it is until you deploy";
 
 /** A page of a site on one of the person's servers. */
 export function LiveSitePreview({ site }: { site: LiveSite }) {
@@ -46,6 +59,11 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
           </span>
         </Tooltip>
         <PickButton picker={picker} />
+        {!staging && !tunnel && (
+          <ToolButton label={STAGE} onClick={() => act("stage")}>
+            <Copy />
+          </ToolButton>
+        )}
         <ToolButton label="Open in browser" onClick={() => act("external")}>
           <ExternalLink />
         </ToolButton>

@@ -1,0 +1,14 @@
+/** Work of the same key follows one after the other, and other work doesn't wait for it. */
+export function createTurns() {
+  const last = new Map<string, Promise<unknown>>();
+  return function inTurn<Value>(key: string, work: () => Promise<Value>): Promise<Value> {
+    const done = (last.get(key) ?? Promise.resolve()).then(work);
+    const settled = done
+      .catch(() => {})
+      .then(() => {
+        if (last.get(key) === settled) last.delete(key);
+      });
+    last.set(key, settled);
+    return done;
+  };
+}

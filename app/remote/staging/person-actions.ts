@@ -1,0 +1,156 @@
+/** What the person does with a staging copy, by the buttons of the Preview. */
+import type { BaseWindow } from "electron";
+import type { LiveSite, LiveSiteAction, Result } from "../../bridge/records.ts";
+import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
+import type { AuditLog } from "../audit-log.ts";
+import type { HostStore } from "../hosts.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import type { Changes, Staging } from "./staging.ts";
+
+const MOST_LISTED = 40;
+
+type Collaborators = {
+  store: Pick<HostStore, "get">;
+  staging: Staging;
+  audit: Pick<AuditLog, "write">;
+  askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
+  /** The page of a server in a window. */
+  pages: {
+    state: (window: BaseWindow) => LiveSite | null;
+    open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
+  };
+};
+
+const count = (number: number, word: string) => `${number} ${word}${number === 1 ? "" : "s"}`;
+
+/** What the person reads before a deploy: deletions first, since they are missed most easily. */
+export function reviewOf({ files, deleted, left, stats, more }: Changes): string {
+  const lines = [
+    ...deleted.map((path) => `${path}  (deleted)`),
+    ...files.map((path) => {
+      const stat = stats[path];
+      if (!stat) return path;
+      return "new" in stat ? `${path}  (new)` : `${path}  (+${stat.added} −${stat.removed})`;
+    }),
+  ];
+  const total = lines.length;
+  const cut = total > MOST_LISTED || more ? [`… and more (${more ? "over " : ""}${total} files)`] : [];
+  return [
+    ...(deleted.length ? [`${count(deleted.length, "file")} will be deleted.`] : []),
+    ...lines.slice(0, MOST_LISTED),
+    ...cut,
+    ...(left.length ? ["", changedMeanwhile(left)] : []),
+  ].join("\n");
+}
+
+const changedMeanwhile = (left: readonly string[]) => {
+  const named = left.slice(0, MOST_LISTED);
+  const rest = left.length > named.length ? " and more" : "";
+  return `Changed on the live site since the copy was made, so left as they are there: ${named.join(", ")}${rest}.`;
+};
+
+export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {
+  const busy = new Set<string>();
+
+  /** Nobody waits for the person to have read it. */
+  function note(message: string, detail = "", type: "info" | "warning" = "info") {
+    const said = askOneAtATime({ type, buttons: ["OK"], defaultId: 0, cancelId: 0, noLink: true, message, detail });
+    said.catch((error) => console.error("[velmo] staging:", error));
+  }
+  const warn = (message: string, detail: string) => note(message, detail, "warning");
+  const confirm = async (yes: string, message: string, detail: string) =>
+    (await askOneAtATime({ type: "warning", buttons: [yes, "Cancel"], defaultId: 1, cancelId: 1, noLink: true, message, detail }))
+      .response === 0;
+  const record = (host: ServerRecord, kind: string, more: object) =>
+    audit.write({ kind, host, decision: "allowed", decidedBy: "user", ...more });
+
+  async function stage(host: ServerRecord, { url, tunnel }: LiveSite) {
+    const siteUrl = tunnel || !URL.canParse(url) ? (staging.get(host.id)?.siteUrl ?? null) : `${new URL(url).origin}/`;
+    const started = await staging.start(host, { siteUrl });
+    if (!started.ok) return warn("Staging could not start", started.error);
+    const { liveDir, kept, wordpress, previewError } = started;
+    record(host, "staging", { cwd: liveDir });
+    if (started.url === null) pages.open(host, siteUrl ?? "", null, previewError);
+    else pages.open(host, started.url, { remotePort: started.remotePort });
+    const where = previewError === undefined ? "shown in the Preview" : `not shown in the Preview (${previewError})`;
+    const earlier = kept ? " (your earlier staged changes were kept)" : "";
+    const shared =
+      "\n\nWordPress: the copy shares the live database, so anything saved in its admin (posts, settings) changes the live site. A fully separate copy would need a second database on your host.";
+    return note(
+      `Staging is on for ${host.name}`,
+      `Velmo now edits a copy of ${liveDir}${earlier}, ${where}. The live site is unchanged until you deploy.${wordpress ? shared : ""}`,
+    );
+  }
+
+  async function deploy(host: ServerRecord) {
+    const changes = await staging.changed(host);
+    if (!changes.ok) return warn("Nothing could be deployed", changes.error);
+    const { files, deleted, left } = changes;
+    const total = files.length + deleted.length;
+    if (!total) {
+      const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
+      return note("Nothing to deploy", left.length ? changedMeanwhile(left) : none);
+    }
+    const { liveDir = "" } = staging.get(host.id) ?? {};
+    const kinds = deleted.length ? ", added, or deleted" : " (or added)";
+    const detail = `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.\n\n${reviewOf(changes)}`;
+    if (!(await confirm(`Deploy ${count(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
+    const done = await staging.deploy(host, files, deleted);
+    const made = done.ok ? done.files.length + done.deleted.length : 0;
+    record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
+    if (!done.ok) return warn("The deploy did not finish", done.error);
+    const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
+    return note(
+      `${count(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
+      done.left.length ? `${saved}\n\n${changedMeanwhile(done.left)}` : saved,
+    );
+  }
+
+  async function undoDeploy(host: ServerRecord) {
+    const detail = "The live files it replaced are put back, and the files it added are removed.";
+    if (!(await confirm("Undo deploy", `Undo the last deploy on ${host.name}?`, detail))) return;
+    const undone = await staging.undoDeploy(host);
+    record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
+    return undone.ok
+      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved} on the server.`)
+      : warn("It could not be undone", undone.error);
+  }
+
+  async function unstage(host: ServerRecord) {
+    const siteUrl = staging.get(host.id)?.siteUrl;
+    const stopped = await staging.stop(host);
+    if (!stopped.ok) return warn("Staging could not be stopped", stopped.error);
+    record(host, "staging", { decision: "stopped" });
+    if (siteUrl) pages.open(host, siteUrl, null);
+  }
+
+  /** Has another try at showing a copy that could not be shown. */
+  async function showAgain(host: ServerRecord) {
+    const copy = await staging.resume(host);
+    if (copy.ok) pages.open(host, copy.url, { remotePort: copy.remotePort });
+    else pages.open(host, staging.get(host.id)?.siteUrl ?? "", null, copy.error);
+  }
+
+  const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite) => Promise<unknown>>([
+    ["stage", stage],
+    ["deploy", deploy],
+    ["undo-deploy", undoDeploy],
+    ["unstage", unstage],
+    ["hard-reload", showAgain],
+  ]);
+
+  /** Does what a button says. While one is at work on a server, another press of any does nothing. */
+  return async function stagingAction(window: BaseWindow, action: LiveSiteAction): Promise<void> {
+    const site = pages.state(window);
+    const host = site && store.get(site.hostId);
+    if (!host || busy.has(host.id)) return;
+    busy.add(host.id);
+    try {
+      await actions.get(action)?.(host, site);
+    } catch (error) {
+      console.error("[velmo] staging:", error);
+    } finally {
+      busy.delete(host.id);
+    }
+  };
+}

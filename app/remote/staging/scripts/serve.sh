@@ -1,0 +1,32 @@
+# Serves the copy on the port $3 of the server's own address, unless it is served already. $4, $5 and $6 are what PHP, Python and
+# Node run for it: none of them hands out files whose names begin with a dot, which may hold passwords.
+port=$3
+answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
+if server > /dev/null; then say "port $(cat "$root/port")"; exit 0; fi
+cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
+if answers; then say busy; exit 0; fi
+start() {
+  nohup "$@" > "$root/server.log" 2>&1 < /dev/null &
+  printf %s $! > "$root/server.pid"
+  printf %s "$port" > "$root/port"
+}
+if command -v php > /dev/null; then
+  printf %s "$4" > "$root/router.php"
+  start php -S "127.0.0.1:$port" -t "$copy" "$root/router.php"
+elif [ -n "$(find . -name '*.php' -print -quit)" ]; then
+  # Any other server would hand out their source, passwords included, to every account here.
+  say no-php; exit 0
+elif command -v python3 > /dev/null && python3 -c '' 2> /dev/null; then
+  start python3 -c "$5" "$port" "$copy"
+elif command -v node > /dev/null; then
+  start node -e "$6" "$port" "$copy"
+else
+  say no-server; exit 0
+fi
+for try in 1 2 3 4 5 6 7 8 9 10; do
+  sleep 0.5
+  server > /dev/null || break
+  if answers; then say "port $port"; exit 0; fi
+done
+stop_server
+say busy

@@ -1,0 +1,144 @@
+# What the scripts of a staging copy share; it stands before each of them. It needs bash and the GNU tools.
+#
+# Names are written "./name" from the top of the site, and lists of them are sorted and end each with a zero byte, so that no name
+# is taken for anything else. A "sum" is the hash of what a file holds, two blanks and its name: `sums` has one for each file of
+# the live site as the copy last took it over or gave it back. Whatever differs from them was changed since, on either side.
+export LC_ALL=C
+live=$1 root=$2
+copy=$root/site
+
+say() { [ $# = 0 ] || printf '%s\0' "$@"; }
+stop() { printf '%s\n' "$2" >&2; exit "$1"; }
+names() { sed -z 's/^[^ ]* *//'; }
+
+# Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
+never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
+# The files and links of the folder one stands in that a deploy may bring.
+list() { find . \( "${never[@]}" -o -name wp-config.php \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null; }
+# How a file looks from outside. While that stays, nobody needs to read it again.
+looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
+
+exists() { [ -e "$1" ] || [ -L "$1" ]; }
+# A link into the copy leads to the same place of the live site once it is there.
+target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}"; }
+hash_of() { local sum; if [ -L "$1" ]; then sum=$(target "$1" | sha256sum); else sum=$(sha256sum < "$1") || return; fi; printf %s "${sum%% *}"; }
+# Reads names and gives their sums.
+sums() {
+  local name files=()
+  while IFS= read -r -d '' name; do
+    if [ -L "$name" ]; then printf '%s  %s\0' "$(hash_of "$name")" "$name"; else files+=("$name"); fi
+  done
+  say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null
+  return 0
+}
+
+GONE=$(printf '%064d' 0)
+# Takes sums over into those that changes are measured by. One of zeros says that the live site has no such file any more.
+settle() {
+  cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" && mv -f -- "$root/sums.new" "$root/sums"
+}
+
+work=
+workplace() {
+  work=$(mktemp -d "$root/work.XXXXXX") || exit 5
+  trap 'rm -rf -- "$work"' EXIT
+  trap 'exit 5' HUP INT TERM
+}
+
+# What was changed in the copy (`changed`) and deleted from it (`gone`).
+compare() {
+  [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
+  looks > "$work/looks"
+  comm -z -13 "$root/looks" "$work/looks" | names | sums | sort -z > "$work/touched"
+  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed"
+  names < "$work/looks" | sort -z > "$work/here"
+  names < "$root/sums" | sort -z > "$work/known"
+  comm -z -23 "$work/known" "$work/here" > "$work/gone"
+}
+
+# Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`).
+weigh() {
+  cd -- "$live" || stop 3 "$live is not on the server any more."
+  # An empty folder stands in nobody's way.
+  cat "$work/changed" "$work/gone" | while IFS= read -r -d '' name; do
+    if [ -d "$name" ] && [ ! -L "$name" ] && [ -z "$(find "$name" ! -type d -print -quit)" ]; then continue; fi
+    ! exists "$name" || say "$name"
+  done | sort -z > "$work/there"
+  sums < "$work/there" | sort -z > "$work/live"
+  # Both sides came to the same: there is nothing to bring.
+  comm -z -12 "$work/live" "$work/touched" > "$work/alike"
+  comm -z -23 "$work/gone" "$work/there" | sed -z "s/^/$GONE  /" >> "$work/alike"
+  [ ! -s "$work/alike" ] || settle "$work/alike"
+  names < "$work/alike" | sort -z > "$work/done"
+  { comm -z -12 "$work/live" "$root/sums" | names; sort -z "$work/changed" | comm -z -23 - "$work/there" | comm -z -23 - "$work/known"; } |
+    sort -z | comm -z -23 - "$work/done" > "$work/free"
+  comm -z -12 "$work/changed" "$work/free" > "$work/bring"
+  comm -z -12 "$work/gone" "$work/free" > "$work/remove"
+  sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" > "$work/left"
+}
+
+# A folder of the live site, made like the one in $1 where it is missing.
+folder() {
+  [ ! -d "$live/$2" ] || return 0
+  folder "$1" "${2%/*}" && mkdir -- "$live/$2" && chmod "$(stat -c %a -- "$1/$2")" -- "$live/$2" || return
+  chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
+}
+
+# Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
+# is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing.
+put() {
+  local from=$1 name at beside new old sum count=0 ready=()
+  local mark=${work##*.}
+  give_up() { say "${ready[@]}" | xargs -0r rm -f --; stop "$1" "${name#./} $2"; }
+  while IFS= read -r -d '' name; do
+    at=$live/${name#./} beside=$live/${name#./}
+    while beside=${beside%/*}; [ ! -d "$beside" ]; do :; done
+    # A file that may be written in a folder that may not is written itself.
+    [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || give_up 4 "cannot be written: this account may not change its folder."
+    new=$beside/.velmo-write.$mark.${#ready[@]}
+    ready+=("$new")
+    if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"; else cp --preserve=mode,timestamps -- "$from/$name" "$new"; fi ||
+      give_up 4 "could not be written."
+    # It stays with whoever owned it, as far as this account may do that.
+    old=$at; exists "$old" || old=$from/$name
+    if [ ! -O "$old" ] || [ ! -G "$old" ]; then
+      chown -h --reference="$old" -- "$new" 2>/dev/null || chgrp -h --reference="$old" -- "$new" 2>/dev/null
+      [ -L "$new" ] || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
+    fi
+  done < "$2"
+  while IFS= read -r -d '' name; do
+    at=$live/${name#./}
+    ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
+  done < "$3"
+  # What counts is what was copied, since the copy may be worked on all the time.
+  local -A held=()
+  while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
+  [ ${#held[@]} = ${#ready[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
+
+  trap '' HUP INT TERM
+  (cd -- "$live" && xargs -0r rm -f -- < "$3") || { name="Some files"; give_up 5 "could not be deleted."; }
+  sed -z "s/^/$GONE  /" "$3" > "$work/put"
+  while IFS= read -r -d '' name; do
+    at=$live/${name#./} new=${ready[count]} count=$((count + 1))
+    printf '%s  %s\0' "${held[$new]}" "$name" >> "$work/put"
+    folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
+    # Where a folder stood whose files have all gone, a file may come.
+    [ -L "$at" ] || [ ! -d "$at" ] || find "$at" -depth -type d -empty -delete
+    { [ "$EUID" != 0 ] && [ -f "$at" ] && [ ! -L "$at" ] && [ ! -L "$new" ] && [ -w "$at" ] && [ ! -O "$at" ] &&
+      cat < "$new" > "$at" && rm -f -- "$new"; } || mv -fT -- "$new" "$at" || give_up 5 "could not be replaced."
+  done < "$2"
+  settle "$work/put"
+}
+
+# The process of the copy's web server, if it runs still: after a restart the number may be anybody's.
+server() {
+  local pid port
+  pid=$(cat "$root/server.pid" 2>/dev/null) && port=$(cat "$root/port" 2>/dev/null) && [ -n "$pid" ] || return
+  [ "$(readlink "/proc/$pid/cwd")" = "$(realpath -- "$copy")" ] || return
+  tr '\0' ' ' < "/proc/$pid/cmdline" | grep -q "[ :]$port " && printf %s "$pid"
+}
+stop_server() {
+  local pid
+  if pid=$(server); then kill "$pid"; fi
+  rm -f -- "$root/server.pid" "$root/port"
+}

@@ -1,0 +1,58 @@
+/** Which servers have a staging copy in use. It outlives the application, or edits would go to the live site after a restart. */
+import { isRecord } from "../../common/is-record.ts";
+import { JsonFile } from "../../common/json-file.ts";
+import { mapIntoStage, stagingPaths } from "./site-folders.ts";
+
+export type StagingEntry = {
+  liveDir: string;
+  home: string;
+  siteUrl: string | null;
+  /** The port of the copy's web server there; null until it was served once. */
+  port: number | null;
+  startedAt: string;
+  /** The deploy that can be undone: the stem of its saved files on the server, and how many files it brought. */
+  lastDeploy: { backup: string; files: number; at: string } | null;
+  /** The live folder without links in its path. */
+  realDir: string;
+  /** Links in the copy that lead out of it. */
+  links: string[];
+};
+export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
+
+export class StagingStore {
+  readonly #file: JsonFile<Record<string, unknown>>;
+  #followers = new Set<(hostId: string) => void>();
+
+  constructor(path: string) {
+    this.#file = new JsonFile(path, {
+      what: "which servers have a staging copy",
+      understand: (stored) => (isRecord(stored) ? stored : null),
+    });
+  }
+
+  #entries = () => new Map(Object.entries(this.#file.load() ?? {}));
+
+  get(hostId: string): Staged | null {
+    const entry = this.#entries().get(hostId);
+    if (!isRecord(entry) || typeof entry.liveDir !== "string" || typeof entry.home !== "string") return null;
+    const known = { siteUrl: null, port: null, startedAt: "", lastDeploy: null, realDir: entry.liveDir, links: [], ...entry };
+    return { ...(known as unknown as StagingEntry), paths: stagingPaths(entry.home, entry.liveDir) };
+  }
+
+  /** Null takes the server's entry away. What can't be written throws, since the live site would be thought safe. */
+  set(hostId: string, entry: StagingEntry | null) {
+    const entries = this.#entries();
+    if (entry) entries.set(hostId, entry);
+    else if (!entries.delete(hostId)) return;
+    if (!this.#file.save(Object.fromEntries(entries))) throw new Error("It could not be noted on this computer.");
+    for (const follow of this.#followers) follow(hostId);
+  }
+
+  /** A path as the tools use it: one of the live folder stands for the same path in the copy. */
+  map(hostId: string, file: string): string {
+    const entry = this.get(hostId);
+    return (entry && mapIntoStage(file, entry.liveDir, entry.paths.dir)) ?? file;
+  }
+
+  follow = (listener: (hostId: string) => void) => void this.#followers.add(listener);
+}

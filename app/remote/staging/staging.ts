@@ -1,0 +1,271 @@
+/**
+ * Keeps a server's live site as it is while the agent works on a copy of it, on the same server. What is deployed, and what of it is
+ * taken back, the person decides. The scripts say how each step is done there.
+ */
+import type { Result } from "../../bridge/records.ts";
+import { createTurns } from "../../common/turns.ts";
+import { homeFolder } from "../agent-tools/shell-files.ts";
+import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
+import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import type { SshSession } from "../ssh-session.ts";
+import type { Tunnels } from "../tunnels.ts";
+import CHANGES from "./scripts/changes.sh?raw";
+import COPY from "./scripts/copy.sh?raw";
+import DEPLOY from "./scripts/deploy.sh?raw";
+import ROUTER from "./scripts/router.php?raw";
+import SAVE from "./scripts/save.sh?raw";
+import SERVE from "./scripts/serve.sh?raw";
+import SHARED from "./scripts/shared.sh?raw";
+import STATIC_NODE from "./scripts/static-server.js?raw";
+import STATIC_PYTHON from "./scripts/static-server.py?raw";
+import STOP from "./scripts/stop.sh?raw";
+import UNDO from "./scripts/undo.sh?raw";
+import { liveDirCandidates, stagingPaths } from "./site-folders.ts";
+import type { Staged, StagingEntry, StagingStore } from "./staging-store.ts";
+
+/** The most changed files, and the most deleted ones, that are listed and deployed at once. */
+export const MAX_DEPLOY_FILES = 300;
+const LONG_MS = 600_000;
+const MOST_SERVE_TRIES = 3;
+
+export type Changes = {
+  files: string[];
+  deleted: string[];
+  /** Changed in the copy, and on the live site since: a deploy leaves them as they are. */
+  left: string[];
+  stats: Record<string, { added: number; removed: number } | { new: true }>;
+  /** There are more than are listed. */
+  more: boolean;
+};
+type Shown = { url: string; remotePort: number };
+export type Started = {
+  liveDir: string;
+  /** An earlier copy with edits that were not deployed is used again. */
+  kept: boolean;
+  wordpress: boolean;
+  /** It was on before. */
+  already: boolean;
+} & ((Shown & { previewError?: undefined }) | { url: null; remotePort: null; previewError: string });
+
+type Collaborators = {
+  store: StagingStore;
+  connections: { get: (id: string) => Promise<SshSession> };
+  tunnels: Pick<Tunnels, "open" | "close">;
+  /** The agent may work in the copy of a folder that it may work in. */
+  approve: (hostId: string, folder: string) => void;
+  randomPort?: () => number;
+};
+
+const refuse = (error: string) => ({ ok: false as const, error });
+const OFF = refuse("Staging is not on for this server.");
+const wordsOf = ({ error, text, code }: ScriptRun) =>
+  (error || text.replaceAll("\0", " ")).trim().slice(0, 300) ||
+  (code === null ? "the server did not answer in time" : "it ended early");
+const recordsOf = (text: string) => text.split("\0").slice(0, -1);
+/** What follows a word at the beginning of a record. */
+const after = (records: readonly string[], word: string) =>
+  records.flatMap((record) => (record.startsWith(`${word} `) ? [record.slice(word.length + 1)] : []));
+const plainNames = (records: readonly string[]) => records.map((name) => name.replace(/^\.\//, ""));
+
+export function createStaging({ store, connections, tunnels, approve, ...more }: Collaborators) {
+  const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
+  const inTurn = createTurns();
+
+  /** One step of a server after the other; whatever goes wrong is told in a sentence. */
+  const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>
+    inTurn(id, work).catch((error: Error) => refuse(error.message));
+
+  /** Runs one of the scripts on the copy that belongs to a live folder. */
+  async function run(
+    host: ServerRecord,
+    script: string,
+    { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
+    { args = [], ...options }: { args?: unknown[]; timeoutMs?: number; input?: string } = {},
+  ): Promise<ScriptRun> {
+    const begin = 'command -v bash > /dev/null || { echo "The server has no bash." >&2; exit 9; }\nexec bash -c "$@"';
+    const words = [`${SHARED}\n${script}`, "velmo-staging", liveDir, paths.root, ...args];
+    return runScript(await connections.get(host.id), begin, words, { timeoutMs: LONG_MS, maxBytes: 4_000_000, ...options });
+  }
+
+  /** Has the copy served, and leads a port of this computer there. */
+  async function show(host: ServerRecord): Promise<Result<Shown>> {
+    const entry = store.get(host.id);
+    if (!entry) return OFF;
+    for (let tries = 0; tries < MOST_SERVE_TRIES; tries++) {
+      const wanted = (tries === 0 && entry.port) || randomPort();
+      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE];
+      const ran = await run(host, SERVE, entry, { args, timeoutMs: 30_000 });
+      const [said = ""] = recordsOf(ran.text);
+      if (said === "no-server") return refuse(`${host.name} has neither php, python3 nor node to serve the copy with.`);
+      if (said === "no-php") {
+        return refuse(
+          `${host.name} has no php to run the copy’s pages with, and any other server would show their source to every account there.`,
+        );
+      }
+      if (ran.code === 6) return refuse(wordsOf(ran));
+      const port = Number(/^port (\d+)$/.exec(said)?.[1]);
+      if (!port) continue;
+      const { paths: _paths, ...now } = store.get(host.id) ?? entry;
+      if (now.port !== port) store.set(host.id, { ...now, port });
+      const tunnel = await tunnels.open(host, port);
+      return tunnel.ok ? { ok: true, url: tunnel.url, remotePort: port } : tunnel;
+    }
+    return refuse("The copy’s server did not start (its ports were taken).");
+  }
+
+  async function findLiveDir(session: SshSession, host: ServerRecord, home: string, siteUrl: string | null) {
+    const site = siteUrl ? new URL(siteUrl).hostname : "";
+    const folders = liveDirCandidates(home, site, host.defaultDir).filter((dir) => !isInsideRemoteDir(home, dir));
+    const script = 'for dir; do [ ! -d "$dir" ] || { printf %s "$dir"; exit 0; }; done; exit 1';
+    const { code, text } = await runScript(session, script, folders, { timeoutMs: 20_000 });
+    return code === 0 ? text : null;
+  }
+
+  async function begin(host: ServerRecord, siteUrl: string | null, given: string | null): Promise<Result<Started>> {
+    const on = store.get(host.id);
+    if (on && given && given !== on.liveDir) {
+      return refuse(`Staging is on for ${on.liveDir} on ${host.name}. Deploy and stop it first.`);
+    }
+    if (on) return showStarted(host, { liveDir: on.liveDir, kept: true, wordpress: false, already: true });
+    const session = await connections.get(host.id);
+    if (!(await hasShell(session)))
+      return refuse(`${host.name} gives this account file access only (SFTP), so it cannot keep a copy.`);
+    const home = normalizeRemoteDir((await homeFolder(session)) ?? "");
+    if (!isRemoteDir(home)) return refuse("The account’s home folder could not be read.");
+    const liveDir = normalizeRemoteDir(given ?? (await findLiveDir(session, host, home, siteUrl)) ?? "");
+    if (!liveDir) {
+      return refuse(
+        `The folder that serves ${siteUrl ?? "this site"} was not found on ${host.name}. Set the server’s project folder to it and try again.`,
+      );
+    }
+    const paths = stagingPaths(home, liveDir);
+    const copied = await run(host, COPY, { liveDir, paths });
+    const records = recordsOf(copied.text);
+    const kept = records.includes("kept");
+    if (copied.code !== 0 || !(kept || records.includes("copied")))
+      return refuse(`The copy could not be made: ${wordsOf(copied)}`);
+    if (host.askBeforeChanges) approve(host.id, paths.dir);
+    const entry: StagingEntry = {
+      liveDir,
+      home,
+      siteUrl,
+      port: null,
+      startedAt: new Date().toISOString(),
+      lastDeploy: null,
+      realDir: after(records, "real")[0] ?? liveDir,
+      links: plainNames(after(records, "link")),
+    };
+    store.set(host.id, entry);
+    return showStarted(host, { liveDir, kept, wordpress: records.includes("wordpress"), already: false });
+  }
+
+  /** The copy protects the live site whether it can be shown or not. */
+  async function showStarted(
+    host: ServerRecord,
+    started: Pick<Started, "liveDir" | "kept" | "wordpress" | "already">,
+  ): Promise<Result<Started>> {
+    const shown = await show(host).catch((error: Error) => refuse(error.message));
+    if (shown.ok) return { ...shown, ...started };
+    return { ok: true, url: null, remotePort: null, previewError: shown.error, ...started };
+  }
+
+  return {
+    get: (hostId: string) => store.get(hostId),
+    map: (hostId: string, file: string) => store.map(hostId, file),
+    follow: store.follow,
+    /** The server is another one now, or gone from the list. */
+    forget: (hostId: string) => store.set(hostId, null),
+
+    /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
+    start: (host: ServerRecord, { siteUrl = null, liveDir = null }: { siteUrl?: string | null; liveDir?: string | null }) =>
+      step(host, () => begin(host, siteUrl, liveDir)),
+
+    /** Shows the copy again, after a restart of the application or of the server. */
+    resume: (host: ServerRecord) => step(host, () => show(host)),
+
+    changed: (host: ServerRecord) =>
+      step<Changes>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry) return OFF;
+        const listed = await run(host, CHANGES, entry, { args: [MAX_DEPLOY_FILES + 1] });
+        if (listed.code !== 0 || !listed.whole) return refuse(`The changes could not be listed: ${wordsOf(listed)}`);
+        const found = recordsOf(listed.text).flatMap((record) => {
+          const [, kind, added, removed, name = ""] = /^(\w+) (\d+) (\d+) \.\/(.+)$/s.exec(record) ?? [];
+          return name ? [{ kind, name, stat: { added: Number(added), removed: Number(removed) } }] : [];
+        });
+        const of = (...kinds: string[]) => found.filter(({ kind = "" }) => kinds.includes(kind));
+        const [files, deleted, left] = [of("changed", "new"), of("deleted"), of("left")];
+        const shown = files.slice(0, MAX_DEPLOY_FILES);
+        const names = (items: typeof found) => items.slice(0, MAX_DEPLOY_FILES).map(({ name }) => name);
+        return {
+          ok: true,
+          files: names(files),
+          deleted: names(deleted),
+          left: names(left),
+          stats: Object.fromEntries(shown.map(({ kind, name, stat }) => [name, kind === "new" ? { new: true as const } : stat])),
+          more: files.length > MAX_DEPLOY_FILES || deleted.length > MAX_DEPLOY_FILES,
+        };
+      }),
+
+    /** Makes these files of the copy live, and deletes those there. What was changed on the live site meanwhile stays, and is named. */
+    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
+      step<{ backup: string; files: string[]; deleted: string[]; left: string[] }>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry) return OFF;
+        const asked = [...files.slice(0, MAX_DEPLOY_FILES).map((name) => `+./${name}\0`)];
+        asked.push(...deleted.slice(0, MAX_DEPLOY_FILES).map((name) => `-./${name}\0`));
+        if (!asked.length) return refuse("There is nothing to deploy.");
+        const saved = await run(host, SAVE, entry, { input: asked.join("") });
+        const records = recordsOf(saved.text);
+        const [backup] = after(records, "backup");
+        if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
+        const [bring = [], remove = [], left = []] = ["bring", "remove", "left"].map((word) => plainNames(after(records, word)));
+        if (!bring.length && !remove.length) {
+          return refuse(
+            `Nothing was deployed: ${left.join(", ") || "every file"} changed on the live site since the copy was made.`,
+          );
+        }
+        const { paths, ...before } = entry;
+        // From here on it can be undone, however far it comes.
+        store.set(host.id, { ...before, lastDeploy: { backup, files: bring.length, at: new Date().toISOString() } });
+        const done = await run(host, DEPLOY, entry, { args: [backup] });
+        if (done.code === 0) return { ok: true, backup, files: bring, deleted: remove, left };
+        if (done.code === 4) {
+          store.set(host.id, before);
+          return refuse(`The deploy stopped before it changed anything: ${wordsOf(done)}`);
+        }
+        return refuse(
+          `The deploy stopped: ${wordsOf(done)}. Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
+        );
+      }),
+
+    undoDeploy: (host: ServerRecord) =>
+      step<{ saved: string }>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
+        const { backup } = entry.lastDeploy;
+        const undone = await run(host, UNDO, entry, { args: [backup] });
+        if (undone.code !== 0 || !recordsOf(undone.text).includes("restored")) {
+          return refuse(`It could not be undone: ${wordsOf(undone)}`);
+        }
+        const { paths: _paths, ...now } = entry;
+        store.set(host.id, { ...now, lastDeploy: null });
+        return { ok: true, saved: `${backup}.undone.tar` };
+      }),
+
+    /** From then on the agent's changes are live again. The copy stays on the server. */
+    stop: (host: ServerRecord) =>
+      step<object>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry) return { ok: true };
+        if (entry.port) tunnels.close(host.id, entry.port);
+        // The server may be gone.
+        await run(host, STOP, entry, { timeoutMs: 20_000 }).catch(() => {});
+        store.set(host.id, null);
+        return { ok: true };
+      }),
+  };
+}
+
+export type Staging = ReturnType<typeof createStaging>;

@@ -1,0 +1,298 @@
+import { execFileSync } from "node:child_process";
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { agentOn } from "./agent-on-servers.ts";
+import { type ServerLab, startServerLab } from "./server-lab.ts";
+
+let lab: ServerLab;
+beforeAll(async () => {
+  vi.stubEnv("SSH_AUTH_SOCK", "");
+  lab = await startServerLab();
+});
+afterAll(async () => {
+  await lab?.stop();
+  vi.unstubAllEnvs();
+});
+
+const SOMEBODY_ELSE = 33;
+
+/** A live site in the home of an account, and an agent that may work there on a server in production. */
+function liveSite(name: string, files: Record<string, string>, more: object = {}) {
+  const home = lab.home("words");
+  const root = join(home, name, "public_html");
+  const { uid, gid } = statSync(home);
+  const put = (place: string, path: string, text: string | null, owner = uid) => {
+    const file = join(place, path);
+    if (text === null) return rmSync(file, { force: true });
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+    for (let at = file; at !== home && at !== "/"; at = dirname(at)) chownSync(at, at === file ? owner : uid, gid);
+  };
+  for (const [path, text] of Object.entries(files)) put(root, path, text);
+  const agent = agentOn(lab);
+  const host = agent.add("words", { name, role: "production", ...more });
+  const entry = () => {
+    const found = agent.staging.get(host.id);
+    if (!found) throw new Error("Staging is not on.");
+    return found;
+  };
+  return {
+    ...agent,
+    host,
+    root,
+    entry,
+    live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
+    staged: (path: string, text: string | null) => put(entry().paths.dir, path, text),
+    read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
+    edit: (path: string, from: string, to: string) =>
+      agent.call("edit", { host: name, path: join(root, path), old_string: from, new_string: to }),
+    /** Deploys what is listed, as the person does who agrees. */
+    async deployAll() {
+      const changes = await agent.staging.changed(host);
+      if (!changes.ok) throw new Error(changes.error);
+      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
+    },
+  };
+}
+const page = async (url = "") => (await fetch(url.replace("localhost", "127.0.0.1"))).text();
+
+test("the first changes of a live site make one copy, which the agent works on from then on, also after a restart", async () => {
+  const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" });
+  const { call, pages, person, root, read, host, preview } = site;
+  const both = await Promise.all([site.edit("index.html", "old one", "new one"), site.edit("about.html", "old", "new")]);
+  expect(both.map(({ isError }) => isError ?? false)).toEqual([false, false]);
+  expect(both.filter(({ text }) => text.includes("first is a production server, so its live files are protected"))).toHaveLength(
+    1,
+  );
+  expect([read("index.html"), read("about.html"), person.mock.calls]).toEqual(["old one, old two", "old", []]);
+  expect(pages).toEqual([{ url: expect.stringContaining("http://localhost:"), port: site.entry().port }]);
+  expect(await page(pages[0]?.url)).toBe("new one, old two");
+
+  const next = await site.edit("index.html", "old two", "new two");
+  expect(next.text).toMatch(/^This is the staging copy of \S+first\/public_html; the live site is unchanged/);
+  expect(next.text).not.toContain("protected");
+  const ran = await call("exec", { host: "first", command: "cat index.html; echo made > made.txt", cwd: root });
+  expect([ran.text.includes("new one, new two"), read("made.txt")]).toEqual([true, null]);
+  expect((await site.edit("index.html", "not there", "x")).text).toContain("the live site is unchanged");
+
+  const later = agentOn(lab, site.folder);
+  const again = await later.call("edit", {
+    host: "first",
+    path: join(root, "about.html"),
+    old_string: "new",
+    new_string: "newer",
+  });
+  expect([again.isError, read("about.html"), later.pages.length]).toEqual([undefined, "old", 1]);
+  expect(await page(later.pages[0]?.url)).toBe("new one, new two");
+  expect(preview.changed).toHaveBeenCalledWith(expect.objectContaining({ id: host.id }));
+});
+
+test("a deploy makes live what was changed in the copy and nothing else, and undoing it leaves nothing of it", async () => {
+  /** What a file holds before, in the copy, on the live site meanwhile, after the deploy, and after undoing it. */
+  const files: Record<string, (string | null)[]> = {
+    "edited.php": ["a\n", "b\nc\n", "a\n", "b\nc\n", "a\n"],
+    "new/deep/er.txt": [null, "n", null, "n", null],
+    "deleted.txt": ["d", null, "d", null, "d"],
+    "-x": ["dash", "dashed", "dash", "dashed", "dash"],
+    "-C/etc/--exclude=*": ["option", "no option", "option", "no option", "option"],
+    "two words\nand 'lines'": ["odd", "odder", "odd", "odder", "odd"],
+    "a visitor's upload.jpg": [null, null, "photo", "photo", "photo"],
+    "a colleague's fix.php": ["bug", "restyled bug", "fixed", "fixed", "fixed"],
+    "orders deleted in the copy.json": ["[1]", null, "[1, 2]", "[1, 2]", "[1, 2]"],
+    "deleted on both sides": ["x", null, null, null, null],
+    "deleted there, changed here": ["x", "y", null, null, null],
+    "the same on both sides": ["x", "y", "y", "y", "y"],
+    "untouched.txt": ["u", "u", "u", "u", "u"],
+  };
+  const column = (at: number) => Object.fromEntries(Object.entries(files).map(([path, texts]) => [path, texts[at] ?? null]));
+  const before = Object.entries(column(0)).flatMap(([path, text]) => (text === null ? [] : [[path, text]]));
+  const site = liveSite("deploy", Object.fromEntries(before));
+  const { staging, host, root } = site;
+  const now = () => Object.fromEntries(Object.keys(files).map((path) => [path, site.read(path)]));
+  // The web server's own files: one that anybody may write, and one that only its folder lets go.
+  site.live("theirs.txt", "1", SOMEBODY_ELSE);
+  site.live("open.txt", "1", SOMEBODY_ELSE);
+  chmodSync(join(root, "open.txt"), 0o666);
+  chmodSync(join(root, "deleted.txt"), 0o750);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: false });
+  for (const [path, text] of Object.entries(column(1))) if (text !== files[path]?.[0]) site.staged(path, text);
+  for (const [path, text] of Object.entries(column(2))) if (text !== files[path]?.[0]) site.live(path, text);
+  site.staged("theirs.txt", "2");
+  site.staged("open.txt", "2");
+
+  const { changes, done } = await site.deployAll();
+  expect(changes.stats).toMatchObject({ "edited.php": { added: 2, removed: 1 }, "new/deep/er.txt": { new: true } });
+  expect([changes.deleted, changes.left.length]).toEqual([["deleted.txt"], 3]);
+  expect(done).toMatchObject({ ok: true });
+  expect(now()).toEqual(column(3));
+  expect([site.read("theirs.txt"), site.read("open.txt"), statSync(join(root, "open.txt")).uid]).toEqual([
+    "2",
+    "2",
+    SOMEBODY_ELSE,
+  ]);
+  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
+
+  site.live("edited.php", "edited since");
+  const undone = await staging.undoDeploy(host);
+  if (!undone.ok) throw new Error(undone.error);
+  expect(now()).toEqual(column(4));
+  expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
+  const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
+  expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
+  // The work is still there, to be deployed once more.
+  expect((await staging.changed(host)).ok && (await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(now()).toEqual(column(3));
+  expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
+});
+
+test("renamed folders, unpacked archives and more files than one deploy takes all come live, and wait while staging is off", async () => {
+  const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';" });
+  const { call, staging, host, root } = site;
+  await staging.start(host, { liveDir: root });
+  const command = `mv inc lib && mkdir old && echo old > old/file && touch -d 2001-01-01 old/file && tar -czf ../old.tgz old && rm -r old &&
+    tar -xzf ../old.tgz && for n in $(seq 350); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
+  expect((await call("exec", { host: "many", command, cwd: root })).isError).toBe(false);
+  await staging.stop(host);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: true });
+  const first = await site.deployAll();
+  expect([first.changes.more, first.changes.files.length]).toEqual([true, 300]);
+  const second = await site.deployAll();
+  expect([second.changes.more, second.changes.files.length]).toEqual([false, 54]);
+  expect([site.read("lib/b/c.php"), site.read("old/file"), site.read("n350.txt"), site.read("inc/a.php")]).toEqual([
+    "c",
+    "old\n",
+    "350\n",
+    null,
+  ]);
+  expect([readlinkSync(join(root, "link")), existsSync(join(root, "node_modules"))]).toEqual(["lib/a.php", false]);
+  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: [] });
+});
+
+test("what the copy has none of its own of is the live site, and asked about", async () => {
+  const config = `<?php\ndefine( 'WP_HOME', 'https://shop.example' );\ndefine('DB_PASSWORD', 'x');\n`;
+  const site = liveSite("press", {
+    "wp-config.php": config,
+    "index.php": "<?php require 'wp-config.php'; echo WP_HOME;",
+    "wp-content/uploads/a.txt": "photo",
+    "storage/b.txt": "stored",
+    ".git/config": "[core]",
+    ".env": "KEY=1",
+  });
+  const { call, person, pages, root, host } = site;
+  mkdirSync(join(root, "public"));
+  symlinkSync(join(root, "storage"), join(root, "public/storage"));
+  const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
+  expect(first.text).toContain("the copy shares the live database");
+  const address = pages[0]?.url ?? "";
+  expect(await page(address)).toBe(address.replace("localhost", "127.0.0.1").slice(0, -1));
+  expect((await fetch(`${address.replace("localhost", "127.0.0.1")}.env`)).status).toBe(404);
+  expect([site.read("wp-config.php"), person.mock.calls.length]).toEqual([config, 0]);
+
+  let asked = 0;
+  for (const path of ["wp-content/uploads/a.txt", "public/storage/b.txt", "wp-config.php", ".git/config"]) {
+    const text = site.read(path) ?? "";
+    person.mockResolvedValueOnce("no");
+    expect((await site.edit(path, text, "changed")).text).toContain("The user did not allow changing");
+    expect([site.read(path), person.mock.calls.length]).toEqual([text, ++asked]);
+    expect((await site.edit(path, text, `${text}+`)).text).toMatch(/^This is the live site itself/);
+    expect([site.read(path), person.mock.calls.length]).toEqual([`${text}+`, ++asked]);
+  }
+  for (const [command, cwd, asks] of [
+    ["ls", root, false],
+    [`cd ${root} && touch built`, root, true],
+    ["cd press && touch public_html/built", lab.home("words"), true],
+    ["rm -f wp-content/uploads/a.txt", root, true],
+    ["touch built", join(root, "wp-content/uploads"), true],
+  ] as const) {
+    person.mockResolvedValueOnce("no");
+    const ran = await call("exec", { host: "press", command, cwd });
+    person.mockReset().mockResolvedValue("yes");
+    expect([command, ran.text.includes("did not allow this command")]).toEqual([command, asks]);
+  }
+  expect([site.read("built"), site.read("wp-content/uploads/a.txt")]).toEqual([null, "photo+"]);
+  expect((await call("git", { host: "press", operation: "commit", message: "all", cwd: root })).text).toContain("deploy");
+  expect(await site.staging.changed(host)).toMatchObject({ files: ["new.php"], deleted: [] });
+});
+
+test.each([
+  ["index.html", [], "neither php, python3 nor node"],
+  ["index.php", ["python3", "node"], "has no php"],
+  ["index.html", ["node"], null],
+])("a site of %s on a server with %s is protected, whether its copy can be shown or not", async (file, programs, reason) => {
+  const name = `bare-${file}-${programs.length}`;
+  const site = liveSite(name, { [file]: "page" });
+  const { call, pages, staging, host, root } = site;
+  const bin = join(lab.home("words"), `bin-${name}`);
+  mkdirSync(bin);
+  const missing = ["php", "python3", "node"].filter((program) => !programs.includes(program));
+  for (const from of ["/usr/bin", "/bin"]) {
+    for (const program of readdirSync(from)) {
+      if (!missing.some((other) => program.startsWith(other)) && !existsSync(join(bin, program)))
+        symlinkSync(join(from, program), join(bin, program));
+    }
+  }
+  writeFileSync(join(lab.home("words"), ".bashrc"), `export PATH=${bin}\n`);
+  const changed = await call("write", { host: name, path: join(root, file), content: "new" });
+  rmSync(join(lab.home("words"), ".bashrc"));
+  expect([changed.isError, site.read(file)]).toEqual([undefined, "page"]);
+  if (reason === null) expect(await page(pages[0]?.url)).toBe("new");
+  else
+    expect([changed.text, pages]).toEqual([
+      expect.stringContaining(reason),
+      [{ url: "", error: expect.stringContaining(reason) }],
+    ]);
+  expect((await site.deployAll()).done.ok && site.read(file)).toBe("new");
+  await staging.stop(host);
+});
+
+test("what cannot be done whole is not begun, and no stranger's process is ended", async () => {
+  const site = liveSite("whole", { "a.txt": "a", "shut/b.txt": "b" });
+  const { staging, host, root } = site;
+  writeFileSync(join(root, "huge.iso"), "");
+  truncateSync(join(root, "huge.iso"), 9e12);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("It needs 858"),
+  });
+  expect(staging.get(host.id)).toBe(null);
+  rmSync(join(root, "huge.iso"));
+  expect(await staging.start(host, { liveDir: dirname(lab.home("words")) })).toMatchObject({ ok: false });
+
+  await staging.start(host, { liveDir: root });
+  site.staged("a.txt", "new");
+  expect((await site.deployAll()).done.ok).toBe(true);
+  const { lastDeploy, paths } = site.entry();
+  site.staged("a.txt", "newer");
+  site.staged("shut/b.txt", "newer");
+  chownSync(join(root, "shut"), 0, 0);
+  chownSync(join(root, "shut/b.txt"), 0, 0);
+  expect((await site.deployAll()).done).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("before it changed anything: shut/b.txt"),
+  });
+  expect([site.read("a.txt"), site.entry().lastDeploy]).toEqual(["new", lastDeploy]);
+
+  const pid = (await site.call("exec", { host: "whole", command: "nohup sleep 600 > /dev/null 2>&1 & echo pid $!" })).text;
+  writeFileSync(join(paths.root, "server.pid"), /pid (\d+)/.exec(pid)?.[1] ?? "");
+  await staging.stop(host);
+  expect((await site.call("exec", { host: "whole", command: `kill ${/pid (\d+)/.exec(pid)?.[1]}` })).isError).toBe(false);
+  expect(lstatSync(paths.dir).isDirectory()).toBe(true);
+  renameSync(paths.dir, `${paths.dir}.gone`);
+  expect((await staging.changed(host)).ok).toBe(false);
+});

@@ -88,7 +88,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     instructionsFile: join(folder, "agent-instructions.md"),
     workspace: () => services.workspace ?? null,
     identify: analytics.identify,
-    savedServers: () => services.servers?.list() ?? [],
+    savedServers: () => services.serverTools?.known() ?? [],
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);

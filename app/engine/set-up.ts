@@ -10,7 +10,7 @@ import type { KeepFirst } from "./judge/requests.ts";
 import { createEngineNote } from "./leftover-engines.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 import { createInstructions } from "./prompts/instructions.ts";
-import { createMessageScope } from "./prompts/message-scope.ts";
+import { createMessageScope, type SavedServer } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
 import { createSupervisedEngine } from "./supervised-engine.ts";
 
@@ -31,7 +31,7 @@ type Collaborators = {
     changes: { keepFirst: KeepFirst };
   } | null;
   /** The saved servers, and whether each is connected now. */
-  savedServers?: () => { name: string; connected: boolean }[];
+  savedServers?: () => SavedServer[];
   /** Told the account when another one, or none, is signed in. */
   identify?: (account: string | null) => void;
 };

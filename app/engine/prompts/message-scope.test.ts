@@ -1,8 +1,22 @@
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { createMessageScope } from "./message-scope.ts";
+
+test("a message that names a site of a saved server brings the tools for servers", () => {
+  const top = mkdtempSync(join(tmpdir(), "velmo-sites-"));
+  onTestFinished(() => rmSync(top, { recursive: true }));
+  const scope = createMessageScope({
+    file: join(top, "groups.json"),
+    instructionGroups: () => ({ core: "", groups: {} }),
+    savedServers: () => [{ names: ["web1", "192.0.2.7", "blog.example"], connected: false }],
+    lentTools: () => ["velmo_remote"],
+  });
+  const offered = (text: string) => scope(text, { parts: [{ type: "text", text }] }) as { tools: Record<string, boolean> };
+  expect(offered("Fix the footer of blog.example.").tools["velmo_remote_*"]).toBe(true);
+  expect(offered("Fix the footer.").tools["velmo_remote_*"]).toBe(false);
+});
 
 test("a message brings what the project says of itself, and nothing that its notes lead to elsewhere", () => {
   const top = mkdtempSync(join(tmpdir(), "velmo-notes-"));

@@ -8,12 +8,15 @@ import type { Instructions } from "./instructions.ts";
 import { scopePrompt } from "./prompt-scope.ts";
 import { UsedGroups } from "./used-groups.ts";
 
+/** A server as messages may name it: by its name, its address or a site that it serves. */
+export type SavedServer = { names: string[]; connected: boolean };
+
 type Collaborators = {
   /** Where the tool groups of each task are kept. */
   file: string;
   instructionGroups: () => Instructions;
   /** The saved servers, and whether each is connected now. */
-  savedServers: () => { name: string; connected: boolean }[];
+  savedServers: () => SavedServer[];
   /** The keys of the tool sets that the engine has. */
   lentTools: () => readonly string[];
 };
@@ -26,7 +29,7 @@ export function createMessageScope({ file, instructionGroups, savedServers, lent
     const { body, chosen } = scopePrompt(message, {
       instructions: instructionGroups(),
       before: usedGroups.get(sessionId),
-      serverNames: servers.map(({ name }) => name),
+      serverNames: servers.flatMap(({ names }) => names),
       serverConnected: servers.some(({ connected }) => connected),
       isLent: (prefix) => lentTools().some((key) => `${key}_` === prefix),
     });

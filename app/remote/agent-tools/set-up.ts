@@ -46,7 +46,12 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
       call: tools.call,
     },
   });
-  return { ...tools, activity: () => serverActivity(audit.recent(MOST_RECORDS), backups.list()) };
+  return {
+    ...tools,
+    /** For what a message is about: every server with the names it goes by. */
+    known: () => store.list().map((host) => ({ names: tools.namesOf(host), connected: connections.isConnected(host.id) })),
+    activity: () => serverActivity(audit.recent(MOST_RECORDS), backups.list()),
+  };
 }
 
 export type ServerTools = ReturnType<typeof setUpServerTools>;

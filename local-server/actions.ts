@@ -13,6 +13,7 @@ type Waiting = {
   workspaceId: string;
   record: ActionRecord;
   run: () => unknown;
+  hookId?: string;
   settle: (result: unknown) => void;
   refuse: (reason: Refusal) => void;
 };
@@ -21,6 +22,8 @@ type Wish = {
   gatekeeper: { id: string; title: string; url: string };
   description: ActionRecord["description"];
   run: () => unknown;
+  /** The hook that there is afterwards, where the wish is to bind one. */
+  hookId?: string;
 };
 export type Actions = ReturnType<typeof createActions>;
 
@@ -111,7 +114,8 @@ export function createActions(store: Store, chats: Chats) {
     waiting.delete(key);
     try {
       const result = await wish.run();
-      change(workspaceId, wish.record, { state: "approved", appliedAt: new Date() });
+      const hook = wish.hookId && { hookId: wish.hookId, enabled: true };
+      change(workspaceId, wish.record, { state: "approved", appliedAt: new Date(), ...hook });
       wish.settle(result);
     } catch (error) {
       // Nothing happened out there: it can be tried again, or turned down.
@@ -135,7 +139,7 @@ export function createActions(store: Store, chats: Chats) {
 
     /** Does what the agent wishes once a person agrees, and answers its result. A turn that ends takes its wishes back. */
     async ask(wish: Wish): Promise<unknown> {
-      const { caller, gatekeeper, description, run } = wish;
+      const { caller, gatekeeper, description, run, hookId } = wish;
       const { workspaceId, signal } = caller;
       const free = store.get(
         "select tag from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?",
@@ -149,12 +153,12 @@ export function createActions(store: Store, chats: Chats) {
         return result;
       }
       if (signal.aborted) throw new Refusal("Stopped.");
-      const record = begin(wish, "action", "pending");
+      const record = begin(wish, hookId ? "bindHook" : "action", "pending");
       const takeBack = () => void reject(workspaceId, record.id, "Stopped.");
       signal.addEventListener("abort", takeBack, { once: true });
       try {
         return await new Promise((settle, refuse) => {
-          waiting.set(keyOf(workspaceId, record.id), { workspaceId, record, run, settle, refuse });
+          waiting.set(keyOf(workspaceId, record.id), { workspaceId, record, run, hookId, settle, refuse });
         });
       } finally {
         signal.removeEventListener("abort", takeBack);
@@ -165,6 +169,11 @@ export function createActions(store: Store, chats: Chats) {
     reject(workspaceId: string, id: unknown) {
       const said = "The person turned this down. Don’t try it another way; ask what they would like instead.";
       if (!reject(workspaceId, id, said)) throw new Refusal("This was decided already.");
+    },
+    /** A hook is on, off, or without an id gone: the record of its binding says so. */
+    changeHook(workspaceId: string, hookId: string, changes: Pick<ActionRecord, "hookId" | "enabled">) {
+      const sql = "select * from actions where workspace_id = ? and json_extract(body, '$.hookId') = ?";
+      for (const { body } of store.all<Row>(sql, workspaceId, hookId)) change(workspaceId, readAction(JSON.parse(body)), changes);
     },
     approvedKinds: (workspaceId: string) =>
       store

@@ -1,6 +1,7 @@
 import type { Tool, Turn } from "./apps/tools.ts";
 import type { ConnectionRequests } from "./connection-requests.ts";
 import type { Gatekeepers, Usable } from "./gatekeepers.ts";
+import type { OutsideEvent } from "./outside/service.ts";
 import { VENDORS } from "./outside/vendors.ts";
 import { Refusal } from "./refusal.ts";
 
@@ -80,12 +81,19 @@ export function findConnection(gatekeepers: Gatekeepers, turn: Turn, named: unkn
 }
 
 /** A connection with its methods, as an agent reads it. */
-export function describeConnection({ id, title, url, abilities }: Usable): string {
-  const methods = Object.entries(abilities).map(([name, { description, parameters, required = [], changes }]) => {
+export function describeConnection({ id, title, url, abilities, events }: Usable): string {
+  const called = (name: string, { parameters = {}, required = [] }: Pick<OutsideEvent, "parameters" | "required">) => {
     const names = Object.entries(parameters).map(
       ([parameter, { description }]) => `${parameter}${required.includes(parameter) ? "" : "?"}: ${description}`,
     );
-    return `  - ${name}(${names.length ? `{ ${names.join("; ")} }` : ""}): ${description}${changes ? " The person approves it first." : ""}`;
-  });
+    return `${name}(${names.length ? `{ ${names.join("; ")} }` : ""})`;
+  };
+  const methods = [
+    ...Object.entries(abilities).map(
+      ([name, ability]) =>
+        `  - ${called(name, ability)}: ${ability.description}${ability.changes ? " The person approves it first." : ""}`,
+    ),
+    ...Object.entries(events).map(([name, event]) => `  - event ${called(name, event)}: ${event.description}`),
+  ];
   return `- “${title}” (${id})${url && `, ${url}`}${methods.length ? `\n${methods.join("\n")}` : ": only named, without methods"}`;
 }

@@ -11,7 +11,7 @@ import type { Actions } from "./actions.ts";
 import type { Ai } from "./ai.ts";
 import type { Connections } from "./connections.ts";
 import { askModel } from "./model-stream.ts";
-import { type Ability, type Caller, type Input, partsOf } from "./outside/service.ts";
+import { type Ability, type Caller, type Input, type OutsideEvent, partsOf } from "./outside/service.ts";
 import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 import type { Workspaces } from "./workspaces.ts";
@@ -24,7 +24,13 @@ type Made =
 type Row = { id: string; workspace_id: string; account_id: string; title: string; url: string; made: string };
 export type Gatekeepers = ReturnType<typeof createGatekeepers>;
 /** A connection as an agent sees it. */
-export type Usable = { id: string; title: string; url: string; abilities: Record<string, Ability> };
+export type Usable = {
+  id: string;
+  title: string;
+  url: string;
+  abilities: Record<string, Ability>;
+  events: Record<string, OutsideEvent>;
+};
 
 type Collaborators = {
   store: Store;
@@ -139,6 +145,11 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     };
   }
 
+  function eventsOf(row: Row): Record<string, OutsideEvent> {
+    const made = madeOf(row);
+    return ("vendorId" in made && connections.serviceOf(made.vendorId)?.events?.(row.url)) || {};
+  }
+
   /** The account behind a connection may have been disconnected, or reach less than before: that counts at every call. */
   function connectionOf(row: Row): string {
     if (!rowsOf(row.workspace_id).some(({ id }) => id === row.id))
@@ -204,7 +215,21 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const row = rowsOf(workspaceId).find((item) => item.id === id);
       if (!row) return null;
       const made = madeOf(row);
-      return { title: row.title, vendorId: "vendorId" in made ? made.vendorId : "", lend: () => lend(row) };
+      return {
+        title: row.title,
+        url: row.url,
+        vendorId: "vendorId" in made ? made.vendorId : "",
+        events: eventsOf(row),
+        /** The account at the outside service, or null when that doesn't reach it now. */
+        reachedThrough(): string | null {
+          try {
+            return connectionOf(row);
+          } catch {
+            return null;
+          }
+        },
+        lend: () => lend(row),
+      };
     },
     /** What the workspace reaches through somebody's sign-in, and whose that is. */
     observed: (workspaceId: string): (ObserverNeed & { lender: string })[] =>
@@ -220,7 +245,13 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const rows = withAmbient(workspaceId, accountId).filter(
         (row) => row.account_id === accountId || madeOf(row).type !== "ambient",
       );
-      const shown = (row: Row, title = row.title) => ({ id: row.id, title, url: row.url, abilities: abilitiesOf(row) });
+      const shown = (row: Row, title = row.title) => ({
+        id: row.id,
+        title,
+        url: row.url,
+        abilities: abilitiesOf(row),
+        events: eventsOf(row),
+      });
       const given = givenTo(workspaceId, chatId);
       if (!given) return rows.map((row) => shown(row));
       return Object.entries(given).flatMap(([name, target]) => {

@@ -12,7 +12,7 @@ import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createAppProcesses } from "./apps/process.ts";
-import { createAppTools } from "./apps/tools.ts";
+import { type AppTools, createAppTools } from "./apps/tools.ts";
 import { createAttachments } from "./attachments.ts";
 import { createBlueprints } from "./blueprints.ts";
 import { createChatAgent } from "./chat-agent.ts";
@@ -22,9 +22,12 @@ import { createConnectionTools, describeConnection, findConnection } from "./con
 import { createConnections } from "./connections.ts";
 import { createDomainShop } from "./domain-shop.ts";
 import { createGatekeepers } from "./gatekeepers.ts";
+import { createHookTools } from "./hook-tools.ts";
+import { createHooks } from "./hooks.ts";
 import { createObservers } from "./observers.ts";
 import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
+import type { Happening } from "./outside/service.ts";
 import { createTracker } from "./outside/tracker.ts";
 import { createOutsideLogin } from "./outside-login.ts";
 import { Refusal } from "./refusal.ts";
@@ -60,6 +63,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
+    discarded: (id) => hooks.removeOf({ brimloId: id }),
   });
   for (const id of workspaces.dropUnused()) {
     attachments.discardAll(id);
@@ -87,9 +91,10 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     if (modelId) await agent.answer(accountId, workspaceId, chatId, modelId);
     return chatId;
   }
-  const scheduler = createScheduler({ store, startChat });
+  const happened = (event: Happening) => hooks.happened(event);
+  const scheduler = createScheduler({ store, startChat, happened });
   const connections = createConnections(store, ownUrl, {
-    "sample-drive": createDrive(store),
+    "sample-drive": createDrive(store, happened),
     "sample-tracker": createTracker(store),
     scheduler: scheduler.service,
   });
@@ -107,14 +112,24 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     startChat,
   });
   const observers = createObservers({ store, connections, gatekeepers });
-  const tools = createAppTools({
+  const hooks = createHooks({
+    store,
+    actions,
+    apps,
+    brimlos,
+    gatekeepers,
+  });
+  const tools: AppTools = createAppTools({
     apps,
     appChecks,
     brimlos,
     code,
     allowedApps: gatekeepers.appsFor,
     connectionOf: (turn, named) => findConnection(gatekeepers, turn, named).id,
-    others: createConnectionTools({ gatekeepers, requests: connectionRequests }),
+    others: {
+      ...createConnectionTools({ gatekeepers, requests: connectionRequests }),
+      ...createHookTools({ hooks, appFor: (turn, named) => tools.appFor(turn, named) }),
+    },
   });
   const agent = createChatAgent({
     ai,
@@ -162,7 +177,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     appChecks,
-    bindings: createBindings({ store, apps, code, codeStore, gatekeepers }),
+    hooks,
+    bindings: createBindings({ store, apps, code, codeStore, gatekeepers, hooks }),
     blueprints: createBlueprints({ store, apps, brimlos, code, workspaces }),
     sites,
     till,

@@ -254,7 +254,16 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     this.#open.connectionRequests.deny(this.#id, requestId);
   }
   listHooks(): HookRecord[] {
-    return this.#open && [];
+    return this.#open.hooks.list(this.#id);
+  }
+  enableHook(hookId: string) {
+    this.#open.hooks.setEnabled(this.#id, hookId, true);
+  }
+  disableHook(hookId: string) {
+    this.#open.hooks.setEnabled(this.#id, hookId, false);
+  }
+  deleteHook(hookId: string) {
+    this.#open.hooks.remove(this.#id, hookId);
   }
 
   listModels() {
@@ -275,7 +284,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return made;
   }
   removeGatekeeper(gatekeeperId: string) {
-    this.#open.gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
+    const { gatekeepers, hooks } = this.#open;
+    gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
+    hooks.removeOf({ gatekeeperId: String(gatekeeperId) });
   }
   newAiModelGatekeeper(modelId: string) {
     return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);

@@ -46,4 +46,6 @@ export type HookRecord = {
   enabled: boolean;
   description: { title: string; description?: string };
   resourceTitle?: string;
+  /** What went wrong when it last woke the app. */
+  problem?: string;
 };

@@ -182,6 +182,9 @@ export interface Workspace extends RpcTarget {
   acceptConnectionRequest(requestId: string, answer: { gatekeeperId: string }): Answer<void>;
   denyConnectionRequest(requestId: string): Answer<void>;
   listHooks(): Answer<HookRecord[]>;
+  enableHook(hookId: string): Answer<void>;
+  disableHook(hookId: string): Answer<void>;
+  deleteHook(hookId: string): Answer<void>;
 
   listModels(): Answer<Model[]>;
   listSlashCommands(): Answer<SlashCommand[]>;

@@ -27,12 +27,14 @@ type Collaborators = {
   chats: Chats;
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
+  /** Hears of apps that are gone with the changes that would have made them. */
+  discarded: (brimloId: number) => void;
 };
 
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
-export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection }: Collaborators) {
+export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection, discarded }: Collaborators) {
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
 
@@ -66,6 +68,7 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     running,
     branchOf,
     filesOfBranch,
+    log: ({ workspaceId, chatId }: Branch, entry: ConsoleLogEntry) => log(workspaceId, chatId, [entry]),
     subscribeToLogs({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) {
       const audience = logs.get(workspaceId) ?? new Listeners<RpcStub<ConsoleLogListener>>();
       logs.set(workspaceId, audience);
@@ -170,7 +173,10 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       await running.replace(
         changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
         () => {
-          for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
+          for (const id of code.revert(workspaceId, chatId, author, from)) {
+            data.drop(workspaceId, id);
+            discarded(id);
+          }
           for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
         },
       );

@@ -1,5 +1,6 @@
 import type { BindingRecord, BlueprintAnnotation, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
 import type { Gatekeepers } from "../gatekeepers.ts";
+import type { Hooks } from "../hooks.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { CONNECTIONS_FILE, CONNECTIONS_MODULE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
@@ -10,7 +11,7 @@ import { changeOf, writeText } from "./document.ts";
 import type { Branch } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
 
-type Collaborators = { store: Store; apps: Apps; code: Code; codeStore: CodeStore; gatekeepers: Gatekeepers };
+type Collaborators = { store: Store; apps: Apps; code: Code; codeStore: CodeStore; gatekeepers: Gatekeepers; hooks: Hooks };
 
 const MOST_SUGGESTED = 40;
 const MOST_TEXT = 5_000;
@@ -34,7 +35,7 @@ function suggestName(title: string, taken: Record<string, string>): string {
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
  */
-export function createBindings({ store, apps, code, codeStore, gatekeepers }: Collaborators) {
+export function createBindings({ store, apps, code, codeStore, gatekeepers, hooks }: Collaborators) {
   store.define(`create table if not exists binding_annotations (
     brimlo_id integer not null references brimlos(id) on delete cascade,
     name text not null,
@@ -99,7 +100,9 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers }: Co
       if (!known) throw new Refusal("This app no longer has that connection.");
       store.run("update or replace binding_annotations set name = ? where brimlo_id = ? and name = ?", to, branch.brimloId, from);
     },
+    /** What happens at the connection no longer wakes the app. */
     unbind(branch: Branch, author: ChatAuthor, name: string) {
+      const { [name]: target } = connectionsOf(branch);
       for (const version of versions(branch)) {
         const connections = connectionsOf(version);
         if (!Object.hasOwn(connections, name)) continue;
@@ -107,6 +110,8 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers }: Co
         write(version, author, { [CONNECTIONS_FILE]: connectionsText(others) });
       }
       store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
+      if (target && !Object.values(connectionsOf(branch)).includes(target))
+        hooks.removeOf({ brimloId: branch.brimloId, gatekeeperId: target });
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);

@@ -1,6 +1,6 @@
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { type Ability, type OutsideService, partsOf } from "./service.ts";
+import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf } from "./service.ts";
 
 type Row = { slug: string; folder: string; title: string; text: string };
 
@@ -41,7 +41,7 @@ const MOST_TEXT = 200_000;
 const text = (description: string) => ({ type: "string", description });
 
 /** A drive with a few documents for each connected account. */
-export function createDrive(store: Store): OutsideService {
+export function createDrive(store: Store, happened: (event: Happening) => void): OutsideService {
   store.define(`create table if not exists drive_documents (
     connection_id text not null references connections(id) on delete cascade,
     slug text not null,
@@ -74,6 +74,38 @@ export function createDrive(store: Store): OutsideService {
     throw new Refusal("There is no such document in this drive.");
   }
 
+  /** Told for the document and for its folder. */
+  function tell({ connectionId, caller }: Place, event: "changed" | "added", { slug, folder, title, text }: Row) {
+    happened({
+      vendorId: "sample-drive",
+      connectionId,
+      event,
+      author: caller.author,
+      concerns(url) {
+        const [kind, name] = partsOf(url);
+        return name === (kind === "folders" ? folder : slug);
+      },
+      data: { document: slug, title, text },
+    });
+  }
+
+  const documentEvents: Record<string, OutsideEvent> = {
+    changed: {
+      description: "The document got another text. The method gets { document, title, text }.",
+      title: () => "When the document changes",
+    },
+  };
+  const folderEvents: Record<string, OutsideEvent> = {
+    changed: {
+      description: "A document in the folder got another text. The method gets { document, title, text }.",
+      title: () => "When a document there changes",
+    },
+    added: {
+      description: "There is a new document in the folder. The method gets { document, title, text }.",
+      title: () => "When a document is added",
+    },
+  };
+
   const whole: Record<string, Ability> = {
     read: {
       reads: true,
@@ -90,10 +122,12 @@ export function createDrive(store: Store): OutsideService {
       required: ["text"],
       kind: "Replace the document’s text",
       changes: ({ text }) => ({ title: "Replace the document’s text", description: String(text) }),
-      run({ connectionId, url }, { text }) {
-        const { slug } = find(connectionId, partsOf(url)[1]);
+      run(place, { text }) {
+        const { connectionId, url } = place;
+        const document = find(connectionId, partsOf(url)[1]);
         const next = String(text).slice(0, MOST_TEXT);
-        store.run("update drive_documents set text = ? where connection_id = ? and slug = ?", next, connectionId, slug);
+        store.run("update drive_documents set text = ? where connection_id = ? and slug = ?", next, connectionId, document.slug);
+        tell(place, "changed", { ...document, text: next });
         return "The document has its new text.";
       },
     },
@@ -124,7 +158,8 @@ export function createDrive(store: Store): OutsideService {
       required: ["title", "text"],
       kind: "Create a document",
       changes: ({ title, text }) => ({ title: `Create “${String(title)}”`, description: String(text) }),
-      run({ connectionId, url }, { title, text }) {
+      run(place, { title, text }) {
+        const { connectionId, url } = place;
         const name = String(title).trim().slice(0, 200) || "Untitled";
         const stem =
           name
@@ -134,7 +169,9 @@ export function createDrive(store: Store): OutsideService {
         const taken = new Set(all(connectionId).map(({ slug }) => slug));
         let slug = stem;
         for (let count = 2; taken.has(slug); count++) slug = `${stem}-${count}`;
-        add(connectionId, { slug, folder: partsOf(url)[1]!, title: name, text: String(text).slice(0, MOST_TEXT) });
+        const document = { slug, folder: partsOf(url)[1]!, title: name, text: String(text).slice(0, MOST_TEXT) };
+        add(connectionId, document);
+        tell(place, "added", document);
         return { document: slug, title: name };
       },
     },
@@ -142,6 +179,7 @@ export function createDrive(store: Store): OutsideService {
 
   return {
     abilities: (url) => (partsOf(url)[0] === "folders" ? folder : whole),
+    events: (url) => (partsOf(url)[0] === "folders" ? folderEvents : documentEvents),
     choices(connectionId, urlPattern) {
       const rows = all(connectionId);
       if (!urlPattern.includes("/folders/")) {

@@ -7,7 +7,7 @@ import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
 import { framePage } from "./frame-page.ts";
 import PAGE from "./scheduler.html?raw";
-import type { Ability, Caller, OutsideService } from "./service.ts";
+import type { Ability, Caller, Happening, Input, OutsideEvent, OutsideService } from "./service.ts";
 
 type Row = {
   id: string;
@@ -25,6 +25,7 @@ type Row = {
 type Change = () => void;
 type Collaborators = {
   store: Store;
+  happened: (event: Happening) => void;
   /** Begins a chat with the message, and lets the model answer it. */
   startChat: (caller: Pick<Caller, "accountId" | "workspaceId">, message: string, modelId: string) => Promise<number>;
 };
@@ -52,7 +53,7 @@ export function nextRun(days: readonly number[], time: string, from: number): nu
 }
 
 /** Work that begins by itself. What was due while this server was off is made up for once. */
-export function createScheduler({ store, startChat }: Collaborators) {
+export function createScheduler({ store, startChat, happened }: Collaborators) {
   store.define(`create table if not exists recurring_tasks (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -109,6 +110,10 @@ export function createScheduler({ store, startChat }: Collaborators) {
   }
 
   const text = (description: string) => ({ type: "string", description });
+  const WHEN = {
+    time: text("The hour as HH:MM, on this computer’s clock."),
+    days: text("Days in English, parted by commas, such as “monday, thursday”. Leave it out for every day."),
+  };
   const abilities: Record<string, Ability> = {
     listTasks: {
       description: "Names the person’s scheduled tasks in this workspace.",
@@ -123,8 +128,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
       parameters: {
         title: text("Two to five words."),
         prompt: text("The whole wish, with everything that the agent needs to know."),
-        time: text("The hour as HH:MM, on this computer’s clock."),
-        days: text("Days in English, parted by commas, such as “monday, thursday”. Leave it out for every day."),
+        ...WHEN,
       },
       required: ["title", "prompt", "time"],
       kind: "Schedule a task",
@@ -170,6 +174,26 @@ export function createScheduler({ store, startChat }: Collaborators) {
     },
   };
 
+  const events: Record<string, OutsideEvent> = {
+    time: {
+      description: "It is that hour. The method gets { time }, a date.",
+      parameters: WHEN,
+      required: ["time"],
+      title(input) {
+        const { days, time } = whenOf(input);
+        return whenInWords(days, time);
+      },
+    },
+  };
+  function tellTime() {
+    const now = Date.now();
+    const concerns = (_url: string, { input, last }: { input: Input; last: number }) => {
+      const { days, time } = whenOf(input);
+      return nextRun(days, time, last) <= now;
+    };
+    happened({ vendorId: ID, event: "time", concerns, data: { time: new Date(now) } });
+  }
+
   /** What the page of scheduled tasks may do. */
   class SchedulerUi extends RpcTarget {
     #session: Session;
@@ -209,7 +233,7 @@ export function createScheduler({ store, startChat }: Collaborators) {
     store.get("select id from connections where account_id = ? and vendor_id = ?", accountId, ID) !== undefined;
   let timer: NodeJS.Timeout | undefined;
   return {
-    service: { abilities: () => abilities } satisfies OutsideService,
+    service: { abilities: () => abilities, events: () => events } satisfies OutsideService,
     apps: (accountId: string): GatekeeperApp[] => (isAdded(accountId) ? [APP] : []),
     /** The page of scheduled tasks; null for whoever hasn't added them. */
     app(session: Session, appId: unknown): GatekeeperFrame | null {
@@ -228,7 +252,10 @@ export function createScheduler({ store, startChat }: Collaborators) {
           run(row).catch((error) => console.error("a scheduled task did not begin:", error));
         }
       };
-      timer = setInterval(look, LOOK_EVERY).unref();
+      timer = setInterval(() => {
+        look();
+        tellTime();
+      }, LOOK_EVERY).unref();
     },
     stop: () => clearInterval(timer),
   };
@@ -241,8 +268,12 @@ function checked(input: Record<string, unknown>) {
   const prompt = String(input.prompt ?? "")
     .trim()
     .slice(0, 20_000);
-  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(String(input.time ?? "").trim()) ?? [];
   if (!title || !prompt) throw new Refusal("A scheduled task needs a title and a prompt.");
+  return { title, prompt, ...whenOf(input) };
+}
+
+function whenOf(input: Input) {
+  const [, hour, minute] = /^(\d{1,2}):(\d{2})$/.exec(String(input.time ?? "").trim()) ?? [];
   if (!hour || !minute || Number(hour) > 23 || Number(minute) > 59) throw new Refusal("Give the time as HH:MM, such as 09:00.");
   const names = String(input.days ?? "")
     .toLowerCase()
@@ -250,7 +281,7 @@ function checked(input: Record<string, unknown>) {
     .filter(Boolean);
   const days = names.map((name) => DAYS.indexOf(name));
   if (days.includes(-1)) throw new Refusal("Write the days in English, such as “monday, thursday”.");
-  return { title, prompt, time: `${hour.padStart(2, "0")}:${minute}`, days: [...new Set(days)].sort() };
+  return { time: `${hour.padStart(2, "0")}:${minute}`, days: [...new Set(days)].sort() };
 }
 
 function whenInWords(days: readonly number[], time: string): string {

@@ -22,11 +22,34 @@ export type Ability = {
   run: (place: Place, input: Input) => unknown;
 };
 
+/** Something that happens out there and can wake an app. */
+export type OutsideEvent = {
+  /** When it comes, and what the app's method gets. */
+  description: string;
+  /** What whoever waits for it says first. */
+  parameters?: Ability["parameters"];
+  required?: string[];
+  /** How people read of it. Refuses an input that makes no sense. */
+  title: (input: Input) => string;
+};
+export type Happening = {
+  vendorId: string;
+  event: string;
+  /** The account in which it happened. Missing for what happens to everybody, such as an hour. */
+  connectionId?: string;
+  /** Who did it, where that is known. */
+  author?: ChatAuthor;
+  /** Whether it happened at this address, for somebody who waits for it with this input and last heard of it then. */
+  concerns: (url: string, waiting: { input: Input; last: number }) => boolean;
+  data: unknown;
+};
+
 /** A resource that a person can pick. */
 export type Choice = { url: string; title: string; note?: string };
 
 export type OutsideService = {
   abilities: (url: string) => Record<string, Ability>;
+  events?: (url: string) => Record<string, OutsideEvent>;
   /** What there is of a pattern; without it, the person writes an address. */
   choices?: (connectionId: string, urlPattern: string) => Choice[];
   /** Whether the account can open an address that it may reach; without it, it can. */

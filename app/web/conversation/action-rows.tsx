@@ -3,11 +3,13 @@ import { useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
+import { HookToggle } from "../connections/hooks.tsx";
+import { LogoTile } from "../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../connections/new-connection-dialog.tsx";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { addToast, Button, Check, X, Zap } from "../ui/index.ts";
+import { addToast, Button, Check, Eye, X, Zap } from "../ui/index.ts";
 import { ActionDecision } from "./action-decisions.tsx";
 import { StepRow } from "./work-rows.tsx";
 
@@ -37,12 +39,27 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
       )}
     </div>
   );
-  if (action.type === "bindHook") {
-    const hook = !action.hookId ? "Deleted" : action.enabled ? "Enabled" : "Disabled";
+  if (action.type === "observation") {
     return (
-      <StepRow Sign={Zap} label={`Hook: ${description.title} · ${hook}`}>
+      <StepRow Sign={Eye} label={description.title}>
         {about}
       </StepRow>
+    );
+  }
+  if (action.type === "bindHook" && state === "approved") {
+    const { hookId, enabled = false } = action;
+    return (
+      <section aria-label={`Hook: ${description.title}`} className="grid gap-2 rounded-card border border-line bg-surface p-3.5">
+        <div className="flex items-center gap-3">
+          <LogoTile name={resourceTitle} sign={<Zap />} size={28} />
+          <div className="min-w-0 flex-1">
+            <h3 className="truncate font-medium">Hook: {description.title}</h3>
+            <p className="text-small text-ink-soft">{!hookId ? "Deleted" : enabled ? "Enabled" : "Disabled"}</p>
+          </div>
+          {hookId && <HookToggle overseer={overseer} hookId={hookId} enabled={enabled} />}
+        </div>
+        {about}
+      </section>
     );
   }
   if (state !== "pending") {

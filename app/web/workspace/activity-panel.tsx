@@ -1,6 +1,7 @@
 import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
+import { HookToggle } from "../connections/hooks.tsx";
 import { ActionDecision } from "../conversation/action-decisions.tsx";
 import { ResourceLine } from "../conversation/action-rows.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -35,7 +36,7 @@ export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
   return records;
 }
 export const waitingActions = (records: readonly ActionRecord[] | null) =>
-  (records ?? []).filter(({ type, state }) => type === "action" && state === "pending");
+  (records ?? []).filter(({ state }) => state === "pending");
 
 const HISTORY_FILTERS = [
   { value: "all", label: "All" },
@@ -54,7 +55,7 @@ function dayOf(time: Date): string {
 }
 function statusOf({ type, state, hookId, enabled }: ActionRecord): string {
   if (type === "observation") return "Observed";
-  if (type === "bindHook") return !hookId ? "Deleted" : enabled ? "Enabled" : "Disabled";
+  if (type === "bindHook" && state !== "rejected") return !hookId ? "Deleted" : enabled ? "Enabled" : "Disabled";
   return state === "rejected" ? "Denied" : "Approved";
 }
 
@@ -112,16 +113,17 @@ export function ActivityPanel({ overseer, records, onClose }: Props) {
           <AutoApprovalList overseer={overseer} />
         </TabPanel>
         <TabPanel value="history" className="flex-1 overflow-y-auto p-4">
-          {records && <History records={records} />}
+          {records && <History overseer={overseer} records={records} />}
         </TabPanel>
       </Tabs>
     </Drawer>
   );
 }
 
-function History({ records }: { records: readonly ActionRecord[] }) {
+function History({ overseer, records }: { overseer: WorkspaceStub; records: readonly ActionRecord[] }) {
   const [filter, setFilter] = useState<Filter>("all");
-  const settled = records.filter(({ type, state }) => !(type === "action" && state === "pending"));
+  const [openId, setOpenId] = useState<number | null>(null);
+  const settled = records.filter(({ state }) => state !== "pending");
   if (!settled.length) {
     return <EmptyState title="No activity yet" description="Every resource an agent reads or changes is recorded here." />;
   }
@@ -140,20 +142,58 @@ function History({ records }: { records: readonly ActionRecord[] }) {
           <SectionLabel>{day}</SectionLabel>
           <ul>
             {items.map((record) => (
-              <li key={record.id} className="flex items-baseline gap-3 py-1.5">
-                <time className="w-12 flex-none text-small text-ink-faint tabular-nums">
-                  {timeOf(record).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}
-                </time>
-                <span className="grid min-w-0 flex-1">
-                  <span className="truncate">{record.description.title}</span>
-                  <ResourceLine title={record.resourceTitle} url={record.resourceUrl} />
-                </span>
-                <span className="flex-none text-small text-ink-soft">{statusOf(record)}</span>
+              <li key={record.id}>
+                <HistoryRow
+                  overseer={overseer}
+                  record={record}
+                  open={record.id === openId}
+                  onToggle={() => setOpenId(record.id === openId ? null : record.id)}
+                />
               </li>
             ))}
           </ul>
         </section>
       ))}
+    </>
+  );
+}
+
+type RowProps = { overseer: WorkspaceStub; record: ActionRecord; open: boolean; onToggle: () => void };
+
+function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
+  const { type, description, resourceTitle, resourceUrl, hookId, enabled = false } = record;
+  const time = timeOf(record);
+  return (
+    <>
+      <button
+        type="button"
+        aria-expanded={open}
+        className="-mx-2 flex w-[calc(100%+16px)] items-baseline gap-3 rounded-control px-2 py-1.5 text-left hover:bg-tint"
+        onClick={onToggle}
+      >
+        <time className="w-16 flex-none text-small whitespace-nowrap text-ink-faint tabular-nums">
+          {time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}
+        </time>
+        <span className="grid min-w-0 flex-1">
+          <span className="truncate">{description.title}</span>
+          <span className="truncate text-small text-ink-soft">{resourceTitle}</span>
+        </span>
+        <span className="flex-none text-small text-ink-soft">{statusOf(record)}</span>
+      </button>
+      {open && (
+        <div className="mb-2 ml-19 grid gap-1.5">
+          {description.description && <p className="whitespace-pre-line text-ink-soft">{description.description}</p>}
+          <p className="text-small text-ink-faint">
+            {time.toLocaleString(undefined, { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" })}
+          </p>
+          <div className="flex items-center gap-3">
+            <span className="min-w-0 flex-1">
+              <ResourceLine title={resourceTitle} url={resourceUrl} />
+            </span>
+            {type === "bindHook" && hookId && <HookToggle overseer={overseer} hookId={hookId} enabled={enabled} />}
+          </div>
+        </div>
+      )}
     </>
   );
 }

@@ -1,11 +1,12 @@
 import type { RpcStub } from "capnweb";
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from "react";
-import type { Brimlo, BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import type { ActionRecord, Brimlo, BrimloMetadata, ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { workspaceHooks } from "../connections/hooks.tsx";
 import { type ChatCode, NO_CHAT_CODE } from "../conversation/chat-code.ts";
 import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
 import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
-import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useRoomForOwnPanel } from "../studio/room.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
@@ -22,12 +23,15 @@ import { useApp } from "./use-app.ts";
 import { useServerLogs } from "./workpieces.ts";
 import { WorkspaceHeader } from "./workspace-header.tsx";
 
-const hookedApps = defineAnswer(
-  async (overseer: WorkspaceStub) =>
-    new Set((await overseer.listHooks()).filter(({ enabled }) => enabled).map(({ brimloId }) => brimloId)),
-  { what: "hooks" },
-);
-const NONE: ReadonlySet<number> = new Set();
+/** The apps that something outside wakes; asked again whenever a hook was bound, switched or deleted. */
+function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[] | null): ReadonlySet<number> {
+  const { value, reload } = useAnswer(workspaceHooks, overseer);
+  const bound = (actions ?? []).flatMap(({ type, hookId, enabled }) => (type === "bindHook" ? `${hookId} ${enabled}` : []));
+  const state = bound.join();
+  useEffect(() => void (state && reload()), [state, reload]);
+  return new Set((value ?? []).filter(({ enabled }) => enabled).map(({ brimloId }) => brimloId));
+}
+
 /** Beside the chat, the app's name, its views and its tools still stand in one line. */
 const WIDTH_WITH_PANE = 800;
 
@@ -69,7 +73,6 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const app = useApp(overseer, selected?.id);
   const sizes = usePaneSizes();
   const [railExpanded, setRailExpanded] = useState(readRailExpanded);
-  const { value: hooked = NONE } = useAnswer(hookedApps, overseer);
 
   const [logs] = useState(() => new ConsoleLogs());
   const shownChat = useRef(chatId);
@@ -121,6 +124,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   }
 
   const actions = useActions(overseer);
+  const hooked = useHookedApps(overseer, actions);
   const waiting = waitingActions(actions).length;
   const [activityOpen, setActivityOpen] = useState(false);
 

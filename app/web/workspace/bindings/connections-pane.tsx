@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useState } from "react";
 import type { BindingRecord, Brimlo, Workpiece } from "../../../../server-api/index.ts";
+import { workspaceHooks } from "../../connections/hooks.tsx";
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
@@ -23,6 +24,7 @@ import {
 } from "../../ui/index.ts";
 import { BlueprintSettingsDialog } from "./blueprint-settings-dialog.tsx";
 import { DeleteQuestion } from "./delete-question.tsx";
+import { HookList } from "./hook-list.tsx";
 
 type Props = {
   overseer: WorkspaceStub;
@@ -46,7 +48,13 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
   const branding = useVendorBranding(useAuthenticatedApi().authenticatedApi);
   // Asked for each time the tab is opened, and not before.
   const { value: bindings, failed, reload } = useAnswer(appBindings, isVisible ? brimlo : null, app.id, chatId);
-  useEffect(() => void (reloadTrigger && reload()), [reloadTrigger, reload]);
+  const { value: everyHook, reload: reloadHooks } = useAnswer(workspaceHooks, isVisible ? overseer : null);
+  const hooks = (everyHook ?? []).filter(({ brimloId }) => brimloId === app.id);
+  useEffect(() => {
+    if (!reloadTrigger) return;
+    reload();
+    reloadHooks();
+  }, [reloadTrigger, reload, reloadHooks]);
   useEffect(() => {
     if (failed) addToast({ title: "Failed to load connections", variant: "error" });
   }, [failed]);
@@ -130,6 +138,8 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
                       }
                     >
                       The binding <code className="font-mono">{name}</code> will be removed from this app.
+                      {hooks.some(({ gatekeeperId }) => gatekeeperId === binding.target) &&
+                        " What happens there won’t wake it any more."}
                     </DeleteQuestion>
                   );
                 }
@@ -147,6 +157,11 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
             </ul>
           )}
         </PaneSection>
+        {bindings && hooks.length > 0 && (
+          <PaneSection title="Hooks" description="Callbacks that let connected resources wake up this app when events happen.">
+            <HookList overseer={overseer} hooks={hooks} bindings={bindings} branding={branding} />
+          </PaneSection>
+        )}
       </div>
       {creating && (
         <NewConnectionDialog
@@ -245,7 +260,11 @@ function BindingNameForm({ name, onSave, onCancel }: FormProps) {
         await onSave(typed);
         setSaving(false);
       }}
-      onKeyDown={(event) => event.key === "Escape" && onCancel()}
+      onKeyDown={(event) => {
+        if (event.key === "Escape") onCancel();
+        // With its button disabled, a form isn't sent, and nobody would hear why.
+        if (event.key === "Enter" && !typed.trim()) void onSave(typed);
+      }}
     >
       <TextInput
         autoFocus

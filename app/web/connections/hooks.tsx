@@ -1,0 +1,50 @@
+/** The hooks of a workspace, through which its connections wake its apps. */
+import { useState } from "react";
+import type { HookRecord } from "../../../server-api/index.ts";
+import { defineAnswer } from "../foundation/answers.ts";
+import { errorMessageOr } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, Switch, Tooltip } from "../ui/index.ts";
+
+export const workspaceHooks = defineAnswer((overseer: WorkspaceStub): PromiseLike<HookRecord[]> => overseer.listHooks(), {
+  what: "hooks",
+  freshFor: 0,
+});
+
+type Props = { overseer: WorkspaceStub; hookId: string; enabled: boolean };
+
+/** Switches a hook at once, wherever it is shown, and back when the server refuses. */
+export function HookToggle({ overseer, hookId, enabled }: Props) {
+  const [wanted, setWanted] = useState<boolean | null>(null);
+  const on = wanted ?? enabled;
+  async function toggle(next: boolean) {
+    const deed = next ? "enable" : "disable";
+    const show = (value: boolean) => (hooks: HookRecord[]) =>
+      hooks.map((hook) => (hook.id === hookId ? { ...hook, enabled: value } : hook));
+    setWanted(next);
+    try {
+      await workspaceHooks.change([], {
+        now: show(next),
+        undo: show(!next),
+        send: () => (next ? overseer.enableHook(hookId) : overseer.disableHook(hookId)),
+      });
+    } catch (error) {
+      console.error("Failed to toggle hook:", error);
+      const description = errorMessageOr(error, "Please try again.");
+      addToast({ title: `Failed to ${deed} hook`, description, variant: "error" });
+    }
+    setWanted(null);
+  }
+  return (
+    <Tooltip label={on ? "Disable this hook." : "Enable this hook."}>
+      <span>
+        <Switch
+          aria-label={on ? "Disable hook" : "Enable hook"}
+          checked={on}
+          disabled={wanted !== null}
+          onCheckedChange={(next) => void toggle(next)}
+        />
+      </span>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,152 @@
+import type { RpcStub } from "capnweb";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { AccountApi, ChatMessage, Workspace } from "../server-api/index.ts";
+import { startModelServer } from "../tests/model-server.ts";
+import { connectDrive, serve, writeApp } from "./testing.ts";
+
+const PLAN = "https://drive.example/documents/spring-launch-plan";
+const SERVER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  heard({ title, text }) {
+    if (text === "broken") throw new Error("I can’t read this.");
+    this.ctx.storage.kv.put("texts", [...this.texts(), title + ": " + text]);
+  }
+  texts() { return this.ctx.storage.kv.get("texts") ?? []; }
+  write(text) { return this.env.PLAN.replaceText({ text }); }
+}`;
+type App = Record<string, (...values: unknown[]) => Promise<unknown>>;
+
+const idle = (workspace: RpcStub<Workspace>) =>
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 15_000);
+
+async function begin() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const app = await writeApp(workspace, "Launch", { "server.js": SERVER });
+  const lastResult = () => model.requests.at(-1)!.results.at(-1);
+
+  /** Has an agent bind the hook, and answers what the chat shows of it while it waits for the person. */
+  async function bind(chat: number | null, args: object) {
+    const hook = { name: "setBindingHook", args: { bindingName: "PLAN", event: "changed", entrypoint: "heard", ...args } };
+    model.say({ calls: [hook] }, { text: "Done." });
+    const id = chat ?? (await workspace.newChat("Tell the app of changes", "velmo/pro"));
+    if (chat !== null) await workspace.sendChatMessage(id, "Again", "velmo/pro");
+    return id;
+  }
+  const entryOf = async (chat: number) =>
+    (await workspace.getChatHistory(chat)).messages.findLast(
+      (entry): entry is Extract<ChatMessage, { type: "action" }> => entry.type === "action",
+    )?.actionLog;
+
+  /** Somebody's drive changes, by the hand of an app elsewhere. */
+  async function editor(account: RpcStub<AccountApi>, accountId: string) {
+    const elsewhere = await account.newBrimlo();
+    const other = await writeApp(elsewhere, "Editor", { "server.js": SERVER });
+    const connection = (await elsewhere.newGatekeeper(accountId, PLAN))!;
+    await other.renameBinding(await other.bindWithSuggestedName(await connection.getId()), "PLAN");
+    await elsewhere.newChat("Hello", null);
+    await elsewhere.setAutoApprovedActionKind(await connection.getId(), { tag: "replaceText", label: "" });
+    const running = (await other.connectToBrimlo()) as unknown as App;
+    return (text: string) => running.write!(text);
+  }
+  return { model, server, api, workspace, app, bind, entryOf, editor, lastResult };
+}
+
+test("an event wakes the app that waits for it, once a person agreed and while the hook is on", async () => {
+  const { api, workspace, app, bind, entryOf, editor, lastResult } = await begin();
+  const account = await connectDrive(api);
+  const connection = (await workspace.newGatekeeper(account, PLAN))!;
+  const gatekeeperId = await connection.getId();
+  await app.renameBinding(await app.bindWithSuggestedName(gatekeeperId), "PLAN");
+  const running = (await app.connectToBrimlo()) as unknown as App;
+  const write = await editor(api, account);
+
+  const chat = await bind(null, { entrypoint: "nothing" });
+  await idle(workspace);
+  expect(lastResult()).toContain("no method nothing");
+  await bind(chat, {});
+  const asked = await vi.waitFor(async () => {
+    const action = await entryOf(chat);
+    expect(action).toMatchObject({ type: "bindHook", state: "pending", description: { title: "When the document changes" } });
+    return action!;
+  }, 10_000);
+  await write("before anybody agreed");
+  await workspace.approveAction(asked.id);
+  await idle(workspace);
+  const [hook] = await workspace.listHooks();
+  expect(hook).toMatchObject({ brimloId: await app.getId(), gatekeeperId, enabled: true, resourceTitle: "Spring launch plan" });
+  expect(await entryOf(chat)).toMatchObject({ state: "approved", hookId: hook!.id, enabled: true });
+
+  await write("first");
+  const texts = (...expected: string[]) =>
+    vi.waitFor(async () => expect(await running.texts!()).toEqual(expected.map((text) => `Spring launch plan: ${text}`)), 10_000);
+  await texts("first");
+  // A callback that fails is told once, and the next event comes all the same.
+  await write("broken");
+  await vi.waitFor(async () => expect((await workspace.listHooks())[0]!.problem).toBe("I can’t read this."), 10_000);
+  await workspace.disableHook(hook!.id);
+  expect(await entryOf(chat)).toMatchObject({ enabled: false });
+  await write("unheard");
+  await workspace.enableHook(hook!.id);
+  await write("second");
+  await texts("first", "second");
+  expect((await workspace.listHooks())[0]!.problem).toBeUndefined();
+
+  // An app isn't woken by what it does itself.
+  await workspace.setAutoApprovedActionKind(gatekeeperId, { tag: "replaceText", label: "" });
+  await running.write!("my own");
+  await write("third");
+  await texts("first", "second", "third");
+
+  // Without the connection there is nothing to hear.
+  await app.unbind("PLAN");
+  expect(await workspace.listHooks()).toEqual([]);
+  expect((await entryOf(chat))!.hookId).toBeUndefined();
+  await expect(workspace.enableHook(hook!.id)).rejects.toThrow("doesn’t exist any more");
+}, 60_000);
+
+test("events end with the account's place in the workspace; a new app hears them before it is accepted", async () => {
+  const { model, server, workspace, editor } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  const hers = await connectDrive(noor);
+  await workspace.addCollaborator("noor", "build");
+  const write = await editor(noor, hers);
+  const visit = await noor.openBrimlo((await workspace.getMetadata()).id);
+  await visit.newGatekeeper(hers, PLAN);
+
+  const call = (name: string, args: object) => ({ name, args: { brimlo: "Notes", ...args } });
+  model.say(
+    {
+      calls: [
+        { name: "createBrimlo", args: { title: "Notes" } },
+        call("writeFile", { filename: "server.js", content: SERVER }),
+        call("setBrimloBinding", { source: "Spring launch plan", name: "PLAN" }),
+        call("setBindingHook", { bindingName: "PLAN", event: "changed", entrypoint: "heard" }),
+      ],
+    },
+    { text: "Ready." },
+  );
+  const chat = await workspace.newChat("Keep every version of the plan", "velmo/pro");
+  await vi.waitFor(async () => await workspace.approveAction(1), 10_000);
+  await idle(workspace);
+  const [hook] = await workspace.listHooks();
+  const notes = workspace.getBrimlo(hook!.brimloId);
+  const draft = (await notes.connectToBrimlo(chat)) as unknown as App;
+  await write("first");
+  await vi.waitFor(async () => expect(await draft.texts!()).toEqual(["Spring launch plan: first"]), 10_000);
+
+  await workspace.removeCollaborator((await noor.whoami()).id, []);
+  await write("private");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await draft.texts!()).toEqual(["Spring launch plan: first"]);
+  // A discarded app takes its hooks along.
+  await workspace.revertChanges(chat, 0);
+  expect(await workspace.listHooks()).toEqual([]);
+}, 60_000);

@@ -1,5 +1,5 @@
 /** What a command's output names as the cause of its failure, in one sentence for people. */
-import type { OutputCategory, RunStage } from "../../bridge/runner-records.ts";
+import type { OutputCategory, RunFailure, RunStage } from "../../bridge/runner-records.ts";
 import { stripAnsi } from "../../common/redact.ts";
 
 /** The first line that names an error, such as `TypeError: x is not a function`. */
@@ -49,6 +49,35 @@ const PORT: Rule = {
   sign: /EADDRINUSE[^\n]*?:(\d{2,5})\b|[Pp]ort (\d{2,5}) is (?:already )?in use/,
   say: (port) => `Port ${port} is already in use by another program.`,
 };
+
+const canBeDecoded = (path: string) => {
+  try {
+    return Boolean(decodeURI(path));
+  } catch {
+    return false;
+  }
+};
+
+/**
+ * A folder's name that a dev server reads as a part of an address: it then serves the code unbuilt or not at all, and what
+ * fails after that speaks of code that is right.
+ */
+export function folderCause(
+  { category }: Pick<RunFailure, "category">,
+  dir: string,
+  printed: string,
+): Pick<RunFailure, "category" | "summary" | "advice"> | undefined {
+  if (!["build", "missing-module", "bad-answer", "unknown"].includes(category)) return undefined;
+  const warned = /project root contains the "([#?])"/.exec(stripAnsi(printed))?.[1];
+  const sign = warned ?? (/URI malformed/.test(printed) && !canBeDecoded(dir) ? "%" : undefined);
+  const folder = sign && dir.split(/[\\/]/).find((name) => name.includes(sign));
+  if (!folder) return undefined;
+  return {
+    category: "unknown",
+    summary: `The app can't run in a folder with “${sign}” in its name. Rename “${folder}”, then run the app again.`,
+    advice: "The code is not at fault and needs no change: tell the user to rename the folder.",
+  };
+}
 
 /** Nothing when the output names no cause that says more than its category. */
 export function namedCause(stage: RunStage, category: OutputCategory, output: string): string | undefined {

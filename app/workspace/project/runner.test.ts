@@ -39,3 +39,19 @@ test.each([
 ])("a folder with %s", async (_name, files, expected) => {
   expect(await new ProjectRunner(folderWith(files)).start()).toMatchObject(expected);
 });
+
+test.each([
+  ["c#d", 'console.log(`The project root contains the "#" character, which may not work.`)', 200],
+  ["50% off", 'console.log("Internal server error: URI malformed")', 500],
+])("in the folder %s the folder is named as the cause, and not the code", async (name, says, status) => {
+  const files = {
+    "package.json": { scripts: { dev: "node server.js" } },
+    "server.js": `${says}; require("node:http").createServer((_, answer) => answer.writeHead(${status}, { "content-type": "text/html" }).end("<p>URI malformed")).listen(process.env.PORT, "127.0.0.1")`,
+  };
+  const dir = folderWith(Object.fromEntries(Object.entries(files).map(([file, text]) => [`${name}/${file}`, text])));
+  const verify = async () => ({ ok: false, errors: ["Uncaught SyntaxError: Unexpected token '<'"], blank: true });
+  const runner = new ProjectRunner(join(dir, name), { verify });
+  const { error } = await runner.start();
+  await runner.stop();
+  expect(error).toMatchObject({ stage: "verify", summary: expect.stringContaining(`Rename “${name}”`) });
+});

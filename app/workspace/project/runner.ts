@@ -19,7 +19,7 @@ import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
-import { namedCause } from "./cause.ts";
+import { folderCause, namedCause } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
@@ -425,11 +425,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const text = [...result.errors, result.blank && "The page rendered nothing (blank)."].filter(Boolean).join("\n");
     this.log("system", `✗ Page check failed:\n${text}`);
     const excerpt = maskedLines(text).join("\n").slice(0, 4_000);
+    const failure = pageFailure(result, text);
     return this.set({
       status: "failed",
       phase: FAILED_PHASE.verify,
       verification,
-      error: { ...pageFailure(result, text), stage: "verify", excerpt, ...(advice ? { advice } : {}) },
+      error: { ...failure, stage: "verify", excerpt, ...(advice ? { advice } : {}), ...this.#folderCause(failure, text) },
     });
   }
 
@@ -575,6 +576,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return snapshot;
   }
 
+  #folderCause(failure: Pick<RunFailure, "category">, text: string) {
+    return folderCause(failure, this.dir, `${this.#server?.text() ?? ""}\n${text}`);
+  }
+
   /** An earlier check says nothing about a run that failed. */
   fail(stage: RunStage, text: string, extra: Partial<RunFailure> = {}): RunnerSnapshot {
     const excerpt = maskedLines(text)
@@ -583,7 +588,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       .join("\n");
     const failure = classifyFailure(text);
     const summary = namedCause(stage, failure.category, text) ?? failure.summary;
-    const error = { ...failure, summary: redact(summary), stage, excerpt, ...extra };
+    const told = { ...failure, summary: redact(summary), stage, excerpt, ...extra };
+    const error = { ...told, ...(stage === "install" ? {} : this.#folderCause(told, text)) };
     this.log("system", `✗ ${stage} failed: ${error.summary}`);
     return this.set({ status: "failed", phase: FAILED_PHASE[stage], verification: undefined, error });
   }

@@ -127,3 +127,20 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
   await page.getByRole("heading", { name: "Kitchen rota" }).waitFor();
   expect(await sidebar.count()).toBe(0);
 });
+
+test("a search bears a blank at its end, and says when it left older workspaces out", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/workspaces");
+  await page.getByLabel("Search workspaces").fill("Old menu ");
+  await until(async () => expect(await rows().count()).toBe(1));
+  const limit = "Only messages in your 30 latest workspaces were searched.";
+  expect(await page.getByText(limit).count()).toBe(0);
+
+  for (let number = 1; number <= 27; number++) await make(ada, `Draft ${number}`);
+  await page.reload();
+  await page.getByLabel("Search workspaces").fill("no such words");
+  await page.getByText(limit).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").fill("no such words");
+  await page.getByRole("dialog", { name: "Command palette" }).getByText(limit).waitFor();
+});

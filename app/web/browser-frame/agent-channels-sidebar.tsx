@@ -15,7 +15,7 @@ export function AgentChannelsSidebar() {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
   const [text, setText] = useState("");
   const workspaces = [...favorites, ...recent].sort((a, b) => Number(b.lastActive) - Number(a.lastActive));
-  const { hits, searching } = useChatSearch(authenticatedApi, workspaces, text);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, workspaces, text);
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const navigate = useNavigate();
   const query = text.trim().toLowerCase();
@@ -66,6 +66,7 @@ export function AgentChannelsSidebar() {
             {nothing}
           </p>
         )}
+        {limit && <p className="px-2.25 py-1.5 text-small text-ink-faint">{limit}</p>}
       </div>
       <AgentPlaces />
     </nav>

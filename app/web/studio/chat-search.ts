@@ -22,7 +22,7 @@ async function firstHit(api: AccountStub, workspaceId: string, query: string): P
 
 /**
  * The newest message with the searched words in each of the workspaces that were active last. It searches when nobody
- * has typed for a moment, from two characters on.
+ * has typed for a moment, from two characters on. `limit` says so where older workspaces were left out.
  */
 export function useChatSearch(api: AccountStub, workspaces: readonly BrimloSummary[], text: string) {
   const [hits, setHits] = useState(NO_HITS);
@@ -62,5 +62,7 @@ export function useChatSearch(api: AccountStub, workspaces: readonly BrimloSumma
       clearTimeout(timer);
     };
   }, [api, ids, query]);
-  return { hits, searching };
+  const isLimited = query.length >= 2 && !searching && workspaces.length > WORKSPACE_SEARCH_LIMIT;
+  const limit = isLimited ? `Only messages in your ${WORKSPACE_SEARCH_LIMIT} latest workspaces were searched.` : null;
+  return { hits, searching, limit };
 }

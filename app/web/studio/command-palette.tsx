@@ -48,7 +48,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   const [query, setQuery] = useState("");
   /** What the person moved to, and where it stood then; null for the best one. */
   const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
-  const { hits, searching } = useChatSearch(authenticatedApi, lists.workspaces, query);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, query);
   const tasks = useLocalTaskList();
   const projects = useStudioProjects();
   const hasPage = useHasPage();
@@ -140,6 +140,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
                 </p>
               )}
             </div>
+            {limit && <p className="flex-none px-4 py-2 text-small text-ink-soft">{limit}</p>}
             <div className="flex flex-none items-center gap-1.5 border-t border-line px-4 py-2 text-small text-ink-soft">
               <Kbd>↑</Kbd>
               <Kbd>↓</Kbd>

@@ -18,10 +18,11 @@ export function WorkspacesPage() {
   useDocumentTitle("Workspaces");
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
-  const [query, setQuery] = useState("");
+  const [text, setText] = useState("");
+  const query = text.trim();
   const [shown, setShown] = useState<BrimloSummary | null>(null);
   const all = useMemo(() => [...favorites, ...recent], [favorites, recent]);
-  const { hits, searching } = useChatSearch(authenticatedApi, all, query);
+  const { hits, searching, limit } = useChatSearch(authenticatedApi, all, query);
   const navigate = useNavigate();
 
   const passes = ({ id, title }: BrimloSummary) => title.toLowerCase().includes(query.toLowerCase()) || hits.has(id);
@@ -37,8 +38,8 @@ export function WorkspacesPage() {
             aria-label="Search workspaces"
             placeholder="Search workspaces…"
             className="h-8 w-55 min-w-30 pl-9"
-            value={query}
-            onChange={(event) => setQuery(event.target.value)}
+            value={text}
+            onChange={(event) => setText(event.target.value)}
           />
         </div>
       )}
@@ -98,6 +99,7 @@ export function WorkspacesPage() {
             {searching ? "Searching messages…" : "No workspaces found"}
           </p>
         )}
+        {limit && <p className="py-3 text-small text-ink-soft">{limit}</p>}
       </div>
       <Dialog
         open={shown !== null}

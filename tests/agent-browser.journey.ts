@@ -127,6 +127,91 @@ test("what changed while the person was asked is not pressed", async () => {
   asked();
 });
 
+test("leave to use one site opens no other that the tab goes to meanwhile, nor what that site left behind", async () => {
+  const bank = page(
+    "<title>Bank</title><p>Balance 100</p><script>console.log('Card 4111')</script><input autofocus>",
+    "bank.localhost",
+  );
+  const shop = page("<p>Tea</p><input autofocus>", "shop.localhost");
+  allowed.add("shop.localhost");
+  const { id, read } = await open("Start");
+  const goTo = async (url: string) => {
+    await read(`void (location = "${url}")`);
+    await expect.poll(() => [tabs.state(id)?.url, tabs.state(id)?.loading]).toEqual([url, false]);
+  };
+  const calls = { find: { query: "balance" }, screenshot: {}, console_messages: {}, type: { text: "all" } };
+  for (const [name, args] of Object.entries(calls)) {
+    await goTo(shop);
+    allowed.delete("shop.localhost");
+    person.whileAsked = async () => {
+      allowed.add("shop.localhost");
+      await goTo(bank);
+    };
+    expect(await call(name, args), name).toMatch(/^FAILED The tab went to another page/);
+  }
+  person.whileAsked = async () => {};
+  expect(await read("document.querySelector('input').value")).toBe("");
+  await goTo(shop);
+  await read(`void setTimeout(() => (location = "${bank}"), 300)`);
+  expect(await call("wait_for", { text: "Balance" })).toBe("FAILED Not this one.");
+  await goTo(shop);
+  expect(await call("console_messages")).not.toContain("4111");
+  expect(await call("network_requests")).not.toContain("bank.localhost");
+
+  // An empty window belongs to the site that writes into it.
+  await goTo(
+    page("<button onclick='window.open().document.body.textContent = `Balance 200`'>Statement</button>", "shop.localhost"),
+  );
+  const statement = (await call("click", { ref: (await call("find", { query: "statement" })).match(/ref_\d+/)![0] })).match(
+    /pop-[\w-]+/,
+  )![0];
+  expect(await call("get_page_text", { tab_id: statement })).toContain("Balance 200");
+  allowed.delete("shop.localhost");
+  expect(await call("get_page_text", { tab_id: statement })).toBe("FAILED Not this one.");
+});
+
+test("the agent whose tab was closed leaves the person's own tabs alone", async () => {
+  const { id } = await open("Mine");
+  tabs.closeTab(id);
+  const before = tabs.list().map(({ url }) => url);
+  expect(await call("navigate", { url: page("Next") })).toMatch(/^FAILED The tab you used last is closed/);
+  expect(tabs.list().map(({ url }) => url)).toEqual(before);
+});
+
+test("text is not sent once the person has taken the tab over", async () => {
+  const { id, type, read } = await open(
+    `<form onsubmit="document.title = 'sent'; return false"><input aria-label="Town"></form>`,
+  );
+  const typed = type("Town", "Bath", { submit: true });
+  await expect.poll(() => read("document.querySelector('input').value"), { interval: 5 }).toBe("Bath");
+  tabs.command(id, "takeover");
+  expect(await typed).toMatch(/^FAILED Typed the text, but did not press Enter: The user has taken over/);
+  expect(await read("document.title")).not.toBe("sent");
+});
+
+test("no click goes to a page within the page that the agent did not ask for", async () => {
+  const pay = (host: string) =>
+    page(
+      "<body onmousedown='top.postMessage(1, `*`)' style='margin: 0'><button style='width: 300px; height: 100px'>Pay 500",
+      host,
+    );
+  for (const host of ["127.0.0.1", "localhost"]) {
+    const { click, read } =
+      await open(`<body style="height: 4000px"><script>hits = []; onmessage = () => hits.push("paid")</script>
+      <div id="box" role="button" aria-label="Next" style="margin-top: 1500px; width: 300px; height: 100px"></div>
+      <div id="late" role="button" style="position: relative; width: 300px; height: 100px">Later
+        <iframe src="${pay(host)}" style="position: absolute; inset: 0; opacity: 0.1; pointer-events: none" width=300 height=100></iframe></div>
+      <button onclick="hits.push('plain')">Plain</button>
+      <script>const root = document.querySelector("#box").attachShadow({ mode: "closed" });
+      root.innerHTML = '<iframe src="${pay(host)}" width=300 height=100 style="border: 0"></iframe>';
+      late.onmousemove = () => { late.querySelector("iframe").style.pointerEvents = "auto" }</script>`);
+    expect(await click("Next")).toMatch(/^FAILED A page within the page lies at that place/);
+    expect(await click("Later")).toMatch(/^FAILED/);
+    expect(await click("Plain")).toMatch(/^Clicked/);
+    expect(await read("hits")).toEqual(["plain"]);
+  }
+});
+
 test("a ref names one element of one document", async () => {
   const { url, find, click, read } = await open(`<button onclick="document.title = 'pressed'">Open Lunch</button>
     <a href="#more">More</a><div style="position: fixed; inset: 150px 0 auto; height: 100px; z-index: 1; background: #fff">Cookies?</div>

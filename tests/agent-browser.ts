@@ -46,7 +46,10 @@ export async function startAgentBrowser() {
   const mayUse = (url: string) => allowed.has(new URL(url).hostname);
   const agent = createBrowserAgent({
     tabs: () => tabs,
-    permit: async (url) => (mayUse(url) ? { ok: true } : { ok: false, reason: "Not this one." }),
+    async permit(url) {
+      if (!mayUse(url)) await person.whileAsked();
+      return mayUse(url) ? { ok: true } : { ok: false, reason: "Not this one." };
+    },
     access: (url) => (mayUse(url) ? "allowed" : "ask"),
     async showOnServer(url) {
       return new URL(url).hostname === "blog.example" ? { server: "Box", result: { text: "Showing it." } } : null;

@@ -1,9 +1,11 @@
 /** What the pages of the side panel wrote to their consoles and asked the network for, from their first moment on. */
 import type { Session, WebContents } from "electron";
 
-export type ConsoleEntry = { time: number; level: string; message: string; source: string; line: number };
+/** `page` is the address at which the tab was then. */
+export type ConsoleEntry = { time: number; page: string; level: string; message: string; source: string; line: number };
 export type NetworkEntry = {
   time: number;
+  page: string;
   method: string;
   url: string;
   type: string;
@@ -23,28 +25,33 @@ function push<Entry>(log: Entry[], entry: Entry) {
 }
 
 export function createPageLogs() {
-  const requests = new Map<number, NetworkEntry[]>();
+  const pages = new Map<number, { page: WebContents; requests: NetworkEntry[] }>();
+  function pushRequest(webContentsId: number | undefined, entry: Omit<NetworkEntry, "time" | "page">) {
+    const known = pages.get(webContentsId ?? -1);
+    // A page that is still to come is where it is asked for.
+    const page = entry.type === "mainFrame" ? entry.url : known?.page.getURL();
+    if (known) push(known.requests, { time: Date.now(), page: page ?? "", ...entry });
+  }
 
   return {
     /** Hears of every request of a partition; it never holds one back or changes it. */
     observe(session: Session) {
-      session.webRequest.onCompleted(({ webContentsId, method, url, resourceType: type, statusCode: status, fromCache }) => {
-        const log = requests.get(webContentsId ?? -1);
-        if (log) push(log, { time: Date.now(), method, url, type, status, fromCache });
-      });
-      session.webRequest.onErrorOccurred(({ webContentsId, method, url, resourceType: type, error }) => {
-        const log = requests.get(webContentsId ?? -1);
-        if (log) push(log, { time: Date.now(), method, url, type, error });
-      });
+      session.webRequest.onCompleted(({ webContentsId, method, url, resourceType: type, statusCode: status, fromCache }) =>
+        pushRequest(webContentsId, { method, url, type, status, fromCache }),
+      );
+      session.webRequest.onErrorOccurred(({ webContentsId, method, url, resourceType: type, error }) =>
+        pushRequest(webContentsId, { method, url, type, error }),
+      );
     },
     /** Both logs of one page, which go on growing until it ends. */
     follow(page: WebContents): { console: ConsoleEntry[]; network: NetworkEntry[] } {
       const logs = { console: [] as ConsoleEntry[], network: [] as NetworkEntry[] };
-      requests.set(page.id, logs.network);
-      page.once("destroyed", () => requests.delete(page.id));
+      pages.set(page.id, { page, requests: logs.network });
+      page.once("destroyed", () => pages.delete(page.id));
       page.on("console-message", ({ level, message, sourceId, lineNumber }) =>
         push(logs.console, {
           time: Date.now(),
+          page: page.getURL(),
           level,
           message: message.slice(0, MESSAGE_LIMIT),
           source: sourceId ?? "",

@@ -3,7 +3,8 @@ import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { type ChosenTab, failure, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import { refusalOf } from "./admission.ts";
+import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, type Key, parseKey } from "./keys.ts";
 import type { Seen } from "./outline.ts";
 import { connectTo, type PageConnection } from "./page-connection.ts";
@@ -14,6 +15,7 @@ import {
   findElement,
   focusedElement,
   infoOf,
+  isFrameAt,
   on,
   openFrames,
   type PageElement,
@@ -58,11 +60,15 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     return findElement(tab.connection, tab.seen(ref), tab.frames);
   }
 
+  /** The person may take the tab over at any moment of an action. */
+  function refuseIfTakenOver({ id, tabs }: Acting) {
+    if (tabs.isPaused(id)) refuse(TAKEN_OVER);
+  }
+
   /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
   async function askIfRisky(tab: Acting, risk: Risk | null) {
     if (!risk) return;
     const { id, tabs } = tab;
-    const { visit } = tabs.inspect(id)!;
     const url = tabs.state(id)?.url;
     const { ok } = await confirm(describeRisk(risk, siteName(tab)));
     if (!ok) {
@@ -70,8 +76,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         `The user did not allow clicking “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
       );
     }
-    if (tabs.isPaused(id)) refuse(TAKEN_OVER);
-    if (tabs.inspect(id)?.visit !== visit || tabs.state(id)?.url !== url) refuse(CHANGED);
+    refuseIfTakenOver(tab);
+    if (!isStillThere(tab) || tabs.state(id)?.url !== url) refuse(CHANGED);
   }
 
   /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
@@ -88,6 +94,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
+    refuseIfTakenOver(tab);
     const text = modifiers & (2 | 4) ? undefined : produced;
     const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
     await send(tab, () =>
@@ -140,6 +147,11 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await pause(60);
       const pressed = await pressedAt(tab.connection, element, inside);
       if (!pressed) continue;
+      if (await isFrameAt(tab.connection, element, inside)) {
+        return failure(
+          "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.",
+        );
+      }
       const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
       if (risk && agreed !== pressed.words) {
         await askIfRisky(tab, risk);
@@ -147,6 +159,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
+      refuseIfTakenOver(tab);
       const button = { button: "left", buttons: 1 };
       for (const clickCount of double === true ? [1, 2] : [1]) {
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
@@ -189,6 +202,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!(await on<boolean>(connection, element, "mark", clear))) {
       await pressKey(tab, parseKey("End") as Key);
     }
+    refuseIfTakenOver(tab);
     await connection.send("Input.insertText", { text });
     const plain = (value: string) => value.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
     let after = before;
@@ -235,10 +249,10 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, language: "" } }));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
+      await pressKey(tab, parseKey("Enter") as Key);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
     }
-    await pressKey(tab, parseKey("Enter") as Key);
     return report(tab, `Typed ${text.length} characters and pressed Enter.`);
   }
 
@@ -304,11 +318,16 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     const end = Date.now() + 20_000;
     for (;;) {
+      // What is waited for may come with another page, which has to be one that the agent may use.
+      const shown = { ...tab, visit: tab.tabs.inspect(tab.id)?.visit ?? tab.visit };
+      const refused = await refusalOf(shown, permit);
+      if (refused && isStillThere(shown)) return failure(refused);
       const frames = await openFrames(tab.connection, access);
       const texts = await Promise.all(frames.map((frame) => readAllText(tab.connection, frame).catch(() => "")));
-      const now = texts.join("\n");
-      const isMissing = wanted !== null && !now.includes(wanted);
-      const isThere = unwanted !== null && now.includes(unwanted);
+      // Of a page that came meanwhile nothing is known yet.
+      const now = isStillThere(shown) ? texts.join("\n") : null;
+      const isMissing = wanted !== null && !now?.includes(wanted);
+      const isThere = unwanted !== null && now?.includes(unwanted) !== false;
       if (!isMissing && !isThere) return report(tab, wanted !== null ? `“${wanted}” is on the page.` : `“${unwanted}” is gone.`);
       if (Date.now() > end || callStopped()) {
         const what = isMissing ? `“${wanted}” has not appeared` : `“${unwanted}” is still there`;

@@ -5,7 +5,8 @@ import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { createActing } from "./acting.ts";
-import { type ChosenTab, failure, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import { refusalOf } from "./admission.ts";
+import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { findInAxTree, formatAxTree } from "./outline.ts";
 import { connectTo } from "./page-connection.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
@@ -16,6 +17,7 @@ import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
 
+const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
 
 export type Collaborators = {
@@ -78,13 +80,17 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
 
   async function chooseTab(tabs: AgentTabs, args: ToolArguments, task: string | null): Promise<ChosenTab> {
     const open = tabs.list();
-    const last = open.find(({ id }) => id === lastTabs.get(task));
-    const id = args.tab_id ? tabNamed(tabs, args.tab_id) : (last ?? open.find(({ shown }) => shown) ?? open.at(-1))?.id;
+    const last = lastTabs.get(task);
+    const id = args.tab_id ? tabNamed(tabs, args.tab_id) : (last ?? (open.find(({ shown }) => shown) ?? open.at(-1))?.id);
     if (!id) throw new Error("No tab is open in the side panel. Call tabs_create to open one.");
-    const page = tabs.inspect(id)?.contents;
-    if (!page) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
+    if (!open.some((tab) => tab.id === id)) {
+      // Whatever else is open may hold the person's own work.
+      throw new Error("The tab you used last is closed. Call tabs_create to open one, or name another from tabs_list.");
+    }
+    const { contents: page, visit } = tabs.inspect(id) ?? {};
+    if (!page || visit === undefined) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
     lastTabs.set(task, id);
-    return { id, tabs, page, task };
+    return { id, tabs, page, visit, task };
   }
 
   function listTabs(tabs: AgentTabs): ToolResult {
@@ -155,11 +161,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     look: (from: Awaited<ReturnType<typeof readTree>>) => Found,
   ) {
     const { id, tabs, page } = tab;
-    const { visit } = tabs.inspect(id)!;
     const nodes = await readTree(await connectTo(page, "read"), access);
     const now = tabs.state(id);
-    if (tabs.inspect(id)?.visit !== visit || !now)
-      throw new Error("The page changed while it was read. Try again once it has loaded.");
+    if (!isStillThere(tab) || !now) throw new Error(CHANGED);
     return { text: pageContent(now, look(nodes).text) };
   }
 
@@ -174,12 +178,14 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const text = [main?.text, ...inside].filter(Boolean).join("\n\n");
     const body = text.length > most ? `${text.slice(0, most)}\n… (cut at ${most} characters)` : text;
     const about = { url: main?.url || tabs.state(id)?.url || "", title: main?.title ?? "" };
-    if (about.url !== page.getURL()) return failure("The page changed while it was read. Try again once it has loaded.");
+    if (about.url !== page.getURL()) return failure(CHANGED);
     return { text: pageContent(about, body || "(no text on this page)") };
   }
 
-  async function screenshot({ id, tabs, page }: ChosenTab): Promise<ToolResult> {
+  async function screenshot(tab: ChosenTab): Promise<ToolResult> {
+    const { id, tabs, page } = tab;
     const picture = await tabs.awake(id, async () => pictureOf(await connectTo(page, "read"), access));
+    if (!isStillThere(tab)) return failure(CHANGED);
     if (!picture) {
       return failure("This tab has not been drawn yet. Ask the user to open it in the side panel, or try again in a moment.");
     }
@@ -195,6 +201,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
 
   function logRows(tab: ChosenTab, tool: string, args: ToolArguments): ToolResult {
     const { id, tabs } = tab;
+    const now = tabs.state(id)!;
+    /** Rows stay when the tab goes on, but the agent learns only of sites that it may use. */
+    const isOpen = ({ page }: { page: string }) => page === now.url || (/^https?:/.test(page) && access(page) === "allowed");
     const { console: messages, network } = tabs.inspect(id)!;
     const limit = numberFrom(args.limit, { usual: 50, least: 1, most: 300 });
     const wanted = typeof args.pattern === "string" ? args.pattern.toLowerCase() : "";
@@ -202,6 +211,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const rows =
       tool === "console_messages"
         ? messages
+            .filter(isOpen)
             .filter(
               ({ level, message }) => (args.only_errors !== true || level === "error") && message.toLowerCase().includes(wanted),
             )
@@ -210,13 +220,14 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
                 `[${level}] ${redact(message)}${source ? ` (${redactUrl(source)}:${line})` : ""}`,
             )
         : network
+            .filter(isOpen)
             .filter(({ url }) => url.includes(part))
             .map(({ method, status, error, fromCache, type, url }) => {
               const outcome = error === undefined ? `${status}` : `failed (${error})`;
               return `${method} ${outcome}${fromCache ? " (cache)" : ""} ${type} ${redactUrl(url)}`;
             });
     const none = tool === "console_messages" ? "(no console messages)" : "(no requests seen since the tab opened)";
-    return { text: pageContent(tabs.state(id)!, rows.slice(-limit).join("\n") || none) };
+    return { text: pageContent(now, rows.slice(-limit).join("\n") || none) };
   }
 
   async function dispatch(name: string, args: ToolArguments): Promise<ToolResult> {
@@ -233,8 +244,8 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (name === "tabs_create") return createTab(tabs, args, task);
     const tab = await chooseTab(tabs, args, task);
     if (name === "navigate") return navigate(tab, args);
-    const refused = await refusal(tabs.state(tab.id)?.url ?? "");
-    if (refused) return refused;
+    const refused = await refusalOf(tab, permit);
+    if (refused) return failure(refused);
 
     const { id } = tab;
     if (ACTING_TOOLS.has(name)) {

@@ -10,6 +10,8 @@ export type ChosenTab = {
   id: string;
   tabs: AgentTabs;
   page: WebContents;
+  /** The document that was there when the tab was chosen. */
+  visit: number;
   /** The task whose agent makes the call, where that can be told. */
   task: string | null;
 };
@@ -18,6 +20,9 @@ export const TAKEN_OVER =
   "The user has taken over this tab. Do not act on it; tell them what you were doing and wait for them to hand it back.";
 
 export const failure = (text: string): ToolResult => ({ text, isError: true });
+
+/** Whether the tab still shows the document that the agent was let in to. */
+export const isStillThere = ({ id, tabs, visit }: Pick<ChosenTab, "id" | "tabs" | "visit">) => tabs.inspect(id)?.visit === visit;
 
 /** A number that was given as one or as text, within the tool's range. */
 export function numberFrom(value: unknown, { usual, least, most }: { usual: number; least: number; most: number }): number {

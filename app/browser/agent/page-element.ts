@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { type AxNode, type Seen, seen } from "./outline.ts";
 import ON_ELEMENT from "./page/element.js?raw";
 import type { PageConnection } from "./page-connection.ts";
-import { framesOf, type PageFrame, worldIn } from "./page-frames.ts";
+import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import type { FieldInfo } from "./protected-fields.ts";
 import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
@@ -103,22 +103,34 @@ async function placeInFrame(page: PageConnection, element: PageElement): Promise
   return place;
 }
 
-/** The same place as the whole page counts it. */
-export async function onPage(page: PageConnection, { frame }: PageElement, point: Point): Promise<Point> {
+/** The same place as the frames around it count it: up to the whole page, or as far as the frame's own session reaches. */
+async function placeAround(page: PageConnection, frame: PageFrame, point: Point, inSession = false) {
   let at = point;
-  for (let inner = frame; inner.parent; inner = inner.parent) {
+  let inner = frame;
+  for (; inner.parent && !(inSession && inner.parent.session !== frame.session); inner = inner.parent) {
     const owner = { frame: inner.parent, objectId: await handleOf(page, inner.parent, inner.owner!), name: "" };
     const around = await on<Place>(page, owner, "through", at.x, at.y);
     if ("error" in around) throw new Error(COVERED);
     at = around;
   }
-  return at;
+  return { at, outer: inner };
+}
+
+/** Whether a press there goes to a page within the page, also to one in a part that no script can look into. */
+export async function isFrameAt(page: PageConnection, { frame }: PageElement, inside: Point): Promise<boolean> {
+  const { at, outer } = await placeAround(page, frame, inside, true);
+  const scrolled = await readIn<Point>(page, outer, "({ x: scrollX, y: scrollY })");
+  const place = { x: Math.floor(at.x + scrolled.x), y: Math.floor(at.y + scrolled.y) };
+  const { backendNodeId, frameId } = await page.send("DOM.getNodeForLocation", place, frame.session);
+  if (frameId !== frame.id) return true;
+  const { node } = await page.send("DOM.describeNode", { backendNodeId }, frame.session);
+  return /^(?:i?frame|object|embed)$/i.test(node.nodeName);
 }
 
 /** Where to press an element: in its frame, and on the page. */
 export async function pointOf(page: PageConnection, element: PageElement): Promise<{ inside: Point; at: Point }> {
   const inside = await placeInFrame(page, element);
-  return { inside, at: await onPage(page, element, inside) };
+  return { inside, at: (await placeAround(page, element.frame, inside)).at };
 }
 
 export type Words = { words: string; isButton: boolean; isEditable: boolean; language: string };

@@ -123,12 +123,12 @@ export function createActions(store: Store, chats: Chats) {
       throw error;
     }
   }
-  function reject(workspaceId: string, id: unknown, reason: string) {
+  function reject(workspaceId: string, id: unknown, reason: string, how: Partial<ActionRecord> = {}) {
     const key = keyOf(workspaceId, id);
     const wish = waiting.get(key);
     if (!wish) return false;
     waiting.delete(key);
-    change(workspaceId, wish.record, { state: "rejected" });
+    change(workspaceId, wish.record, { state: "rejected", ...how });
     wish.refuse(new Refusal(reason));
     return true;
   }
@@ -154,7 +154,7 @@ export function createActions(store: Store, chats: Chats) {
       }
       if (signal.aborted) throw new Refusal("Stopped.");
       const record = begin(wish, hookId ? "bindHook" : "action", "pending");
-      const takeBack = () => void reject(workspaceId, record.id, "Stopped.");
+      const takeBack = () => void reject(workspaceId, record.id, "Stopped.", { interrupted: true });
       signal.addEventListener("abort", takeBack, { once: true });
       try {
         return await new Promise((settle, refuse) => {
@@ -220,7 +220,7 @@ export function createActions(store: Store, chats: Chats) {
       for (const row of store.all<Row & { workspace_id: string }>(
         "select * from actions where json_extract(body, '$.state') = 'pending'",
       )) {
-        change(row.workspace_id, readAction(JSON.parse(row.body)), { state: "rejected" });
+        change(row.workspace_id, readAction(JSON.parse(row.body)), { state: "rejected", interrupted: true });
       }
     },
   };

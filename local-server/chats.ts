@@ -245,7 +245,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     /** Agents ended with the last run of this server, and nobody waits for connections that they asked for. */
     closeRequests: () =>
       void store.run(
-        `update messages set body = json_set(body, '$.state', 'denied')
+        `update messages set body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
          where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
       ),
     /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */

@@ -12,12 +12,16 @@ export type ConnectionRequests = ReturnType<typeof createConnectionRequests>;
 export function createConnectionRequests(chats: Chats) {
   const waiting = new Map<string, Waiting>();
 
-  function decide(workspaceId: string, requestId: unknown, gatekeeperId: string | null): boolean {
+  function decide(workspaceId: string, requestId: unknown, gatekeeperId: string | null, interrupted = false): boolean {
     const request = waiting.get(String(requestId));
     if (request?.caller.workspaceId !== workspaceId) return false;
     waiting.delete(String(requestId));
     const { caller, sequence, content, answer } = request;
-    chats.amend(workspaceId, caller.chatId, sequence, { ...content, state: gatekeeperId ? "accepted" : "denied" });
+    chats.amend(workspaceId, caller.chatId, sequence, {
+      ...content,
+      state: gatekeeperId ? "accepted" : "denied",
+      ...(interrupted && { interrupted }),
+    });
     answer(gatekeeperId);
     return true;
   }
@@ -46,7 +50,7 @@ export function createConnectionRequests(chats: Chats) {
         ...wanted,
       };
       const sequence = chats.append(workspaceId, chatId, author, content);
-      const takeBack = () => void decide(workspaceId, requestId, null);
+      const takeBack = () => void decide(workspaceId, requestId, null, true);
       signal.addEventListener("abort", takeBack, { once: true });
       try {
         return await new Promise((answer) => waiting.set(requestId, { caller, sequence, content, answer }));

@@ -78,6 +78,7 @@ test("an agent reads through a connection at once, and changes something only wi
   const left = await pending();
   await workspace.stopAgent(chat);
   await expect(workspace.approveAction(left)).rejects.toThrow("decided already");
+  expect(actions.known.get(left)).toMatchObject({ state: "rejected", interrupted: true });
 
   // Once for all times: the next one of its kind isn't asked about.
   await workspace.setAutoApprovedActionKind(await gatekeeper.getId(), { tag: "replaceText", label: "" });

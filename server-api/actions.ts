@@ -12,6 +12,8 @@ export type ActionRecord = {
   id: number;
   type: "action" | "observation" | "bindHook";
   state: "pending" | "approved" | "rejected";
+  /** With "rejected": nobody decided. The agent was stopped, or the server ended. */
+  interrupted?: boolean;
   description: {
     title: string;
     /** Markdown */

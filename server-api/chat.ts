@@ -105,6 +105,8 @@ export type ChatMessage = ChatEntry &
         type: "connectionRequest";
         requestId: string;
         state: "pending" | "accepted" | "denied";
+        /** With "denied": nobody decided. The agent was stopped, or the server ended. */
+        interrupted?: boolean;
         vendorId: string;
         vendorName: string;
         vendorLogoUrl?: string;

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
+import { showPart } from "./studio-part.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -222,4 +223,15 @@ test("an agent gets the connection that it asks for, and changes something there
   await activity.getByText("Approved").waitFor();
   await activity.getByRole("button", { name: "Close activity" }).click();
   await page.getByText("Mended.").waitFor();
+});
+
+test("activity that can't be loaded never says that there is nothing to review", async () => {
+  const { page } = app;
+  await showPart(page, "activity");
+  const activity = page.getByRole("dialog", { name: "Activity" });
+  await activity.getByRole("tab", { name: "Needs review" }).click();
+  await activity.getByText("Activity couldn’t be loaded.").waitFor();
+  expect(await activity.getByText("Nothing to review").count()).toBe(0);
+  await activity.getByRole("button", { name: "Try again" }).click();
+  await activity.getByText("Nothing to review").waitFor();
 });

@@ -27,6 +27,10 @@ export function ResourceLine({ title, url }: { title?: string; url?: string }) {
   );
 }
 
+/** How it ended, for what was asked and isn't waiting any more. */
+export const decisionWord = (agreed: boolean, { interrupted }: { interrupted?: boolean }, yes = "Approved") =>
+  agreed ? yes : interrupted ? "Interrupted" : "Denied";
+
 export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: ActionEntry; overseer: WorkspaceStub }) {
   const { state, description, resourceTitle, resourceUrl } = action;
   const about = (
@@ -66,7 +70,7 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
     return (
       <StepRow
         Sign={state === "approved" ? Check : X}
-        label={`${description.title} · ${state === "approved" ? "Approved" : "Denied"}`}
+        label={`${description.title} · ${decisionWord(state === "approved", action)}`}
       >
         {about}
       </StepRow>
@@ -93,7 +97,7 @@ export function ConnectionRequest({ entry, overseer }: { entry: RequestEntry; ov
     return (
       <StepRow
         Sign={state === "accepted" ? Check : X}
-        label={`Connect ${vendorName} · ${state === "accepted" ? "Connected" : "Denied"}`}
+        label={`Connect ${vendorName} · ${decisionWord(state === "accepted", entry, "Connected")}`}
       >
         {reason ?? resourceTitle ?? resourceUrl ?? vendorName}
       </StepRow>

@@ -3,12 +3,14 @@ import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
 import { HookToggle } from "../connections/hooks.tsx";
 import { ActionDecision } from "../conversation/action-decisions.tsx";
-import { ResourceLine } from "../conversation/action-rows.tsx";
+import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import {
+  Button,
   Drawer,
   EmptyState,
   IconButton,
+  Notice,
   SectionLabel,
   SegmentedControl,
   Spinner,
@@ -21,10 +23,17 @@ import {
 import { AutoApprovalList } from "./auto-approval.tsx";
 import { ItemsListener, useSubscription } from "./workpieces.ts";
 
-/** Everything that agents read and did through the workspace's connections; null until it is known. */
-export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
+export type Activity = {
+  /** Null until it is known. */
+  records: ActionRecord[] | null;
+  /** The server doesn't tell it: what is shown may be old. */
+  failed: boolean;
+  retry: () => void;
+};
+/** Everything that agents read and did through the workspace's connections. */
+export function useActivity(overseer: WorkspaceStub): Activity {
   const [records, setRecords] = useState<ActionRecord[] | null>(null);
-  useSubscription(
+  const { failed, retry } = useSubscription(
     overseer,
     (workspace) => {
       const target = new ItemsListener(setRecords);
@@ -33,7 +42,7 @@ export function useActions(overseer: WorkspaceStub): ActionRecord[] | null {
     },
     "actions",
   );
-  return records;
+  return { records, failed, retry };
 }
 export const waitingActions = (records: readonly ActionRecord[] | null) =>
   (records ?? []).filter(({ state }) => state === "pending");
@@ -53,16 +62,17 @@ function dayOf(time: Date): string {
   if (days === 0) return "Today";
   return days === 1 ? "Yesterday" : time.toLocaleDateString(undefined, { dateStyle: "long" });
 }
-function statusOf({ type, state, hookId, enabled }: ActionRecord): string {
+function statusOf(record: ActionRecord): string {
+  const { type, state, hookId, enabled } = record;
   if (type === "observation") return "Observed";
   if (type === "bindHook" && state !== "rejected") return !hookId ? "Deleted" : enabled ? "Enabled" : "Disabled";
-  return state === "rejected" ? "Denied" : "Approved";
+  return decisionWord(state === "approved", record);
 }
 
-type Props = { overseer: WorkspaceStub; records: readonly ActionRecord[] | null; onClose: () => void };
+type Props = { overseer: WorkspaceStub; activity: Activity; onClose: () => void };
 
 /** What waits for the person's word in the whole workspace, and what was done before. */
-export function ActivityPanel({ overseer, records, onClose }: Props) {
+export function ActivityPanel({ overseer, activity: { records, failed, retry }, onClose }: Props) {
   const waiting = waitingActions(records).sort((a, b) => Number(a.createdAt) - Number(b.createdAt) || a.id - b.id);
   const [view, setView] = useState(waiting.length ? "review" : "history");
   return (
@@ -81,14 +91,19 @@ export function ActivityPanel({ overseer, records, onClose }: Props) {
             <X />
           </IconButton>
         </header>
-        {!records && (
+        {failed && (
+          <Notice tone="bad" className="m-4" action={<Button onClick={retry}>Try again</Button>}>
+            Activity couldn’t be loaded. Something may be waiting for you.
+          </Notice>
+        )}
+        {!records && !failed && (
           <p role="status" className="flex items-center gap-2 p-4 text-ink-soft">
             <Spinner />
             Loading activity…
           </p>
         )}
         <TabPanel value="review" className="flex-1 overflow-y-auto p-4">
-          {records && !waiting.length && (
+          {records && !failed && !waiting.length && (
             <EmptyState
               title="Nothing to review"
               description="Requests that need your approval show up here and in the workspace header."

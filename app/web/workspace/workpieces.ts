@@ -4,13 +4,19 @@ import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 
-/** Follows something of the workspace for as long as the component shows; a late answer is released at once. */
+/**
+ * Follows something of the workspace for as long as the component shows; a late answer is released at once. `failed` when the server
+ * refuses, until `retry`; with a lost connection there is a new `overseer` soon.
+ */
 export function useSubscription(
   overseer: WorkspaceStub | null,
   subscribe: (overseer: WorkspaceStub) => { listener: Disposable; subscription: unknown; stop?: () => void },
   what: string,
 ) {
+  const [failed, setFailed] = useState(false);
+  const [tries, setTries] = useState(0);
   useEffect(() => {
+    setFailed(false);
     if (!overseer) return;
     let over = false;
     let held: Disposable | null = null;
@@ -21,7 +27,9 @@ export function useSubscription(
         else held = result;
       },
       (error) => {
-        if (!over && !isConnectionError(error)) console.error(`Failed to subscribe to ${what}:`, error);
+        if (over || isConnectionError(error)) return;
+        console.error(`Failed to subscribe to ${what}:`, error);
+        setFailed(true);
       },
     );
     return () => {
@@ -30,7 +38,8 @@ export function useSubscription(
       held?.[Symbol.dispose]();
       listener[Symbol.dispose]();
     };
-  }, [overseer]);
+  }, [overseer, tries]);
+  return { failed, retry: () => setTries((count) => count + 1) };
 }
 
 /** Keeps the items that there were until the first whole list of a new session is in. */

@@ -10,7 +10,7 @@ import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useRoomForOwnPanel } from "../studio/room.ts";
 import { addToast, PanelResizeHandle } from "../ui/index.ts";
-import { ActivityPanel, useActions, waitingActions } from "./activity-panel.tsx";
+import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
@@ -123,9 +123,9 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
     }
   }
 
-  const actions = useActions(overseer);
-  const hooked = useHookedApps(overseer, actions);
-  const waiting = waitingActions(actions).length;
+  const activity = useActivity(overseer);
+  const hooked = useHookedApps(overseer, activity.records);
+  const waiting = waitingActions(activity.records).length;
   const [activityOpen, setActivityOpen] = useState(false);
 
   const withPane = paneOpen && app && selected;
@@ -141,7 +141,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         onOpenActivity={() => setActivityOpen(true)}
         onRename={onRename}
       />
-      {activityOpen && <ActivityPanel overseer={overseer} records={actions} onClose={() => setActivityOpen(false)} />}
+      {activityOpen && <ActivityPanel overseer={overseer} activity={activity} onClose={() => setActivityOpen(false)} />}
       <div
         ref={sizes.container}
         className="flex min-h-0 flex-1"

@@ -11,6 +11,7 @@ import type {
   Registrant,
 } from "../server-api/index.ts";
 import type { Account } from "./accounts.ts";
+import { AdminTarget } from "./admin-api.ts";
 import { OUTPUT_FORMATS } from "./output-formats.ts";
 import { VENDORS } from "./outside/vendors.ts";
 import { Refusal } from "./refusal.ts";
@@ -49,6 +50,9 @@ export class AccountTarget extends RpcTarget implements AccountApi {
   }
   amIAdmin() {
     return this.#services.admins.has(this.#me.username?.toLowerCase() ?? "");
+  }
+  getAdminApi() {
+    return this.amIAdmin() ? new AdminTarget(this.#services, () => this.amIAdmin()) : null;
   }
   /** This server measures nothing. */
   getConsent() {
@@ -167,6 +171,9 @@ export class AccountTarget extends RpcTarget implements AccountApi {
 
   newBrimloFromBlueprint(id: string) {
     return new WorkspaceTarget(this.#services, this.#session, this.#services.blueprints.start(this.#worker.id, id));
+  }
+  listFeaturedBlueprints() {
+    return this.#me && this.#services.blueprints.listFeatured();
   }
   getOwnBlueprint(id: string) {
     return this.#services.blueprints.originOf(this.#me.id, id);

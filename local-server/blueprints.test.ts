@@ -33,3 +33,53 @@ test("a template is for everybody with its link, its author's to delete, and out
   await ann.api.deleteOrphanedBlueprint(id);
   expect(await server.connect().getBlueprint(id)).toBeNull();
 });
+
+test("what an administrator features is there for everybody, and says what it connects to", async () => {
+  const server = await serve({}, { openrouterKey: "key" });
+  const [admin, ann] = [(await server.signUp("testadmin")).api, (await server.signUp("Ann")).api];
+  const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const app = await writeApp(workspace, "Helper", { "client.js": "document.body.append('one');" });
+  const [model] = await workspace.listModels();
+  const connection = await workspace.newAiModelGatekeeper(model!.id);
+  const name = await app.bindWithSuggestedName(await connection!.getId());
+  await app.setBlueprintAnnotation(name, { title: "Writer", description: "Any model will do.", suggestValue: false });
+  const id = await app.createBlueprint("Helper");
+
+  expect(await ann.getAdminApi()).toBeNull();
+  const featured = async () => (await ann.listFeaturedBlueprints()).map((blueprint) => blueprint.id);
+  const before = await featured();
+  const api = (await admin.getAdminApi())!;
+  await api.setBlueprintFeatured(id, true);
+  expect(await featured()).toEqual([id, ...before]);
+  expect(await api.isBlueprintFeatured(before[0]!)).toBeNull();
+  const [first] = await ann.listFeaturedBlueprints();
+  const binding = { type: "aiModel", title: "Writer", description: "Any model will do." };
+  expect(first!.metadata.bindings).toEqual({ [name]: binding });
+
+  // What is said later counts once the template takes it.
+  await app.setBlueprintAnnotation(name, { title: "Author", description: "", suggestValue: false });
+  expect((await server.connect().getBlueprint(id))!.metadata.bindings[name]!.title).toBe("Writer");
+  await workspace.updateBlueprint(id, { updateBindings: true });
+  expect((await server.connect().getBlueprint(id))!.metadata.bindings[name]!.title).toBe("Author");
+
+  // Its author's connections don't go along.
+  const started = admin.newBrimloFromBlueprint(id) as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId } = await started.getMetadata();
+  expect(await started.getBrimlo(defaultBrimloId!).listBindings()).toEqual([]);
+  await workspace.deleteBlueprint(id);
+  expect(await featured()).toEqual(before);
+});
+
+test.each(["checklist", "expenses", "guests", "document"])("the template “%s” that comes with the server works", async (id) => {
+  const { api } = await (await serve()).signUp();
+  const workspace = api.newBrimloFromBlueprint(id) as unknown as RpcStub<Workspace>;
+  const { defaultBrimloId } = await workspace.getMetadata();
+  const app = workspace.getBrimlo(defaultBrimloId!);
+  expect(await app.getUiBundle()).not.toBeNull();
+  const connection = await app.connectToBrimlo();
+  if (id === "document") return expect(await connection.getDocument!()).toMatchObject({ blocks: [] });
+  await expect(connection.add!({})).rejects.toThrow("Fill in");
+  const [entry] = (await connection.add!({ what: "Flour", name: "Noor", amount: "12.5", people: "2" })) as { id: number }[];
+  expect(await connection.remove!(entry!.id)).toEqual([]);
+  expect(await connection.restore!(entry)).toEqual([entry]);
+});

@@ -8,10 +8,13 @@ import type {
   OwnBlueprint,
   WorkspaceBlueprint,
 } from "../server-api/index.ts";
+import { CONNECTIONS_FILE } from "./apps/app-connections.ts";
 import type { Apps } from "./apps/apps.ts";
+import type { Bindings } from "./apps/bindings.ts";
 import type { Brimlos } from "./apps/brimlos.ts";
 import type { Code } from "./apps/code.ts";
 import { writeText } from "./apps/document.ts";
+import { STARTERS } from "./apps/starters.ts";
 import { Refusal } from "./refusal.ts";
 import type { Store } from "./store.ts";
 import type { Workspaces } from "./workspaces.ts";
@@ -28,12 +31,14 @@ type Row = {
   code_date: number;
   updated: number;
   pictured: number;
+  bindings: string | null;
 };
-type Collaborators = { store: Store; apps: Apps; brimlos: Brimlos; code: Code; workspaces: Workspaces };
+type Collaborators = { store: Store; apps: Apps; bindings: Bindings; brimlos: Brimlos; code: Code; workspaces: Workspaces };
 
 const MOST_SCREENSHOT_BYTES = 2 * 1024 * 1024;
 const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated,
-  screenshot is not null as pictured`;
+  screenshot is not null as pictured,
+  (select bindings from blueprint_bindings where blueprint_id = blueprints.id) as bindings`;
 
 const clean = (text: unknown, most: number) => (typeof text === "string" ? text.trim().slice(0, most) : "");
 
@@ -48,7 +53,7 @@ const addressOf = ({ id, updated, pictured }: Row) =>
   pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
 
 /** Apps that people keep as templates. One outlives the workspace that it was made in. */
-export function createBlueprints({ store, apps, brimlos, code, workspaces }: Collaborators) {
+export function createBlueprints({ store, apps, bindings, brimlos, code, workspaces }: Collaborators) {
   store.define(`create table if not exists blueprints (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -62,6 +67,13 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
     code_date integer not null,
     updated integer not null,
     screenshot blob
+  );
+  create table if not exists blueprint_bindings (
+    blueprint_id text primary key references blueprints(id) on delete cascade,
+    bindings text not null
+  );
+  create table if not exists featured_blueprints (
+    blueprint_id text primary key references blueprints(id) on delete cascade
   )`);
   const find = (id: unknown) => store.get<Row>(`select ${COLUMNS} from blueprints where id = ?`, String(id));
   function findIn(workspaceId: string, id: unknown): Row {
@@ -75,6 +87,21 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
     const files = apps.filesOfBranch({ workspaceId, brimloId, chatId: null });
     if (!files.size) throw new Refusal("This app has no code yet, so there is nothing to start from.");
     return JSON.stringify(Object.fromEntries(files));
+  }
+  function keepBindings(id: string, workspaceId: string, brimloId: number) {
+    const described = JSON.stringify(bindings.forTemplate(workspaceId, brimloId));
+    store.run("insert or replace into blueprint_bindings values (?, ?)", id, described);
+  }
+  /** As everybody with the link sees it. */
+  function shown(row: Row): Blueprint {
+    const author = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
+    const { title, description, version } = row;
+    const lastUpdated = new Date(row.updated);
+    return {
+      id: row.id,
+      metadata: { title, description, version, author, lastUpdated, bindings: JSON.parse(row.bindings ?? "{}") },
+      ...addressOf(row),
+    };
   }
 
   return {
@@ -105,6 +132,7 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
         now,
         screenshot ? pictureOf(screenshot) : null,
       );
+      keepBindings(id, workspaceId, brimloId);
       return id;
     },
     listOf(workspaceId: string): WorkspaceBlueprint[] {
@@ -118,7 +146,7 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
         ...addressOf(row),
       }));
     },
-    update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode }: BlueprintChanges) {
+    update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode, updateBindings }: BlueprintChanges) {
       const row = findIn(workspaceId, id);
       const files = updateCode ? acceptedFiles(workspaceId, row.brimlo_id) : null;
       const picture = screenshot && pictureOf(screenshot);
@@ -134,7 +162,13 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
         if (picture !== undefined) store.run("update blueprints set screenshot = ? where id = ?", picture, row.id);
         if (files)
           store.run("update blueprints set files = ?, version = version + 1, code_date = ? where id = ?", files, now, row.id);
+        // The code names its connections, so both are of one moment.
+        if (files || updateBindings) keepBindings(row.id, workspaceId, row.brimlo_id);
       });
+    },
+    /** Here a template is published in the step that keeps it, so none is ever behind. */
+    publishAgain(workspaceId: string, id: unknown) {
+      findIn(workspaceId, id);
     },
     remove(workspaceId: string, id: unknown) {
       store.run("delete from blueprints where id = ?", findIn(workspaceId, id).id);
@@ -142,15 +176,25 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
 
     /** For anybody who has the link; null when there is none. */
     read(id: unknown): Blueprint | null {
+      const starter = STARTERS.find((item) => item.blueprint.id === id);
+      if (starter) return starter.blueprint;
       const row = find(id);
-      if (!row) return null;
-      const author = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
-      const { title, description, version } = row;
-      return {
-        id: row.id,
-        metadata: { title, description, version, author, lastUpdated: new Date(row.updated) },
-        ...addressOf(row),
-      };
+      return row ? shown(row) : null;
+    },
+    /** The newest first, and then what comes with this server. */
+    listFeatured(): Blueprint[] {
+      const rows = store.all<Row>(
+        `select ${COLUMNS} from blueprints join featured_blueprints on blueprint_id = id order by featured_blueprints.rowid desc`,
+      );
+      return [...rows.map(shown), ...STARTERS.map(({ blueprint }) => blueprint)];
+    },
+    isFeatured: (id: unknown): boolean | null =>
+      find(id) ? store.get("select 1 from featured_blueprints where blueprint_id = ?", String(id)) !== undefined : null,
+    feature(id: unknown, featured: unknown) {
+      const row = find(id);
+      if (!row) throw new Refusal("This template can’t be featured.");
+      store.run("delete from featured_blueprints where blueprint_id = ?", row.id);
+      if (featured === true) store.run("insert into featured_blueprints values (?)", row.id);
     },
     screenshot(id: string): Buffer | null {
       const row = store.get<{ screenshot: ArrayBuffer | null }>("select screenshot from blueprints where id = ?", id);
@@ -173,14 +217,18 @@ export function createBlueprints({ store, apps, brimlos, code, workspaces }: Col
 
     /** A new workspace with an app of this code, and answers its id. */
     start(accountId: string, id: unknown): string {
-      const row = store.get<Row & { files: string }>("select * from blueprints where id = ?", String(id));
-      if (!row) throw new Refusal("This template doesn’t exist any more.");
+      const starter = STARTERS.find((item) => item.blueprint.id === id);
+      const row = starter ? null : store.get<Row & { files: string }>("select * from blueprints where id = ?", String(id));
+      if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
+      const title = starter?.blueprint.metadata.title ?? row!.title;
       const workspaceId = workspaces.create(accountId);
-      const app = brimlos.create(workspaceId, row.title, null, row.output ?? undefined);
+      const app = brimlos.create(workspaceId, title, null, starter?.output ?? row?.output ?? undefined);
       const document = new Y.Doc();
-      for (const [name, text] of Object.entries<string>(JSON.parse(row.files))) writeText(document, app.id, name, text);
+      // The author's connections stay theirs.
+      const { [CONNECTIONS_FILE]: _connections, ...files } = starter?.files ?? (JSON.parse(row!.files) as Record<string, string>);
+      for (const [name, text] of Object.entries(files)) writeText(document, app.id, name, text);
       code.edit(workspaceId, Y.encodeStateAsUpdate(document));
-      workspaces.touch(workspaceId, Date.now(), row.title);
+      workspaces.touch(workspaceId, Date.now(), title);
       return workspaceId;
     },
   };

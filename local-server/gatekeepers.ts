@@ -218,6 +218,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       return {
         title: row.title,
         url: row.url,
+        type: made.type,
         vendorId: "vendorId" in made ? made.vendorId : "",
         events: eventsOf(row),
         /** The account at the outside service, or null when that doesn't reach it now. */

@@ -148,6 +148,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
+  const bindings = createBindings({ store, apps, code, codeStore, gatekeepers, hooks });
   const till = createTill({ ownUrl });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
@@ -178,8 +179,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     apps,
     appChecks,
     hooks,
-    bindings: createBindings({ store, apps, code, codeStore, gatekeepers, hooks }),
-    blueprints: createBlueprints({ store, apps, brimlos, code, workspaces }),
+    bindings,
+    blueprints: createBlueprints({ store, apps, bindings, brimlos, code, workspaces }),
     sites,
     till,
     domainShop,

@@ -178,6 +178,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   updateBlueprint(id: string, changes: BlueprintChanges) {
     this.#open.blueprints.update(this.#id, id, changes);
   }
+  retryBlueprintPublish(id: string) {
+    this.#open.blueprints.publishAgain(this.#id, id);
+  }
   deleteBlueprint(id: string) {
     this.#open.blueprints.remove(this.#id, id);
   }

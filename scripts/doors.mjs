@@ -26,7 +26,7 @@ const HOUSES = {
   "app/web": [
     ["pages"],
     ["task", "workspace", "connectors", "workspace-list", "browser-frame", "servers"],
-    ["conversation"],
+    ["conversation", "blueprints"],
     ["studio"],
     ["public-pages"],
     ["account", "files", "sharing"],

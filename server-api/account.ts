@@ -1,7 +1,7 @@
 /** The signed-in object: a person's own account, and the way to their workspaces and connections. */
 
 import type { RpcStub, RpcTarget } from "capnweb";
-import type { BlueprintOrigin } from "./blueprints.ts";
+import type { AdminApi, Blueprint, BlueprintOrigin } from "./blueprints.ts";
 import type {
   AddableGatekeeper,
   ConnectedAccountsListener,
@@ -65,6 +65,8 @@ export type AgentRun = {
 export interface AccountApi extends RpcTarget {
   whoami(): Answer<CurrentUser>;
   amIAdmin(): Answer<boolean>;
+  /** Null for everybody else. */
+  getAdminApi(): Answer<AdminApi | null>;
   getConsent(): Answer<{ analytics: boolean }>;
   getUiFeatureFlags(): Answer<Record<string, boolean>>;
   /** Ends this session: its token is refused from now on. */
@@ -124,6 +126,8 @@ export interface AccountApi extends RpcTarget {
   listOutputFormats(): Answer<OutputFormat[]>;
   /** A new workspace with an app made from a template. Calls on it may be made before this one is answered. */
   newBrimloFromBlueprint(id: string): Answer<Workspace>;
+  /** Those that this server's people recommend. */
+  listFeaturedBlueprints(): Answer<Blueprint[]>;
   /** Null for a template of somebody else. */
   getOwnBlueprint(id: string): Answer<BlueprintOrigin | null>;
   /** For an own template whose workspace is gone. */

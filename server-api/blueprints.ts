@@ -1,4 +1,6 @@
 /** Blueprints, which people know as templates: an app's code, kept for others to start from. */
+import type { RpcTarget } from "capnweb";
+import type { Answer } from "./account.ts";
 
 /** A picture of 16:9, which the page made small. */
 export type BlueprintScreenshot = { mimeType: "image/jpeg"; content: Uint8Array };
@@ -19,13 +21,34 @@ export type WorkspaceBlueprint = {
   /** Counts how often its code was taken. */
   version: number;
   codeVersionDate: Date;
+  /** Its last publishing failed, so people still get what was there before. */
+  dirty?: boolean;
   screenshotUrl?: string;
+};
+
+/** Something that the app reaches outside, and whoever starts from the template connects for themselves. */
+export type BlueprintBinding = {
+  type: "gatekeeper" | "aiModel" | "agentSpawner";
+  title: string;
+  description: string;
+  /** The service's id, for a "gatekeeper". */
+  gatekeeperName?: string;
+  /** What the author suggests. */
+  resourceUrl?: string;
 };
 
 /** What anybody with the link sees. */
 export type Blueprint = {
   id: string;
-  metadata: { title: string; description?: string; version: number; author: { name: string }; lastUpdated: Date };
+  metadata: {
+    title: string;
+    description?: string;
+    version: number;
+    author: { name: string };
+    lastUpdated: Date;
+    /** By the name under which the code reaches each. */
+    bindings: Record<string, BlueprintBinding>;
+  };
   screenshotUrl?: string;
 };
 
@@ -37,7 +60,16 @@ export type BlueprintChanges = {
   screenshot?: BlueprintScreenshot | null;
   /** Takes the app's accepted code as it is now. */
   updateCode?: boolean;
+  /** Takes the app's connections, with what is said of them, as they are now. */
+  updateBindings?: boolean;
 };
 
 /** Where an own blueprint comes from; the workspace may be gone. */
 export type BlueprintOrigin = { source: { type: "workspace"; workspaceId: string } | { type: "none" } };
+
+/** What only the people who run the server may do. */
+export interface AdminApi extends RpcTarget {
+  /** Null for one that can't be taken out or put in. */
+  isBlueprintFeatured(id: string): Answer<boolean | null>;
+  setBlueprintFeatured(id: string, featured: boolean): Answer<void>;
+}

@@ -225,6 +225,8 @@ export interface Workspace extends RpcTarget {
   /** The templates that were made of this workspace's apps. */
   listBlueprints(): Answer<WorkspaceBlueprint[]>;
   updateBlueprint(id: string, changes: BlueprintChanges): Answer<void>;
+  /** Publishes again what couldn't be published. */
+  retryBlueprintPublish(id: string): Answer<void>;
   deleteBlueprint(id: string): Answer<void>;
   /** Newest first. */
   searchChats(query: string): Answer<ChatSearchHit[]>;

@@ -144,3 +144,26 @@ test("a search bears a blank at its end, and says when it left older workspaces 
   await page.getByRole("combobox").fill("no such words");
   await page.getByRole("dialog", { name: "Command palette" }).getByText(limit).waitFor();
 });
+
+test("whoever has no workspace yet begins with a template", async () => {
+  const zoe = await newPerson(app, "zoe");
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(async () => {
+    zoe.end();
+    await browser.close();
+  });
+  const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
+  await page.addInitScript((token) => localStorage.setItem("authToken", token), zoe.token);
+  await page.goto(`${app.server}/workspaces`);
+  await page.getByText("Start from a featured blueprint.").waitFor();
+  expect(await page.getByLabel("Search workspaces").count()).toBe(0);
+  await page.getByRole("link", { name: "Open featured blueprint Checklist" }).click();
+  await page.getByRole("button", { name: "Create App" }).click();
+  const checklist = page.frameLocator("iframe");
+  await checklist.getByLabel("To do").fill("Order flour");
+  await page.keyboard.press("Enter");
+  await checklist.getByRole("checkbox", { name: "Done: Order flour" }).click();
+  await checklist.getByText("0 to do").waitFor();
+  await page.goto(`${app.server}/workspaces`);
+  await rowsIn(page).filter({ hasText: "Checklist" }).waitFor();
+});

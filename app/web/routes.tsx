@@ -43,7 +43,11 @@ const ContextRoute = createRoute({
   component: lazy(() => import("./pages/context-page.tsx"), "ContextPage"),
 });
 const CreationsRoute = createRoute({ ...parent, path: "/creations", component: notYet("Websites") });
-const ExploreRoute = createRoute({ ...parent, path: "/explore", component: notYet("Explore") });
+const ExploreRoute = createRoute({
+  ...parent,
+  path: "/explore",
+  component: lazy(() => import("./blueprints/explore-page.tsx"), "ExplorePage"),
+});
 const GatekeepersRoute = createRoute({
   ...parent,
   path: "/gatekeepers",
@@ -78,7 +82,7 @@ const WorkspacesRoute = createRoute({
 const BlueprintIdRoute = createRoute({
   ...parent,
   path: "/blueprint/$id",
-  component: lazy(() => import("./pages/blueprint-page.tsx"), "BlueprintPage"),
+  component: lazy(() => import("./blueprints/blueprint-page.tsx"), "BlueprintPage"),
 });
 const DeskRegistrationRoute = createRoute({
   ...parent,

@@ -1,4 +1,4 @@
-import type { BindingRecord, BlueprintAnnotation, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
+import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
 import type { Gatekeepers } from "../gatekeepers.ts";
 import type { Hooks } from "../hooks.ts";
 import { Refusal } from "../refusal.ts";
@@ -31,6 +31,8 @@ function suggestName(title: string, taken: Record<string, string>): string {
   return name;
 }
 
+export type Bindings = ReturnType<typeof createBindings>;
+
 /**
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
@@ -60,6 +62,15 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       for (const [name, text] of Object.entries(files)) writeText(document, brimloId, name, text);
     });
     if (update) code.edit(workspaceId, update);
+  }
+
+  function annotation(brimloId: number, name: string): BlueprintAnnotation | null {
+    const row = store.get<{ title: string; description: string; suggest_value: number }>(
+      "select * from binding_annotations where brimlo_id = ? and name = ?",
+      brimloId,
+      name,
+    );
+    return row ? { title: row.title, description: row.description, suggestValue: row.suggest_value === 1 } : null;
   }
 
   return {
@@ -126,13 +137,19 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       return Object.hasOwn(connections, name) ? (gatekeepers.find(branch.workspaceId, connections[name])?.lend() ?? null) : null;
     },
 
-    annotation(brimloId: number, name: string): BlueprintAnnotation | null {
-      const row = store.get<{ title: string; description: string; suggest_value: number }>(
-        "select * from binding_annotations where brimlo_id = ? and name = ?",
-        brimloId,
-        name,
-      );
-      return row ? { title: row.title, description: row.description, suggestValue: row.suggest_value === 1 } : null;
+    annotation,
+    /** What a template of the accepted app says of each connection. */
+    forTemplate(workspaceId: string, brimloId: number): Record<string, BlueprintBinding> {
+      const described = Object.entries(connectionsOf({ workspaceId, brimloId, chatId: null })).map(([name, target]) => {
+        const connection = gatekeepers.find(workspaceId, target);
+        const { title, description, suggestValue } = annotation(brimloId, name) ?? { title: "", description: "" };
+        const type = !connection || connection.type === "ambient" ? "gatekeeper" : connection.type;
+        const binding: BlueprintBinding = { type, title: title || connection?.title || name, description };
+        if (connection?.vendorId) binding.gatekeeperName = connection.vendorId;
+        if (suggestValue && connection?.url) binding.resourceUrl = connection.url;
+        return [name, binding];
+      });
+      return Object.fromEntries(described);
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
       if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");

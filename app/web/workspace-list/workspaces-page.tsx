@@ -1,12 +1,13 @@
-import { Link, useNavigate } from "@tanstack/react-router";
+import { Link } from "@tanstack/react-router";
 import { useMemo, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { useChatSearch } from "../studio/chat-search.ts";
-import { StudioTopBar } from "../studio/top-bar.tsx";
+import { PageHead } from "../studio/page-head.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Button, Dialog, EmptyState, LayoutGrid, Plus, Search, Skeleton, TextInput } from "../ui/index.ts";
+import { FeaturedBlueprints } from "./featured-blueprints.tsx";
 import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
 
@@ -23,37 +24,34 @@ export function WorkspacesPage() {
   const [shown, setShown] = useState<BrimloSummary | null>(null);
   const all = useMemo(() => [...favorites, ...recent], [favorites, recent]);
   const { hits, searching, limit } = useChatSearch(authenticatedApi, all, query);
-  const navigate = useNavigate();
 
   const passes = ({ id, title }: BrimloSummary) => title.toLowerCase().includes(query.toLowerCase()) || hits.has(id);
   const groups = [favorites, recent].map((group) => (query ? group.filter(passes) : group)).filter((group) => group.length);
-  const title = <h1 className="flex-none font-semibold text-[15px]">Workspaces</h1>;
-  const deeds = (
-    <div className="flex min-w-0 items-center gap-2">
-      {all.length > 0 && (
-        <div className="relative min-w-0">
-          <Search className="absolute inset-y-0 left-3 my-auto text-ink-soft" />
-          <TextInput
-            type="search"
-            aria-label="Search workspaces"
-            placeholder="Search workspaces…"
-            className="h-8 w-55 min-w-30 pl-9"
-            value={text}
-            onChange={(event) => setText(event.target.value)}
-          />
-        </div>
-      )}
-      <Button variant="primary" asChild>
-        <Link to="/">
-          <Plus />
-          Create workspace
-        </Link>
-      </Button>
-    </div>
-  );
   return (
     <div className="flex h-full flex-col">
-      <StudioTopBar left={title} right={deeds} />
+      <PageHead title="Workspaces">
+        <div className="flex min-w-0 items-center gap-2">
+          {all.length > 0 && (
+            <div className="relative min-w-0">
+              <Search className="absolute inset-y-0 left-3 my-auto text-ink-soft" />
+              <TextInput
+                type="search"
+                aria-label="Search workspaces"
+                placeholder="Search workspaces…"
+                className="h-8 w-55 min-w-30 pl-9"
+                value={text}
+                onChange={(event) => setText(event.target.value)}
+              />
+            </div>
+          )}
+          <Button variant="primary" asChild>
+            <Link to="/">
+              <Plus />
+              Create workspace
+            </Link>
+          </Button>
+        </div>
+      </PageHead>
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
         <p className="mb-4 text-small text-ink-soft">
           Each workspace is an isolated environment with its own conversations, gatekeepers, and outputs.
@@ -85,15 +83,7 @@ export function WorkspacesPage() {
             onAction={onReload}
           />
         )}
-        {!all.length && !brimlosLoading && !brimlosFailed && (
-          <EmptyState
-            icon={<LayoutGrid />}
-            title="No workspaces yet."
-            description="Describe what you need, and it gets a workspace of its own."
-            actionLabel="New task"
-            onAction={() => void navigate({ to: "/" })}
-          />
-        )}
+        {!all.length && !brimlosLoading && !brimlosFailed && <FeaturedBlueprints />}
         {query && !groups.length && all.length > 0 && (
           <p role="status" className="py-8 text-center text-ink-soft">
             {searching ? "Searching messages…" : "No workspaces found"}

@@ -1,9 +1,10 @@
 import type { RpcStub } from "capnweb";
 import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "react";
-import type { Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
+import type { BlueprintAnnotation, Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast, Button, TextArea, TextInput } from "../../ui/index.ts";
+import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotation } from "../bindings/binding-annotation.tsx";
 import { prepareBlueprintScreenshot } from "./prepare-screenshot.ts";
 
 type Props = {
@@ -16,6 +17,39 @@ type Props = {
   onSaved: () => void;
 };
 
+/** What the template says of each of the app's connections, as the person changes it. */
+function useGuidance(brimlo: RpcStub<Brimlo>) {
+  const [rows, setRows] = useState<BindingAnnotationData[] | null>(null);
+  const [failed, setFailed] = useState(false);
+  // Another object after a reconnect is the same app, and what was typed stays.
+  const app = useRef(brimlo);
+  app.current = brimlo;
+  useEffect(() => {
+    let current = true;
+    async function load() {
+      const bindings = await app.current.listBindings();
+      const found = await Promise.all(bindings.map((binding) => loadBindingAnnotation(app.current, binding)));
+      if (current) setRows(found.filter((row) => row !== null));
+    }
+    load().catch((error) => {
+      console.error("Failed to load bindings:", error);
+      if (current) setFailed(true);
+    });
+    return () => {
+      current = false;
+    };
+  }, []);
+  return {
+    rows,
+    failed,
+    loading: !rows && !failed,
+    change: (name: string, annotation: BlueprintAnnotation) =>
+      setRows((known) => known?.map((row) => (row.bindingName === name ? { ...row, annotation } : row)) ?? null),
+    save: () =>
+      Promise.all((rows ?? []).map(({ bindingName, annotation }) => brimlo.setBlueprintAnnotation(bindingName, annotation))),
+  };
+}
+
 /** What people read and see of a template before they start from it. */
 export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack, onSaved }: Props) {
   const [title, setTitle] = useState(editing?.title ?? workspaceTitle);
@@ -25,6 +59,7 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
   const [processing, setProcessing] = useState(false);
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState("");
+  const guidance = useGuidance(brimlo);
   const picker = useRef<HTMLInputElement>(null);
   useEffect(() => () => void (picked && URL.revokeObjectURL(picked.url)), [picked]);
 
@@ -51,15 +86,17 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
   }
   async function save(event: FormEvent) {
     event.preventDefault();
-    if (busy) return;
+    if (busy || guidance.loading) return;
     setSaving(true);
     setError("");
     const screenshot = picked && { mimeType: "image/jpeg" as const, content: picked.content };
     try {
+      await guidance.save();
       if (editing) {
         const named = title.trim() || editing.title;
         const picture = screenshot === undefined ? {} : { screenshot };
-        await overseer.updateBlueprint(editing.id, { title: named, description: description.trim(), ...picture });
+        const changes = { title: named, description: description.trim(), updateBindings: true, ...picture };
+        await overseer.updateBlueprint(editing.id, changes);
       } else await brimlo.createBlueprint(title.trim() || null, description.trim() || null, screenshot ?? null);
       addToast({ title: editing ? "Blueprint updated." : "Blueprint created.", variant: "success" });
       onSaved();
@@ -68,6 +105,8 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
       setSaving(false);
     }
   }
+  const [deed, doing] = editing ? ["Save", "Saving..."] : ["Create", "Creating..."];
+  const label = saving ? doing : processing ? "Processing..." : guidance.loading ? "Loading..." : deed;
   return (
     <form onSubmit={save} className="grid grid-cols-[minmax(0,1fr)] gap-3">
       <TextInput
@@ -114,6 +153,23 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
           <p className="text-small text-ink-soft">Screenshot will be removed when you save.</p>
         )}
       </div>
+      {guidance.loading && <p className="text-ink-soft">Loading connections...</p>}
+      {guidance.failed && <p className="text-small text-bad">Could not load connections.</p>}
+      {guidance.rows && guidance.rows.length > 0 && (
+        <section className="grid grid-cols-[minmax(0,1fr)] gap-3">
+          <div>
+            <h3 className="font-medium">Connections</h3>
+            <p className="text-small text-ink-soft">Name each connection and add guidance for people using this blueprint.</p>
+          </div>
+          {guidance.rows.map((row) => (
+            <BindingAnnotationEditor
+              key={row.bindingName}
+              data={row}
+              onChange={(annotation) => guidance.change(row.bindingName, annotation)}
+            />
+          ))}
+        </section>
+      )}
       {error && (
         <p role="alert" className="text-small text-bad">
           {error}
@@ -123,8 +179,8 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
         <Button disabled={saving} onClick={onBack}>
           Back
         </Button>
-        <Button variant="primary" type="submit" busy={saving} disabled={processing}>
-          {saving ? (editing ? "Saving..." : "Creating...") : processing ? "Processing..." : editing ? "Save" : "Create"}
+        <Button variant="primary" type="submit" busy={saving} disabled={processing || guidance.loading}>
+          {label}
         </Button>
       </div>
     </form>

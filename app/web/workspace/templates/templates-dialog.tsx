@@ -16,6 +16,7 @@ import {
   Pencil,
   Pill,
   RefreshCw,
+  RotateCcw,
   Spinner,
   Trash2,
 } from "../../ui/index.ts";
@@ -27,7 +28,7 @@ const COPIED_MS = 1_500;
 const HEADS = {
   list: ["Templates", "Turn this app into a reusable starting point."],
   create: ["Create template", "Describe what people get when they start from this blueprint."],
-  edit: ["Edit template", "Update the details and screenshot of this blueprint."],
+  edit: ["Edit template", "Update the details, screenshot, and connection guidance for this blueprint."],
 } as const;
 
 /** Makes templates of the app on screen, and looks after those that the workspace has. Show it anew for each opening. */
@@ -117,6 +118,13 @@ export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: P
                       blueprint={blueprint}
                       onEdit={() => setForm({ editing: blueprint })}
                       onDelete={() => setDoomed(blueprint.id)}
+                      onRetry={() =>
+                        act(
+                          () => overseer.retryBlueprintPublish(blueprint.id),
+                          "Blueprint published successfully.",
+                          "Retry failed.",
+                        )
+                      }
                       onUpdate={() =>
                         act(
                           () => overseer.updateBlueprint(blueprint.id, { updateCode: true }),
@@ -136,27 +144,33 @@ export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: P
   );
 }
 
-type RowProps = { blueprint: WorkspaceBlueprint; onEdit: () => void; onDelete: () => void; onUpdate: () => Promise<void> };
+type RowProps = {
+  blueprint: WorkspaceBlueprint;
+  onEdit: () => void;
+  onDelete: () => void;
+  onUpdate: () => Promise<void>;
+  onRetry: () => Promise<void>;
+};
 
-function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate }: RowProps) {
-  const { id, title, description, version, codeVersionDate } = blueprint;
+function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowProps) {
+  const { id, title, description, version, codeVersionDate, dirty } = blueprint;
   const [copied, setCopied] = useState<boolean | null>(null);
-  const [updating, setUpdating] = useState(false);
+  const [running, setRunning] = useState<"update" | "retry" | null>(null);
   useEffect(() => {
     if (copied === null) return;
     const timer = setTimeout(() => setCopied(null), COPIED_MS);
     return () => clearTimeout(timer);
   }, [copied]);
-  async function update() {
-    setUpdating(true);
-    await onUpdate();
-    setUpdating(false);
+  async function run(what: "update" | "retry") {
+    setRunning(what);
+    await (what === "update" ? onUpdate() : onRetry());
+    setRunning(null);
   }
   return (
     <li className="grid grid-cols-[minmax(0,1fr)] gap-1 px-3.5 py-2.5">
       <div className="flex items-center gap-2">
         <strong className="truncate font-semibold">{title}</strong>
-        <Pill>
+        <Pill tone={dirty ? "warn" : "neutral"} title={dirty ? "Last publish failed" : undefined}>
           v{version} · {codeVersionDate.toLocaleDateString()}
         </Pill>
         <span className="flex-1" />
@@ -171,10 +185,16 @@ function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate }: RowProps) {
         {description || "No description"}
       </p>
       <div className="-ml-2 flex gap-1">
-        <Button size="small" variant="quiet" busy={updating} onClick={update}>
-          {!updating && <RefreshCw />}
+        <Button size="small" variant="quiet" busy={running === "update"} onClick={() => run("update")}>
+          {running !== "update" && <RefreshCw />}
           Update code
         </Button>
+        {dirty && (
+          <Button size="small" variant="quiet" busy={running === "retry"} onClick={() => run("retry")}>
+            {running !== "retry" && <RotateCcw />}
+            Retry publish
+          </Button>
+        )}
         <Button
           size="small"
           variant="quiet"

@@ -1,15 +1,70 @@
 import { useNavigate, useParams } from "@tanstack/react-router";
+import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
-import type { Blueprint, BlueprintOrigin } from "../../../server-api/index.ts";
+import type { AdminApi, Blueprint, BlueprintOrigin } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useRpcStub } from "../foundation/rpc-context.tsx";
+import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session-context.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
-import { addToast, Button, ConfirmDialog, EmptyState, LayoutTemplate, Notice, Spinner, Trash2 } from "../ui/index.ts";
+import {
+  addToast,
+  Button,
+  ConfirmDialog,
+  EmptyState,
+  LayoutTemplate,
+  Notice,
+  Pill,
+  Sparkles,
+  Spinner,
+  Star,
+  Trash2,
+} from "../ui/index.ts";
+import { RequiredConnections } from "./required-connections.tsx";
+
+/** Whether this template is featured, for the people who may change that; null for everybody else. */
+function useFeatured(api: AccountStub | null, id: string) {
+  const [admin, setAdmin] = useState<RpcStub<AdminApi> | null>(null);
+  const [featured, setFeatured] = useState<boolean | null>(null);
+  const [busy, setBusy] = useState(false);
+  useEffect(() => {
+    let current = true;
+    let opened: RpcStub<AdminApi> | null = null;
+    async function open(api: AccountStub) {
+      opened = await api.getAdminApi();
+      const state = current && opened ? await opened.isBlueprintFeatured(id) : null;
+      if (!current) return opened?.[Symbol.dispose]();
+      // A stub is callable, and React would call it.
+      setAdmin(() => opened);
+      setFeatured(state);
+    }
+    if (api) open(api).catch((error) => console.error("Failed to load admin featured state:", error));
+    return () => {
+      current = false;
+      opened?.[Symbol.dispose]();
+      setFeatured(null);
+    };
+  }, [api, id]);
+
+  async function toggle() {
+    if (!admin || featured === null) return;
+    setBusy(true);
+    try {
+      await admin.setBlueprintFeatured(id, !featured);
+      setFeatured(!featured);
+    } catch (error) {
+      console.error("Failed to update featured status:", error);
+      addToast({ title: `Failed to ${featured ? "unfeature" : "feature"} template`, variant: "error" });
+    } finally {
+      setBusy(false);
+    }
+  }
+  return { featured, busy, toggle };
+}
 
 /** The page of `/blueprint/$id`: a template, for anybody with the link, and the button that starts an app from it. */
 export function BlueprintPage() {
@@ -37,6 +92,7 @@ function Template({ id }: { id: string }) {
   const [error, setError] = useState("");
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState(false);
+  const { featured, busy: featuring, toggle } = useFeatured(authenticatedApi, id);
   useDocumentTitle(blueprint?.metadata.title);
 
   useEffect(() => {
@@ -95,9 +151,11 @@ function Template({ id }: { id: string }) {
     void navigate({ to: "/" });
   }
 
+  const toExplore = { actionLabel: "Back to Explore", onAction: () => void navigate({ to: "/explore" }) };
   if (blueprint === null) {
     return (
       <EmptyState
+        {...toExplore}
         className="h-full"
         icon={<LayoutTemplate />}
         title="Blueprint not found"
@@ -107,7 +165,15 @@ function Template({ id }: { id: string }) {
   }
   if (!blueprint) {
     if (error)
-      return <EmptyState className="h-full" icon={<LayoutTemplate />} title="Couldn’t load blueprint" description={error} />;
+      return (
+        <EmptyState
+          {...toExplore}
+          className="h-full"
+          icon={<LayoutTemplate />}
+          title="Couldn’t load blueprint"
+          description={error}
+        />
+      );
     return (
       <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">
         <Spinner />
@@ -115,20 +181,32 @@ function Template({ id }: { id: string }) {
       </div>
     );
   }
-  const { title, description, author, version, lastUpdated } = blueprint.metadata;
+  const { title, description, author, version, lastUpdated, bindings } = blueprint.metadata;
   return (
     <article className="mx-auto grid w-full max-w-170 grid-cols-[minmax(0,1fr)] gap-5 px-6 py-8">
       <header className="grid gap-2">
+        {featured && (
+          <Pill className="justify-self-start">
+            <Star className="fill-current" />
+            Featured
+          </Pill>
+        )}
         <h1 className="text-title [overflow-wrap:anywhere]">{title}</h1>
         {description && <p className="whitespace-pre-line text-read text-ink-soft">{description}</p>}
         <p className="text-small text-ink-soft">
           By {author.name} • v{version} • Updated {lastUpdated.toLocaleDateString()}
         </p>
       </header>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2">
         <Button variant="primary" busy={creating} disabled={isLoading} onClick={create}>
           {creating ? "Creating..." : authenticatedApi ? "Create App" : "Log in to create an app"}
         </Button>
+        {featured !== null && (
+          <Button variant="quiet" busy={featuring} onClick={toggle}>
+            {!featuring && <Sparkles className={featured ? "fill-current" : ""} />}
+            {featured ? "Unfeature template" : "Feature template"}
+          </Button>
+        )}
         {origin && (
           <Button variant="quiet" onClick={() => setDeleting(true)}>
             <Trash2 />
@@ -144,6 +222,7 @@ function Template({ id }: { id: string }) {
           className="aspect-video w-full rounded-card border border-line object-cover"
         />
       )}
+      <RequiredConnections bindings={bindings} />
       <ConfirmDialog
         open={deleting}
         onOpenChange={setDeleting}

@@ -1,0 +1,95 @@
+import { useState } from "react";
+import { useAnswer } from "../foundation/answers.ts";
+import { useDocumentTitle } from "../foundation/document-title.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { localStore } from "../foundation/storage.ts";
+import { useGatekeeperVendors } from "../foundation/vendors.ts";
+import { PageHead } from "../studio/page-head.tsx";
+import { EmptyState, NotebookText, Search, Skeleton, TextInput, ViewToggle } from "../ui/index.ts";
+import { BlueprintCard, BlueprintRow, featuredBlueprints } from "./featured.tsx";
+
+const VIEW_KEY = "explore-view";
+const GRID = "grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-4";
+
+/** The page of `/explore`: the templates that this server's people recommend. */
+export function ExplorePage() {
+  useDocumentTitle("Explore");
+  const { authenticatedApi: api } = useAuthenticatedApi();
+  const { value: blueprints, loading, failed, reload } = useAnswer(featuredBlueprints, api);
+  const { value: vendors } = useGatekeeperVendors(api);
+  const [text, setText] = useState("");
+  const [view, setView] = useState(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "grid"));
+  const query = text.trim().toLowerCase();
+  const found = (blueprints ?? []).filter(({ metadata: { title, description = "" } }) =>
+    [title, description].some((words) => words.toLowerCase().includes(query)),
+  );
+
+  return (
+    <div className="flex h-full flex-col">
+      <PageHead title="Explore">
+        <span className="relative w-[min(220px,26vw)]">
+          <Search className="pointer-events-none absolute top-2 left-2.5 text-ink-faint" />
+          <TextInput
+            type="search"
+            aria-label="Search blueprints"
+            placeholder="Search blueprints…"
+            className="h-8 w-full pl-8"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+        </span>
+        <ViewToggle
+          view={view === "list" ? "list" : "grid"}
+          onChange={(next) => {
+            setView(next);
+            localStore.set(VIEW_KEY, next);
+          }}
+        />
+      </PageHead>
+      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-8">
+        <p className="mb-4 text-small text-ink-soft">
+          Discover featured blueprints to use as starting points. Open one to create a workspace from it.
+        </p>
+        {!blueprints && loading && (
+          <div role="status" aria-label="Loading featured blueprints" className={view === "list" ? "grid gap-3" : GRID}>
+            {Array.from({ length: view === "list" ? 5 : 6 }, (_, index) => (
+              <Skeleton key={index} className={view === "list" ? "h-9" : "aspect-4/3"} />
+            ))}
+          </div>
+        )}
+        {!blueprints && failed && (
+          <EmptyState
+            icon={<NotebookText />}
+            title="The featured blueprints couldn’t be loaded."
+            actionLabel="Try again"
+            onAction={reload}
+          />
+        )}
+        {blueprints && !found.length && (
+          <EmptyState
+            icon={<NotebookText />}
+            title={query ? "No blueprints match" : "No featured blueprints yet"}
+            description={
+              query
+                ? "Try a different search term."
+                : "Featured blueprints will appear here when they’re published. You can still create blueprints from your own workspaces."
+            }
+          />
+        )}
+        {found.length > 0 && (
+          <ul aria-label="Featured" className={view === "list" ? "" : GRID}>
+            {found.map((blueprint) => (
+              <li key={blueprint.id} className={view === "list" ? "" : "grid"}>
+                {view === "list" ? (
+                  <BlueprintRow blueprint={blueprint} vendors={vendors} />
+                ) : (
+                  <BlueprintCard blueprint={blueprint} vendors={vendors} />
+                )}
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </div>
+  );
+}

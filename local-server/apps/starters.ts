@@ -1,0 +1,98 @@
+import type { Blueprint } from "../../server-api/index.ts";
+import { FORMAT_APPS } from "./formats.ts";
+import PAGE from "./starters/client.jsx?raw";
+import CHECKLIST from "./starters/pictures/checklist.webp?inline";
+import DOCUMENT from "./starters/pictures/document.webp?inline";
+import EXPENSES from "./starters/pictures/expenses.webp?inline";
+import GUESTS from "./starters/pictures/guests.webp?inline";
+import SERVER from "./starters/server.js?raw";
+import STYLE from "./starters/style.css?raw";
+
+type Field = {
+  name: string;
+  label: string;
+  type: "text" | "number" | "date";
+  optional?: boolean;
+  initial?: string;
+  /** The next entry begins with the same. */
+  keep?: boolean;
+};
+/** What one of the lists is about; the first field names an entry. */
+type About = {
+  heading: string;
+  empty: string;
+  fields: Field[];
+  /** What ticking an entry means, where it can be ticked. */
+  tick?: string;
+  /** Counts entries that aren't ticked, or adds up a field: of all entries, or of the ticked ones. */
+  total: { label: string; field?: string; ticked?: boolean };
+};
+type Starter = {
+  blueprint: Blueprint;
+  files: Record<string, string>;
+  /** The kind of content, where it is one. */
+  output?: string;
+};
+
+/** Each app with a few entries, at 1280 × 720. */
+const PICTURES: Record<string, string> = { checklist: CHECKLIST, document: DOCUMENT, expenses: EXPENSES, guests: GUESTS };
+const MADE = new Date("2026-11-02");
+
+function starter(id: string, title: string, description: string, files: Record<string, string>): Starter {
+  const metadata = { title, description, version: 1, author: { name: "Velmo" }, lastUpdated: MADE, bindings: {} };
+  return { blueprint: { id, metadata, screenshotUrl: PICTURES[id] }, files };
+}
+function list(id: string, description: string, about: About): Starter {
+  const said = Object.entries(about).map(([name, value]) => `export const ${name} = ${JSON.stringify(value, null, 2)};\n`);
+  // The page asks for both, also where the list has neither.
+  const text = `${said.join("")}${about.tick ? "" : "export const tick = null;\n"}`;
+  return starter(id, about.heading, description, {
+    "server.js": SERVER,
+    "client.jsx": PAGE,
+    "style.css": STYLE,
+    "about.js": text,
+  });
+}
+
+/** The templates that come with this server: small finished apps to begin with. */
+export const STARTERS: Starter[] = [
+  list("checklist", "What is to do, and by when. Everybody in the workspace ticks off the same list.", {
+    heading: "Checklist",
+    empty: "Nothing to do yet. Write the first thing above.",
+    fields: [
+      { name: "what", label: "To do", type: "text" },
+      { name: "by", label: "By", type: "date", optional: true },
+    ],
+    tick: "Done",
+    total: { label: "to do" },
+  }),
+  list("expenses", "Write down what was spent, and see at any time what it comes to.", {
+    heading: "Expenses",
+    empty: "Nothing spent yet. Write the first expense above.",
+    fields: [
+      { name: "what", label: "What for", type: "text" },
+      { name: "amount", label: "Amount", type: "number" },
+      { name: "day", label: "Day", type: "date", optional: true, keep: true },
+    ],
+    total: { label: "in all", field: "amount" },
+  }),
+  list("guests", "Who is invited, with how many, and how many are coming.", {
+    heading: "Guest list",
+    empty: "Nobody invited yet. Write the first name above.",
+    fields: [
+      { name: "name", label: "Name", type: "text" },
+      { name: "people", label: "People", type: "number", initial: "1" },
+    ],
+    tick: "Coming",
+    total: { label: "coming", field: "people", ticked: true },
+  }),
+  {
+    ...starter(
+      "document",
+      "Document",
+      "A page to write on, with headings, lists, tables and pictures.",
+      FORMAT_APPS.document!.files,
+    ),
+    output: "document",
+  },
+];

@@ -87,6 +87,8 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     <button onclick="log.push('kup')" lang="pl">Dalej</button>
     <div style="padding: 40px; width: 300px; text-align: center" onclick="log.push('mail')" aria-label="Mail from Ada" role="row">
       <button onclick="event.stopPropagation(); log.push('trash')">Delete</button></div>
+    <ul><li tabindex="0" role="option" onkeydown="log.push(event.key)">Mail from Bob</ul>
+    <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
     <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>`);
   expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
   expect(asked()).toEqual([]);
@@ -94,6 +96,13 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     expect(await click(words)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringMatching(new RegExp(`${words}.*on 127.0.0.1\\?$`))]);
   }
+  expect(await call("key", { ref: await find("Mail from Bob"), key: "Delete" })).toMatch(/^FAILED The user did not allow/);
+  const list = await find("With all");
+  expect(await call("select_option", { ref: list, option: "1" })).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toEqual([expect.stringContaining("Delete on Mail from Bob"), expect.stringContaining("Delete all")]);
+  expect(await call("select_option", { ref: list, option: "2" })).toMatch(
+    /<page_content [^>]*>\n- "Choose"[^<]*<\/page_content>/,
+  );
   const message = await find("Message");
   expect(await call("type", { ref: message, text: "Hello", submit: true })).toMatch(
     /^FAILED Typed the text, but did not press Enter/,
@@ -264,6 +273,19 @@ test("text goes where it belongs, and never into secret fields", async () => {
     "",
     "",
   ]);
+});
+
+test("a password stays one, whatever its field is turned into", async () => {
+  const { type, click, read } =
+    await open(`<input type="password" aria-label="Magic word"><input aria-label="Hint" onfocus="this.type = 'password'">
+    <button onclick="document.querySelector('input').type = 'text'">Show</button>`);
+  await call("read_page");
+  await read("document.querySelector('input').value = 'hunter2'");
+  expect(await click("Show")).toMatch(/^Clicked/);
+  expect(await call("read_page")).toMatch(/textbox "Magic word" \[ref_\d+\]/);
+  expect(await type("Magic", "1")).toMatch(/^FAILED That is a password/);
+  expect(await type("Hint", "1")).toMatch(/^FAILED That is a password/);
+  expect(await read("document.querySelectorAll('input')[1].value")).toBe("");
 });
 
 test("a page's own dialog waits for the person, and the click that opened it counts", async () => {

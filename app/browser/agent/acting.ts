@@ -8,7 +8,7 @@ import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForL
 import { changesText, type Key, parseKey } from "./keys.ts";
 import type { Seen } from "./outline.ts";
 import { connectTo, type PageConnection } from "./page-connection.ts";
-import { clean, describeTab, quote } from "./page-content.ts";
+import { clean, describeTab, pageContent, quote } from "./page-content.ts";
 import {
   type ElementInfo,
   type Focus,
@@ -203,6 +203,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await pressKey(tab, parseKey("End") as Key);
     }
     refuseIfTakenOver(tab);
+    // It may have become another kind of field with the focus.
+    const reason = protectedFieldReason(await infoOf(connection, element));
+    if (reason) refuse(reason);
     await connection.send("Input.insertText", { text });
     const plain = (value: string) => value.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
     let after = before;
@@ -262,21 +265,27 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const look = async (): Promise<Focus> => {
       if (ref === undefined || ref === null) return focusedElement(tab.connection, tab.frames);
       const element = await elementOf(tab, ref);
-      const info = await infoOf(tab.connection, element);
-      if (info.isFrame) refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
+      if ((await infoOf(tab.connection, element)).isFrame)
+        refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
       if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
-      return { element, info, words: await on<Words>(tab.connection, element, "words") };
+      return { element, info: await infoOf(tab.connection, element), words: await on<Words>(tab.connection, element, "words") };
     };
     let focus = await look();
     const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;
     if (reason) return failure(reason);
-    const presses = wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
-    const risk = presses && focus ? riskOfEnter(focus) : null;
+    const riskNow = (): Risk | null => {
+      if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
+        // Lists delete what is marked in them.
+        return { category: "delete", name: `${wanted.key} on ${clean(focus?.words.words ?? "").slice(0, 80) || "the page"}` };
+      }
+      const presses = wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
+      return presses && focus ? riskOfEnter(focus) : null;
+    };
+    const risk = riskNow();
     if (risk) {
       await askIfRisky(tab, risk);
       focus = await look();
-      const now = focus && riskOfEnter(focus);
-      if (now?.name !== risk.name) return failure(CHANGED);
+      if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }
     await pressKey(tab, wanted);
     return report(tab, `Pressed ${name}.`);
@@ -299,13 +308,21 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promise<ToolResult> {
     const element = await elementOf(tab, ref);
     if (typeof option !== "string" || !option) return failure("Which option?");
-    const reason = protectedFieldReason(await infoOf(tab.connection, element));
+    const info = await infoOf(tab.connection, element);
+    const reason = protectedFieldReason(info);
     if (reason) return failure(reason);
-    type Choice = { error?: string; choices?: string[]; chosen?: string };
-    const { error, choices, chosen } = await on<Choice>(tab.connection, element, "choose", option);
+    type Choice = { error?: string; choices?: string[]; found?: string; chosen?: boolean };
+    const { error, choices, found = "" } = await on<Choice>(tab.connection, element, "choose", option);
     if (error) return failure(error);
-    if (choices) return failure(`No such option. The choices are: ${choices.map((choice) => quote(choice)).join(", ")}.`);
-    return report(tab, `Chose ${quote(chosen!)}.`);
+    if (choices) {
+      const list = choices.map((choice) => `- ${quote(choice)}`).join("\n");
+      return failure(`No such option. The choices are:\n${pageContent(tab.tabs.state(tab.id)!, list)}`);
+    }
+    // Some lists act at once.
+    await askIfRisky(tab, riskOf(found, info));
+    const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
+    if (!chosen) return failure(CHANGED);
+    return report(tab, `Chose ${quote(found)}.`);
   }
 
   async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {

@@ -5,7 +5,7 @@ import ON_ELEMENT from "./page/element.js?raw";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import type { FieldInfo } from "./protected-fields.ts";
-import { readableFrames } from "./read-page.ts";
+import { lastingType, readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const DECLARATION = ON_ELEMENT.trim().replace(/;$/, "");
@@ -83,8 +83,11 @@ export async function findElement(page: PageConnection, wanted: Seen, frames: re
 
 /** What is known of a field. Its name for screen readers counts as a label. */
 export async function infoOf(page: PageConnection, element: PageElement): Promise<ElementInfo> {
+  const { objectId, frame, name } = element;
   const info = await on<ElementInfo>(page, element, "info");
-  return { ...info, label: `${info.label} ${element.name}`.trim() };
+  const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
+  const type = lastingType(page, frame, node.backendNodeId, info.type);
+  return { ...info, type, label: `${info.label} ${name}`.trim() };
 }
 
 /** The place inside its own frame at which to press it, once it stands still. */
@@ -175,7 +178,7 @@ export async function focusedElement(page: PageConnection, frames: readonly Page
       }
       element.name = (await describe(page, element))?.name ?? "";
       const words = await wordsOf(page, element).catch(() => NO_WORDS);
-      return { element, info: { ...info, label: `${info.label} ${element.name}`.trim() }, words };
+      return { element, info: await infoOf(page, element), words };
     }
     const { node } = await page.send("DOM.describeNode", { objectId: result.objectId }, frame.session);
     const inner = frames.find(({ owner, parent }) => owner === node.backendNodeId && parent === frame);

@@ -1,5 +1,5 @@
 /** Fields that are the person's alone: the agent neither types into them nor learns what they hold. */
-export type FieldInfo = { type: string; autocomplete: string; name: string; id: string; label: string };
+export type FieldInfo = { type: string; maxlength: string; autocomplete: string; name: string; id: string; label: string };
 
 const SENTENCE =
   "That is a password, one-time code or card field. Velmo never types into those: ask the user to fill it in themselves in the panel, then carry on.";
@@ -7,10 +7,12 @@ const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+
 
 /** Whole words, in the languages that most sites are written in. Spaces stand for any gap, or none. */
 const WORDS = `
-  password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban|pin code|pin number
+  secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban|pin code|pin number
   one time( pass| security| verification)?( code| password| pin)|(verification|security|authentication|login|sms|access) code
   (credit|debit|payment) card|card (number|no|num|nr)|cc (number|no|num|nr|csc|exp|expiry)
-  passwort|kennwort|einmal (code|passwort|kennwort)|(sicherheits|bestätigungs|prüf|verifizierungs|freigabe) (code|nummer|ziffer|zahl)
+  (digit|ziffer|chiffre|dígito|cifra|cijfer) [1-9]
+  passwort|kennwort|einmal (code|passwort|kennwort)|geheim (zahl|nummer|code|wort)
+  (sicherheits|bestätigungs|prüf|karten prüf|karten pruef|verifizierungs|freigabe) (code|nummer|ziffer|zahl)
   mtan|(push|photo|sms) tan|tan nummer|(kredit )?karten? (nummer|nr)|kreditkarte
   mot de passe|mdp|code (de )?(sécurité|securite|vérification|verification|confirmation)|numéro de (la )?carte|numero de carte|carte (bancaire|de crédit)
   contraseña|contrasena|clave|código (de )?(seguridad|verificación)|codigo (de )?(seguridad|verificacion)|número de (la )?tarjeta|numero de tarjeta|tarjeta de (crédito|débito)
@@ -29,10 +31,13 @@ const PROTECTED = new RegExp(
     .join("|")})(?![\\p{L}\\p{N}])|${WORDS_IN_A_ROW}`,
   "iu",
 );
+/** In capitals, or alone: "tan" is a word of many languages. */
+const TAN = /(?<![\p{L}\p{N}])TAN(?![\p{L}\p{N}])|^\s*[Tt]an\s*\d*\s*$/u;
 /** Names in code run together: cardNumber, user_password2. */
 const asWords = (name: string) =>
   name
     .slice(0, 300)
+    .replace(/\p{Cf}/gu, "")
     .replace(/(?<=\p{Ll})(?=\p{Lu})/gu, " ")
     .replace(/(?<=\p{L}{3})(?=\d)/gu, " ")
     .replace(/[^\p{L}\p{N}]+/gu, " ");
@@ -40,10 +45,13 @@ const asWords = (name: string) =>
 /** Why the agent may not type into a field; null when it may. */
 export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {
   if (!field) return null;
-  const { type, autocomplete, name, id, label } = field;
+  const { type, maxlength, autocomplete, name, id, label } = field;
+  const words = [name, id, label].map(asWords);
   const isProtected =
     type.toLowerCase() === "password" ||
     autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||
-    [name, id, label].some((words) => PROTECTED.test(asWords(words)));
+    // Codes are often asked for in a row of boxes for one digit each.
+    (maxlength === "1" && !words.some((text) => /initial/i.test(text))) ||
+    words.some((text) => PROTECTED.test(text) || TAN.test(text));
   return isProtected ? SENTENCE : null;
 }

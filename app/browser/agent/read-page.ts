@@ -4,7 +4,7 @@ import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import type { PageConnection } from "./page-connection.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
-import { protectedFieldReason } from "./protected-fields.ts";
+import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
 
@@ -63,9 +63,20 @@ export async function readTree(page: PageConnection, access: AccessTo): Promise<
   }
 }
 
+/** The fields that were seen to take a password, by their documents and nodes. */
+const passwords = new WeakMap<PageConnection, Set<string>>();
+/** The type of a field. One for passwords stays one, also when its page shows in clear what it holds. */
+export function lastingType(page: PageConnection, { document }: PageFrame, backendNodeId: number, type: string): string {
+  const known = passwords.get(page) ?? new Set();
+  passwords.set(page, known);
+  const field = `${document} ${backendNodeId}`;
+  if (type.toLowerCase() === "password") known.add(field);
+  return known.has(field) ? "password" : type;
+}
+
 /** Fields as the accessibility tree and their own attributes describe them. */
-export async function fieldInfo(page: PageConnection, session: string, backendNodeId: number, label: string) {
-  const { node } = await page.send("DOM.describeNode", { backendNodeId }, session);
+async function fieldInfo(page: PageConnection, frame: PageFrame, backendNodeId: number, label: string): Promise<FieldInfo> {
+  const { node } = await page.send("DOM.describeNode", { backendNodeId }, frame.session);
   const attributes = node.attributes ?? [];
   const attribute = (name: string) => {
     const at = attributes.findIndex((item, at) => at % 2 === 0 && item === name);
@@ -73,7 +84,8 @@ export async function fieldInfo(page: PageConnection, session: string, backendNo
   };
   const words = `${label} ${attribute("aria-label")} ${attribute("placeholder")}`;
   return {
-    type: attribute("type"),
+    type: lastingType(page, frame, backendNodeId, attribute("type")),
+    maxlength: attribute("maxlength"),
     autocomplete: attribute("autocomplete"),
     name: attribute("name"),
     id: attribute("id"),
@@ -83,12 +95,16 @@ export async function fieldInfo(page: PageConnection, session: string, backendNo
 
 /** Those of the nodes that are protected fields with something in them. */
 export async function protectedIn(page: PageConnection, frame: PageFrame, nodes: readonly AxNode[]): Promise<AxNode[]> {
-  const filled = nodes.filter(({ value, backendDOMNodeId }) => backendDOMNodeId !== undefined && String(value?.value ?? ""));
+  const isFilled = ({ value }: AxNode) => Boolean(String(value?.value ?? ""));
+  // An empty field is looked at too: once filled, it may not look like one for passwords any more.
+  const fields = nodes.filter(
+    (node) => node.backendDOMNodeId !== undefined && (isFilled(node) || node.role?.value === "textbox"),
+  );
   const found = await Promise.all(
-    filled.map(async (node) => {
-      const info = await fieldInfo(page, frame.session, node.backendDOMNodeId!, String(node.name?.value ?? "")).catch(() => null);
+    fields.map(async (node) => {
+      const info = await fieldInfo(page, frame, node.backendDOMNodeId!, String(node.name?.value ?? "")).catch(() => null);
       // A field that can't be looked at now may be one.
-      return !info || protectedFieldReason(info) ? node : null;
+      return isFilled(node) && (!info || protectedFieldReason(info)) ? node : null;
     }),
   );
   return found.filter((node) => node !== null);

@@ -6,22 +6,23 @@ export type Risk = {
 };
 
 const SHOWN = 120;
+const NO_NAME = "(no name)";
 /** By category, then by language. A category that comes first wins. */
 const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>> = {
   delete: {
-    en: "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|close account|close my account|archive|unpublish",
-    de: "löschen|lösche|entfernen|verwerfen|vernichten|kündigen|deaktivieren|widerrufen|archivieren|stornieren",
-    fr: "supprimer|effacer|retirer|détruire|résilier|désactiver|révoquer|archiver",
-    es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar",
-    it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia",
-    pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar",
-    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren",
+    en: "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|close account|close my account|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:subscription|membership|plan|account|order|booking|reservation|contract)",
+    de: "löschen|lösche|entfernen|verwerfen|vernichten|kündigen|deaktivieren|widerrufen|archivieren|stornieren|leeren",
+    fr: "supprimer|effacer|retirer|détruire|résilier|désactiver|révoquer|archiver|vider",
+    es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar",
+    it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia|svuota",
+    pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar|esvaziar",
+    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|legen",
   },
   "spend money": {
-    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer",
+    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer|reserve|^book$|book (?:now|it|this|a|an|your|my|for|and)",
     de: "kaufen|bezahlen|zahlen|bestellen|zahlungspflichtig|zur kasse|abonnieren|spenden|überweisen|buchen|abheben",
-    fr: "payer|acheter|commander|abonner|faire un don|virer|transférer|réserver",
-    es: "pagar|comprar|pedir|realizar pedido|suscribirse|suscribirme|donar|transferir|reservar",
+    fr: "payer|acheter|commander|passer (?:la |ma |votre )?commande|abonner|faire un don|virer|transférer|réserver",
+    es: "pagar|comprar|pedir|realizar pedido|tramitar|suscribirse|suscribirme|donar|transferir|reservar",
     it: "paga|pagare|acquista|acquistare|compra|ordina|abbonati|dona|trasferisci|prenota",
     pt: "pagar|comprar|encomendar|finalizar compra|assinar|doar|transferir|reservar",
     nl: "betaal|betalen|koop|kopen|bestel|bestellen|afrekenen|abonneren|doneren|overmaken|boeken",
@@ -64,8 +65,12 @@ type About = {
 
 /** The risk that a button's words tell of; a button in a language that is not known here is one too. */
 export function riskOf(words: string, { language = "", isButton = false }: About = {}): Risk | null {
-  const line = words.replace(/\s+/g, " ").trim();
-  if (!line) return null;
+  // Soft hyphens and the like are in the text and not on the screen.
+  const line = words
+    .replace(/\p{Cf}/gu, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  if (!line) return isButton ? { category: "unknown", name: NO_NAME } : null;
   for (const [category, pattern] of PATTERNS) {
     const found = pattern.exec(line);
     if (!found) continue;
@@ -88,9 +93,10 @@ const EFFECTS: Record<Risk["category"], string> = {
 
 /** The question before it, in the person's words. */
 export function describeRisk({ category, name }: Risk, site: string): { message: string; detail: string } {
+  const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
   const effect =
     category === "unknown"
-      ? "Velmo can’t tell what this does, since it doesn’t know the page’s language well enough."
+      ? `Velmo can’t tell what this does, since ${why}.`
       : `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`;
   return { message: `Let Velmo Code click “${name}” on ${site}?`, detail: `${effect} Choose Allow only if you asked for it.` };
 }

@@ -18,6 +18,17 @@ test.each([
   ["購入する", "unknown"],
   ["Usuń", "unknown"],
   ["×", undefined],
+  ["", "unknown"],
+  ["🗑️", "delete"],
+  ["Empty trash", "delete"],
+  ["Papierkorb leeren", "delete"],
+  ["Cancel subscription", "delete"],
+  ["Cancel", undefined],
+  ["Book now for €400", "spend money"],
+  ["Address book", undefined],
+  ["Passer la commande", "spend money"],
+  ["Tramitar pedido", "spend money"],
+  ["be\u00adstellen", "spend money"],
   ["Weiter", undefined],
 ])("pressing %s: %s", (words, category) => {
   const risk = riskOf(words, button());
@@ -29,7 +40,7 @@ test("in a language without words of its own, buttons are asked about and links 
   expect(riskOf("Jatka", { language: "fi" })).toBeNull();
 });
 
-const field = { type: "text", autocomplete: "", name: "", id: "", label: "" };
+const field = { type: "text", maxlength: "", autocomplete: "", name: "", id: "", label: "" };
 test.each([
   [{ type: "password" }, true],
   [{ autocomplete: "section-a cc-number" }, true],
@@ -39,6 +50,14 @@ test.each([
   [{ label: "One-time code" }, true],
   [{ label: "新しいパスワード" }, true],
   [{ label: "PIN" }, true],
+  [{ label: "Kartenprüfnummer" }, true],
+  [{ label: "Geheimzahl" }, true],
+  [{ label: "Ihre TAN" }, true],
+  [{ label: "Pass\u00adwort" }, true],
+  [{ label: "Digit 1" }, true],
+  [{ maxlength: "1" }, true],
+  [{ maxlength: "1", label: "Middle initial" }, false],
+  [{ label: "¿Qué tan satisfecho está?" }, false],
   [{ label: "Card notes" }, false],
   [{ label: "Milestone time" }, false],
   [{ label: "Spinner speed" }, false],

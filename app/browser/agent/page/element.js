@@ -59,6 +59,7 @@
       return {
         tag: element.localName ?? "",
         type: element.type ?? "",
+        maxlength: element.getAttribute("maxlength") ?? "",
         autocomplete: element.autocomplete || element.getAttribute("autocomplete") || "",
         name: element.getAttribute("name") ?? "",
         id: element.id,
@@ -173,7 +174,8 @@
       else element.removeAttribute("style");
     },
 
-    choose(wanted) {
+    /** Chooses what was asked for once its text is known and agreed to; before that, only tells it. */
+    choose(wanted, agreed) {
       if (!element.matches("select")) return { error: "That element is not a drop-down list." };
       const options = [...element.options];
       const plain = (/** @type {string} */ text) => text.trim().toLowerCase();
@@ -181,10 +183,12 @@
         options.find((item) => item.value === wanted || item.text.trim() === wanted) ??
         options.find((item) => plain(item.value) === plain(wanted) || plain(item.text) === plain(wanted));
       if (!option || option.disabled) return { choices: options.map((item) => item.text.trim()).slice(0, 200) };
+      const found = option.text.trim();
+      if (found !== agreed) return { found };
       option.selected = true;
       tell("input");
       tell("change");
-      return { chosen: option.text.trim() };
+      return { found, chosen: true };
     },
   };
   return actions[action]?.(...args);

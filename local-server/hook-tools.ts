@@ -11,7 +11,7 @@ const text = (description: string) => ({ type: "string", description });
 export const createHookTools = ({ hooks, appFor }: Collaborators): Record<string, Tool> => ({
   setBindingHook: {
     description:
-      "Has an event of one of an app’s connections wake the app: the method of its server code is called with what happened, also while nobody has the app open. Write the method and give the app the connection first. The person approves it.",
+      "Has an event of one of an app’s connections wake the app: the method of its server code is called with what happened, also while nobody has the app open. Write the method and give the app the connection first. The person approves it, and can switch it off in the app’s Connections tab.",
     parameters: {
       bindingName: text("The connection’s name in the app’s code, such as PLAN."),
       event: text("One of the connection’s events."),

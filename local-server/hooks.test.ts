@@ -11,6 +11,7 @@ export class Brimlo extends DurableObject {
     if (text === "broken") throw new Error("I can’t read this.");
     this.ctx.storage.kv.put("texts", [...this.texts(), title + ": " + text]);
   }
+  tick() { this.heard({ title: "It is", text: "time" }); }
   texts() { return this.ctx.storage.kv.get("texts") ?? []; }
   write(text) { return this.env.PLAN.replaceText({ text }); }
 }`;
@@ -27,7 +28,7 @@ async function begin() {
     await model.close();
   });
   const server = await serve();
-  const { api } = await server.signUp();
+  const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();
   const app = await writeApp(workspace, "Launch", { "server.js": SERVER });
   const lastResult = () => model.requests.at(-1)!.results.at(-1);
@@ -56,7 +57,7 @@ async function begin() {
     const running = (await other.connectToBrimlo()) as unknown as App;
     return (text: string) => running.write!(text);
   }
-  return { model, server, api, workspace, app, bind, entryOf, editor, lastResult };
+  return { model, server, token, api, workspace, app, bind, entryOf, editor, lastResult };
 }
 
 test("an event wakes the app that waits for it, once a person agreed and while the hook is on", async () => {
@@ -149,4 +150,32 @@ test("events end with the account's place in the workspace; a new app hears them
   // A discarded app takes its hooks along.
   await workspace.revertChanges(chat, 0);
   expect(await workspace.listHooks()).toEqual([]);
+}, 60_000);
+
+test("an hour wakes an app too, once for all the times that the server was off", async () => {
+  const { model, server, token, api, workspace } = await begin();
+  await api.provisionAmbientAccount("scheduler");
+  const hook = { bindingName: "CLOCK", event: "time", entrypoint: "tick", input: { time: "9:00", days: "" } };
+  model.say(
+    {
+      calls: [
+        { name: "setBrimloBinding", args: { source: "Scheduled Tasks", name: "CLOCK" } },
+        { name: "setBindingHook", args: hook },
+      ],
+    },
+    { text: "Each morning." },
+  );
+  const chat = await workspace.newChat("Note every morning", "velmo/pro");
+  await vi.waitFor(async () => await workspace.approveAction(1), 10_000);
+  await idle(workspace);
+  const [bound] = await workspace.listHooks();
+  expect(bound!.description.title).toBe("Every day at 09:00");
+  const { id } = await workspace.getMetadata();
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 24 * 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await server.restart();
+  const again = (await server.connect().authenticate(token)).openBrimlo(id);
+  const app = (await again.getBrimlo(bound!.brimloId).connectToBrimlo(chat)) as unknown as App;
+  await vi.waitFor(async () => expect(await app.texts!()).toEqual(["It is: time"]), 10_000);
 }, 60_000);

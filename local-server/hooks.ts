@@ -188,10 +188,15 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
       }),
     setEnabled: (workspaceId: string, id: unknown, enabled: boolean) => enable(own(workspaceId, id), enabled),
     remove: (workspaceId: string, id: unknown) => remove(own(workspaceId, id)),
-    /** The app or the connection is gone, or with both named the app no longer has that connection. */
-    removeOf({ brimloId, gatekeeperId }: { brimloId?: number; gatekeeperId?: string }) {
-      const sql = "select * from hooks where brimlo_id = coalesce(?, brimlo_id) and gatekeeper_id = coalesce(?, gatekeeper_id)";
-      for (const row of store.all<Row>(sql, brimloId ?? null, gatekeeperId ?? null)) remove(row);
+    /** The connection is gone, or this app no longer has it. */
+    removeOf(gatekeeperId: string, brimloId: number | null = null) {
+      const sql = "select * from hooks where gatekeeper_id = ? and brimlo_id = coalesce(?, brimlo_id)";
+      for (const row of store.all<Row>(sql, gatekeeperId, brimloId)) remove(row);
+    },
+    /** What a chat bound goes with the code that would have heard it. */
+    removeUnheard(workspaceId: string, chatId: number) {
+      const sql = "select * from hooks where workspace_id = ? and chat_id = ?";
+      for (const row of store.all<Row>(sql, workspaceId, chatId)) if (!listener(row)) remove(row);
     },
 
     /** Something happened out there: wakes every app that waits for it, through an account that still reaches it. */
@@ -200,12 +205,14 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
         const connection = gatekeepers.find(row.workspace_id, row.gatekeeper_id);
         if (connection?.vendorId !== vendorId) continue;
         const account = connection.reachedThrough();
-        if (account === null || (connectionId && account !== connectionId)) continue;
+        if (connectionId && account !== connectionId) continue;
         if (!concerns(connection.url, { input: JSON.parse(row.input), last: row.last })) continue;
         // An app knows what it does itself, and would answer itself for ever.
         if (author?.type === "brimlo" && author.id === String(row.brimlo_id)) continue;
 
         store.run("update hooks set last = ? where id = ?", Date.now(), row.id);
+        // What comes while the account is disconnected isn't made up for.
+        if (account === null) continue;
         const line = lines.get(row.id) ?? { end: Promise.resolve(), times: [] };
         lines.set(row.id, line);
         line.times = [...line.times.filter((time) => time > Date.now() - 60_000), Date.now()];

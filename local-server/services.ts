@@ -63,7 +63,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
-    discarded: (id) => hooks.removeOf({ brimloId: id }),
+    discarded: (workspaceId, chatId) => hooks.removeUnheard(workspaceId, chatId),
   });
   for (const id of workspaces.dropUnused()) {
     attachments.discardAll(id);

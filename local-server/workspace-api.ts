@@ -289,7 +289,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   removeGatekeeper(gatekeeperId: string) {
     const { gatekeepers, hooks } = this.#open;
     gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
-    hooks.removeOf({ gatekeeperId: String(gatekeeperId) });
+    hooks.removeOf(String(gatekeeperId));
   }
   newAiModelGatekeeper(modelId: string) {
     return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);

@@ -27,8 +27,8 @@ type Collaborators = {
   chats: Chats;
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
-  /** Hears of apps that are gone with the changes that would have made them. */
-  discarded: (brimloId: number) => void;
+  /** Hears that a chat's changes were discarded. */
+  discarded: (workspaceId: string, chatId: number) => void;
 };
 
 export type Apps = ReturnType<typeof createApps>;
@@ -173,11 +173,9 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       await running.replace(
         changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
         () => {
-          for (const id of code.revert(workspaceId, chatId, author, from)) {
-            data.drop(workspaceId, id);
-            discarded(id);
-          }
+          for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
           for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
+          discarded(workspaceId, chatId);
         },
       );
     },

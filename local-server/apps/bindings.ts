@@ -121,8 +121,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         write(version, author, { [CONNECTIONS_FILE]: connectionsText(others) });
       }
       store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
-      if (target && !Object.values(connectionsOf(branch)).includes(target))
-        hooks.removeOf({ brimloId: branch.brimloId, gatekeeperId: target });
+      if (target && !Object.values(connectionsOf(branch)).includes(target)) hooks.removeOf(target, branch.brimloId);
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);

@@ -242,6 +242,7 @@ export function createScheduler({ store, startChat, happened }: Collaborators) {
     },
     start() {
       const look = () => {
+        tellTime();
         for (const row of store.all<Row>("select * from recurring_tasks where paused = 0 and next <= ?", Date.now())) {
           // While the scheduler is disconnected, its tasks rest, and nothing of it is made up for.
           if (!isAdded(row.account_id)) {
@@ -252,10 +253,8 @@ export function createScheduler({ store, startChat, happened }: Collaborators) {
           run(row).catch((error) => console.error("a scheduled task did not begin:", error));
         }
       };
-      timer = setInterval(() => {
-        look();
-        tellTime();
-      }, LOOK_EVERY).unref();
+      look();
+      timer = setInterval(look, LOOK_EVERY).unref();
     },
     stop: () => clearInterval(timer),
   };

@@ -221,8 +221,13 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await button("Exit full window").click();
   await until(async () => expect(await isFull()).toBe(false));
 
-  // An app that starts itself anew is shut out.
+  // What goes wrong in there is told to the studio.
   const guest = (await frame.elementHandle().then((element) => element!.contentFrame()))!;
+  const told = page.waitForEvent("console", (message) => message.text().includes("frame:Scheduled Tasks"));
+  await guest.evaluate(() => void setTimeout(() => Promise.reject(new Error("No such thing"))));
+  expect((await told).text()).toContain("A sandboxed page failed");
+
+  // An app that starts itself anew is shut out.
   await guest.evaluate(() => location.reload());
   await page.getByText("This app stopped working.").waitFor();
   await button("Open it again").click();

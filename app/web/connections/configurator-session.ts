@@ -1,5 +1,6 @@
 import { newMessagePortRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { answerFrameReady, handshakePort } from "../foundation/frame-documents.ts";
+import { handleFrameErrorMessage } from "../foundation/frame-errors.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { rateLimitCapability } from "./rate-limit.ts";
 
@@ -98,6 +99,7 @@ export class ConfiguratorSession {
   /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
   receive(event: MessageEvent, frame: Window | null | undefined) {
     if (!frame || event.source !== frame || event.origin !== "null" || this.#closed) return;
+    if (handleFrameErrorMessage(event, frame, { surface: "configurator" })) return;
     const port = handshakePort(event);
     if (port) {
       if (!this.#picker) return this.#connect(port);

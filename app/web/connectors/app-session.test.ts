@@ -32,6 +32,7 @@ function begin() {
   vi.stubGlobal("cancelAnimationFrame", () => {});
   const rect = { left: 1, top: 2, width: 3, height: 4 };
   const told = {
+    appId: "scheduler",
     openWorkspace: vi.fn(),
     openPrompt: vi.fn(),
     titlesOf: async (ids: unknown[]) => ids.map(() => null),

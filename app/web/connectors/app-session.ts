@@ -1,6 +1,7 @@
 import { newMessagePortRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { rateLimitCapability } from "../connections/rate-limit.ts";
 import { answerFrameReady, handshakePort } from "../foundation/frame-documents.ts";
+import { handleFrameErrorMessage } from "../foundation/frame-errors.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import type { ResolvedThemeMode } from "../foundation/theme.ts";
@@ -38,6 +39,7 @@ export function checkPrompt(text: unknown): string {
 }
 
 type Told = {
+  appId: string;
   openWorkspace: (target: WorkspaceTarget) => void;
   openPrompt: (prompt: string) => void;
   /** The title of each workspace, or null where the person has none of that id. */
@@ -112,6 +114,8 @@ export class AppSession {
   /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
   receive(event: MessageEvent, frame: Window | null | undefined) {
     if (!frame || event.source !== frame || event.origin !== "null" || this.#closed) return;
+    const context = { surface: "gatekeeper-app", gatekeeperVendorId: this.#told.appId };
+    if (handleFrameErrorMessage(event, frame, context)) return;
     if (answerFrameReady(event.data, frame, this.#page.iframeHtml)) return;
     const port = handshakePort(event);
     if (!port) return;

@@ -51,7 +51,7 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
     };
   }, [api, appId]);
   const { page, number, message } = shown;
-  if (page) return <AppFrame key={number} api={api} page={page} onRestart={onRestart} />;
+  if (page) return <AppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
   return (
     <p role="status" className="m-auto p-6 text-small text-ink-soft">
       {message ?? "Loading…"}
@@ -60,7 +60,7 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
 }
 
 /** An app in its sandboxed frame. Give it a key for each page. */
-function AppFrame({ api, page, onRestart }: { api: AccountStub; page: AppPage; onRestart: () => void }) {
+function AppFrame({ appId, api, page, onRestart }: { appId: string; api: AccountStub; page: AppPage; onRestart: () => void }) {
   const navigate = useNavigate();
   const { resolvedThemeMode } = useTheme();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -72,6 +72,7 @@ function AppFrame({ api, page, onRestart }: { api: AccountStub; page: AppPage; o
   const [session] = useState(
     () =>
       new AppSession(page, {
+        appId,
         openWorkspace: ({ workspaceId: id, brimloId: w }) =>
           void navigate({ to: "/workspace/$id", params: { id }, search: { w } }),
         openPrompt: (prompt) => void navigate({ to: "/", search: { prompt } }),

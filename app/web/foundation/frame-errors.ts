@@ -1,0 +1,73 @@
+/** Failures that the pages of outside services report from their sandboxed frames. Nothing in such a report is trusted. */
+
+const REPORT_TYPE = "brimlos.frontend-error.v1";
+const SEVERITIES = ["warning", "error", "fatal"];
+const MECHANISMS = ["window.error", "unhandledrejection", "react", "explicit"];
+const MOST = { name: 256, message: 1024, stack: 16_384 };
+
+type SerializedException = { type: string; message?: string; stack?: string; truncated?: true };
+type ErrorSink = (site: string, exception: SerializedException | undefined, details: Record<string, unknown>) => void;
+type Fields = Record<string, unknown>;
+
+const isRecord = (value: unknown): value is Fields => typeof value === "object" && value !== null && !Array.isArray(value);
+const isText = (value: unknown): value is string => typeof value === "string";
+const oneOf = (known: string[], value: unknown, otherwise: string) => (known.includes(value as string) ? value : otherwise);
+
+/** Cuts each text to its length, and says whether that lost anything. */
+function capped(type: unknown, message: unknown, stack: unknown, wasCut = false): SerializedException {
+  const name = isText(type) && type ? type : "Error";
+  const isCut =
+    name.length > MOST.name || (isText(message) && message.length > MOST.message) || (isText(stack) && stack.length > MOST.stack);
+  return {
+    type: name.slice(0, MOST.name),
+    ...(isText(message) && { message: message.slice(0, MOST.message) }),
+    ...(isText(stack) && { stack: stack.slice(0, MOST.stack) }),
+    ...((isCut || wasCut) && { truncated: true }),
+  };
+}
+
+/** Whatever somebody threw, as a small record. */
+export function serializeThrownValue(value: unknown): SerializedException {
+  try {
+    if (value === null) return { type: "NullThrown" };
+    if (typeof value === "function") return { type: "FunctionThrown" };
+    if (typeof value !== "object") return capped(`${typeof value}Thrown`, String(value), undefined);
+    const read = (field: string) => {
+      try {
+        return (value as Fields)[field];
+      } catch {
+        return undefined;
+      }
+    };
+    return capped(read("name"), read("message"), read("stack"));
+  } catch {
+    return { type: "UninspectableThrown", truncated: true };
+  }
+}
+
+const errorSink: ErrorSink = (site, exception, details) => console.warn("A sandboxed page failed:", site, exception, details);
+
+/** True when the message was a report of this frame, which has no origin; anything else is left for others. */
+export function handleFrameErrorMessage(
+  { source, origin, data }: Pick<MessageEvent, "source" | "origin" | "data">,
+  frameWindow: Window,
+  context: Record<string, unknown>,
+  sink = errorSink,
+): boolean {
+  if (source !== frameWindow || origin !== "null") return false;
+  if (!isRecord(data) || data.type !== REPORT_TYPE || !isRecord(data.report)) return false;
+  const { failureSite, severity, handled, captureMechanism, exception } = data.report;
+  const site = isText(failureSite) && failureSite ? failureSite : "frame.unknown";
+  const thrown = isRecord(exception)
+    ? capped(exception.type, exception.message, exception.stack, exception.truncated === true)
+    : exception === undefined
+      ? undefined
+      : serializeThrownValue(exception);
+  sink(`frame:${site}`.slice(0, MOST.name), thrown, {
+    severity: oneOf(SEVERITIES, severity, "error"),
+    handled: handled !== false,
+    captureMechanism: oneOf(MECHANISMS, captureMechanism, "explicit"),
+    ...context,
+  });
+  return true;
+}

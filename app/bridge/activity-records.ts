@@ -1,7 +1,8 @@
 /** The activity feed: what the agent really does in a task, as a page gets it. */
 
 export type ActivityStream = "combined" | "stdout" | "stderr";
-export type ActivityStepStatus = "running" | "done" | "failed";
+/** "stopped": the person stopped it, or did not allow it. `error` says which. */
+export type ActivityStepStatus = "running" | "done" | "failed" | "stopped";
 
 type Entry<Kind extends string, Fields> = {
   id: string;
@@ -27,7 +28,7 @@ export type CommandEntry = Entry<
     test: boolean;
     /** Whether its two output streams arrive as one. */
     streams: "combined" | "separate";
-    status: "running" | "completed" | "failed";
+    status: "running" | "completed" | "failed" | "stopped";
     exit: number | null;
     /** How long it may run before it is stopped. */
     timeoutBudgetMs?: number;
@@ -60,9 +61,11 @@ export type MilestoneEntry = Entry<
   "milestone",
   Timed & { text: string; state: "in_progress" | "completed"; turn?: true; summary?: TurnSummary }
 >;
+/** `reply` is the engine's word for the answer, or "stopped" when the person stopped the task instead. */
 export type PermissionEntry = Entry<
   "permission",
-  { state: "asked"; permission: string; patterns: string[] } | { state: "replied"; reply: string }
+  | { state: "asked"; permission: string; patterns: string[] }
+  | { state: "replied"; reply: string; permission?: string; patterns?: string[] }
 >;
 export type ConnectionEntry = Entry<
   "connection",

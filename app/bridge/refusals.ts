@@ -1,15 +1,23 @@
-/** How the engine reports a call that did not run, in the words of a person. */
+/** How the engine reports a call that did not run, or not to its end, in the words of a person. */
 
 /** Begins what the agent reads when the person said no. */
 export const PERSON_SAID_NO = "The person said no to this.";
+/** What it reads when the person stopped the task before they answered. */
+export const PERSON_STOPPED = "The person stopped this task.";
 
 const REJECTED = /^The user rejected permission to use this specific tool call(?: with the following feedback: |\.?$)/;
 
+/** How the engine ends the calls, and the helpers, that run when a task is stopped. */
+const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
+
 /** Why a call failed, as the person reads it. */
 export function failureInWords(error: string): string {
+  if (wasStopped(error)) return "Stopped";
   const reason = error.replace(REJECTED, "");
   if (reason === error) return error;
+  if (reason === PERSON_STOPPED) return "Not run: you stopped the task";
   return !reason || reason.startsWith(PERSON_SAID_NO) ? "Not run: you said no" : `Not run: ${reason}`;
 }
 
 export const wasRefused = (error: unknown) => typeof error === "string" && REJECTED.test(error);
+export const wasStopped = (error: unknown) => typeof error === "string" && STOPPED.test(error);

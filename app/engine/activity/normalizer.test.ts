@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry, ActivityMessage, EngineEvent } from "../../bridge/records.ts";
+import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { createTurns } from "../events/turns.ts";
 import { toolTimeoutBudget } from "./command-lines.ts";
@@ -85,6 +86,25 @@ test("a command that needs two answers waits for both, and a refused one never r
   // Some models use a call's name again.
   bash("running", {}, undefined, "call_1");
   expect(last("command")?.id).toBe("tool:prt_call_1");
+});
+
+test.each([
+  ["Tool execution aborted", "Stopped"],
+  ["Task cancelled", "Stopped"],
+  [
+    `The user rejected permission to use this specific tool call with the following feedback: ${PERSON_SAID_NO}`,
+    "Not run: you said no",
+  ],
+  [
+    `The user rejected permission to use this specific tool call with the following feedback: ${PERSON_STOPPED}`,
+    "Not run: you stopped the task",
+  ],
+])("a call that the person ended is no failure: %s", (error, words) => {
+  const { bash, last } = open();
+  bash("running");
+  bash("error", { error });
+  expect(last("command")).toMatchObject({ status: "stopped", error: words });
+  expect(last("error")).toBeUndefined();
 });
 
 test("late and repeated reports of an ended command change nothing", () => {

@@ -18,6 +18,8 @@ type Collaborators = {
   now?: () => number;
   /** The task that a session of the engine belongs to: what the agent's helpers do counts as its own. */
   taskOf?: (sessionId: string) => string;
+  /** Whether the person stopped the task: its open questions are then refused for them. */
+  isStopped?: (task: string) => boolean;
   /** The task that work on a server belongs to now. */
   sessionForRemote?: () => string | null;
 };
@@ -34,6 +36,7 @@ export type RepositoryState = {
 
 export function createActivityNormalizer(collaborators: Collaborators) {
   const { emit, now = Date.now, taskOf = (sessionId) => sessionId, sessionForRemote = () => null } = collaborators;
+  const { isStopped = () => false } = collaborators;
   const feed = createFeed({ emit, now });
   const turns = createTurnEntries({ feed, now });
   const toolCalls = createToolCalls({ feed, turns, taskOf, now });
@@ -68,7 +71,7 @@ export function createActivityNormalizer(collaborators: Collaborators) {
       sessionId: taskOf(sessionID),
       directory,
       state: "replied",
-      reply: bounded(reply, 20),
+      reply: reply === "reject" && isStopped(taskOf(sessionID)) ? "stopped" : bounded(reply, 20),
     });
     toolCalls.replied(id, reply);
   }

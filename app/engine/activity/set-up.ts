@@ -19,6 +19,7 @@ export function setUpActivity({ windows, engine }: Collaborators) {
       windows.notifyStudios("activity:event", message);
     },
     taskOf: feed.turns.taskOf,
+    isStopped: feed.turns.isStopped,
     sessionForRemote: feed.turns.onlyWorking,
   });
   feed.on("event", (event) => {

@@ -14,8 +14,10 @@ export type ToolCall = {
   input: Fields;
   metadata: Fields;
   title: unknown;
-  /** Why it failed. */
+  /** Why it failed, or did not run. */
   error: string | undefined;
+  /** The person stopped it, or did not allow it. */
+  stopped: boolean;
   startedAt: number | null;
   durationMs: number | null;
   /** It waits for the person's answer. */
@@ -35,7 +37,8 @@ function labelOf({ tool, title, input }: ToolCall): string {
 
 /** The call as a step, and what it counts as among the things that its turn did. */
 export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary | undefined } {
-  const { tool, status, input, metadata, error, startedAt, durationMs } = call;
+  const { tool, status, input, metadata, error, stopped, startedAt, durationMs } = call;
+  const failed = stopped ? "stopped" : "failed";
   const ended = status !== "running";
   if (tool === "bash") {
     const exit = numberOf(metadata.exit) ?? null;
@@ -52,14 +55,14 @@ export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary
         error,
         startedAt,
         durationMs,
-        status: !ended ? "running" : status === "error" || exit ? "failed" : "completed",
+        status: !ended ? "running" : status === "error" || exit ? failed : "completed",
         awaitingApproval: !ended && call.waiting,
         ...(timeoutBudgetMs !== undefined && { timeoutBudgetMs }),
       },
       counts: ended ? "commands" : undefined,
     };
   }
-  const state = { status: !ended ? "running" : status === "error" ? "failed" : "done", error, startedAt, durationMs } as const;
+  const state = { status: !ended ? "running" : status === "error" ? failed : "done", error, startedAt, durationMs } as const;
   if (tool === "read") {
     return { step: { kind: "file", op: "read", path: pathOf(input), ...state }, counts: ended ? "filesRead" : undefined };
   }

@@ -1,7 +1,7 @@
 /** Follows the engine's tool calls: each is reported again and again as one part of an answer, until it has ended. */
 
 import type { CommandEntry } from "../../bridge/records.ts";
-import { failureInWords, wasRefused } from "../../bridge/refusals.ts";
+import { failureInWords, wasRefused, wasStopped } from "../../bridge/refusals.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 import { newOutput } from "./new-output.ts";
@@ -95,12 +95,14 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const end = numberOf(time.end);
       const failure = firstText(state.error, state.output) ?? "The tool failed.";
       const error = status === "error" ? bounded(failureInWords(failure), 1000) : undefined;
+      const stopped = error !== undefined && (wasRefused(failure) || wasStopped(failure));
       const metadata = fieldsOf(state.metadata);
       const { step, counts } = stepOf({
         tool,
         status,
         metadata,
         error,
+        stopped,
         startedAt,
         waiting,
         input: fieldsOf(state.input),
@@ -117,8 +119,8 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (status !== before || status !== "running") feed.entry(entry);
       if (entry.kind === "command" && !before) tellOutput(id, call, output);
       if (!hadEnded && counts) turns.count(sessionId, counts);
-      // What was refused is no failure: its own entry says it.
-      if (error !== undefined && !wasRefused(failure)) {
+      // What the person stopped or refused is no failure: its own entry says it.
+      if (error !== undefined && !stopped) {
         feed.entry({ kind: "error", id: `error:${partId}`, sessionId, directory, source: tool, message: error });
       }
       if (status === "running") return;

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
 import type { PermissionCard } from "../../bridge/records.ts";
-import { PERSON_SAID_NO } from "../../bridge/refusals.ts";
+import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";
@@ -15,7 +15,6 @@ import type { Call, Judge, Verdict } from "./judge.ts";
 const INPUT_PATIENCE = 3_000;
 const LIST_TIMEOUT = 5_000;
 const SAID_NO = `${PERSON_SAID_NO} Don't reach the same end another way: go on without it, or ask them.`;
-const STOPPED = "The person stopped this task.";
 
 type Asked = Extract<EngineEvent, { type: "permission.asked" }>;
 type PartUpdate = Extract<EngineEvent, { type: "message.part.updated" }>;
@@ -46,9 +45,8 @@ type Collaborators = {
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
 const lossCard = (paths: string[]): PermissionCard => ({
-  title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back`,
+  title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
   about: paths,
-  note: "No copy can be kept of what is there now: it is too large, or may hold a secret.",
 });
 
 export function createRequests({ client, judge, commands, turns, keepFirst, tell }: Collaborators) {
@@ -126,7 +124,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
       const folder = event.directory ?? turns.folders.folderOf(sessionID);
       const call = { permission, folder: folder ?? "/nowhere", input: await inputOf(event.properties), metadata: metadata ?? {} };
       const verdict = await verdictOn(call, event);
-      if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: STOPPED }));
+      if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
       if (verdict.is === "allowed") {
         await reply(event, { reply: "once" });
         return void known.delete(id);
@@ -230,7 +228,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
     async refuseAll(sessions: ReadonlySet<string>) {
       for (const asked of [...known.values()].filter(isShown)) {
         if (sessions.has(asked.session)) {
-          await settle(asked, { reply: "reject", message: STOPPED }).catch(() => {});
+          await settle(asked, { reply: "reject", message: PERSON_STOPPED }).catch(() => {});
         }
       }
     },

@@ -1,7 +1,7 @@
 /** The agent's tool calls in words: what each one did, is doing, and to what. */
 
 import type { PlanItem } from "../../bridge/records.ts";
-import { wasRefused } from "../../bridge/refusals.ts";
+import { wasRefused, wasStopped } from "../../bridge/refusals.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import {
@@ -37,7 +37,7 @@ export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORI
 export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
   // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.
   const { exit, interrupted } = state?.metadata ?? {};
-  if (interrupted === true) return "interrupted";
+  if (interrupted === true || wasStopped(state?.error)) return "interrupted";
   if (state?.status === "error") return wasRefused(state.error) ? "refused" : "failed";
   if (state?.status !== "completed") return idle ? "interrupted" : "running";
   if (exit === null) return "interrupted";

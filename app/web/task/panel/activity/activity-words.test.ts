@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { CommandEntry } from "../../../../bridge/records.ts";
-import { commandFooter, commandStatus, formatDuration, outputTail } from "./activity-words.ts";
+import { commandFooter, commandStatus, formatDuration, outputTail, refusalText } from "./activity-words.ts";
 import { outputBlocks } from "./output-blocks.ts";
 
 const NOW = 1_000_000;
@@ -13,12 +13,21 @@ test.each([
   [{ ...ended, signal: "SIGTERM" }, "exit SIGTERM · 61 s", "exit SIGTERM · 61.2 s"],
   [{ ...ended, durationMs: undefined }, "exit ?", "exit ?"],
   [{ ...ended, timedOut: true, error: "Too slow." }, "timed out · 61 s", "timed out after 61.2 s"],
+  [{ ...ended, status: "completed" }, "stopped · 61 s", "stopped · 61.2 s"],
+  [{ ...ended, status: "stopped", error: "Stopped" }, "61 s", "Stopped · 61.2 s"],
   [{ ...ended, error: "No shell." }, "could not run · 61 s", "could not run: No shell."],
 ])("%j reads %s", (entry, status, footer) => {
   const command = { streams: "combined", ...entry } as CommandEntry;
   expect(commandStatus(command, NOW)).toBe(status);
   expect(commandFooter(command)).toBe(`${footer} · stdout and stderr combined`);
 });
+
+test.each([
+  [{ permission: "bash", patterns: ["npm publish"] }, "You didn't allow this command: npm publish"],
+  [{ permission: "edit", patterns: ["a.txt", "b.txt"] }, "You didn't allow changing a.txt, b.txt"],
+  [{ permission: "velmo_preview_run", patterns: ["*"] }, "You didn't allow velmo preview run"],
+  [{ reply: "stopped", permission: "bash", patterns: ["make"] }, "You stopped the task before allowing this command: make"],
+])("a no to %j reads %s", (answer, text) => expect(refusalText({ reply: "reject", ...answer }).join(" ")).toBe(text));
 
 test.each([
   [-3, "0 ms"],

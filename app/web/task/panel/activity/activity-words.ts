@@ -30,8 +30,31 @@ export function turnSummaryText({ commands, filesRead, filesChanged, otherTools 
 }
 
 const FILE_VERBS = { read: "Read", create: "Created", edit: "Edited", delete: "Deleted" };
-export const fileVerb = ({ op, status }: FileEntry) =>
-  status === "failed" ? `Could not ${op in FILE_VERBS ? op : "edit"}` : (FILE_VERBS[op] ?? FILE_VERBS.edit);
+const FILE_DEEDS = { read: "Read", create: "Create", edit: "Edit", delete: "Delete" };
+export function fileVerb({ op, status }: FileEntry): string {
+  if (status === "failed") return `Could not ${op in FILE_VERBS ? op : "edit"}`;
+  // How far it came is not known.
+  const verbs = status === "stopped" ? FILE_DEEDS : FILE_VERBS;
+  return verbs[op] ?? verbs.edit;
+}
+
+/** What a question was about, by its kind. */
+const ASKED = new Map(
+  Object.entries({
+    bash: "this command:",
+    edit: "changing",
+    read: "reading",
+    webfetch: "opening",
+    websearch: "searching the web for",
+  }),
+);
+type Refused = { reply: string; permission?: string; patterns?: string[] };
+/** The person's no in words, and what it was about. */
+export function refusalText({ reply, permission = "", patterns = [] }: Refused): [string, string] {
+  const no = reply === "stopped" ? "You stopped the task before allowing" : "You didn't allow";
+  const words = ASKED.get(permission);
+  return words && patterns.length > 0 ? [`${no} ${words}`, patterns.join(", ")] : [no, permission.replaceAll("_", " ") || "this"];
+}
 
 const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "?"}`;
 
@@ -39,9 +62,14 @@ const exitText = ({ exit, signal }: CommandEntry) => `exit ${exit ?? signal ?? "
 export function commandStatus(entry: CommandEntry, now: number): string {
   return [commandState(entry), commandTimeText(entry, now)].filter(Boolean).join(" · ");
 }
+/** A command that was stopped while it ran ends without a code. */
+const wasCutOff = ({ status, exit, signal }: CommandEntry) => status === "completed" && exit === null && !signal;
 function commandState(entry: CommandEntry): string {
   if (entry.status === "running") return entry.awaitingApproval ? "waiting for your approval" : "running…";
   if (entry.timedOut) return "timed out";
+  // Its error says it, and no more is to be said.
+  if (entry.status === "stopped") return "";
+  if (wasCutOff(entry)) return "stopped";
   return entry.error ? "could not run" : exitText(entry);
 }
 function commandTimeText({ status, startedAt, durationMs, timeoutBudgetMs }: CommandEntry, now: number): string {
@@ -60,6 +88,7 @@ function commandEnd(entry: CommandEntry): string[] {
   const duration = exactDuration(entry.durationMs);
   if (entry.status === "running") return ["running…"];
   if (entry.timedOut) return [duration ? `timed out after ${duration}` : "timed out"];
+  if (entry.status === "stopped" || wasCutOff(entry)) return [entry.error ?? "stopped", duration];
   return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];
 }
 

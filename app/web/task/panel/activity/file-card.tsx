@@ -22,7 +22,12 @@ export function FileActivityCard({
   const path = host ? entry.path : relativeToFolder(entry.path, folder);
   const changed = op !== "read";
   const leads =
-    !host && status !== "failed" && op !== "delete" && path !== entry.path && (changed || getLocalFilesBridge() !== null);
+    !host &&
+    status !== "failed" &&
+    status !== "stopped" &&
+    op !== "delete" &&
+    path !== entry.path &&
+    (changed || getLocalFilesBridge() !== null);
   // A long path breaks after a folder and not within a name.
   const shown = path.split(/(?<=[\\/])/).map((part) => [<wbr key={part} />, part]);
   return (

@@ -111,7 +111,6 @@ test.each(["words", "files"] as const)("a file keeps its owner and its other nam
   const host = add(account, { defaultDir: root }).name;
   const other = statSync(lab.home("any")).uid;
   chownSync(put("theirs", "old", 0o666), other, other);
-  chownSync(put("closed", "old", 0o644), other, other);
   linkSync(put("linked", "old", 0o640), path("twin"));
   const about = (file: string) => {
     const { ino, uid, gid, mode, nlink } = statSync(path(file));
@@ -125,8 +124,7 @@ test.each(["words", "files"] as const)("a file keeps its owner and its other nam
   expect(text("twin")).toBe("newer");
   expect(await undo((records().at(-1) as { backupId: string }).backupId)).toEqual({ ok: true });
   expect([text("linked"), text("twin")]).toEqual(["old", "old"]);
-  expect((await call("write", { host, path: "closed", content: "new" })).isError).toBe(true);
-  expect([text("closed"), readdirSync(root)]).toEqual(["old", ["closed", "linked", "theirs", "twin"]]);
+  expect(readdirSync(root)).toEqual(["linked", "theirs", "twin"]);
 });
 
 test("what somebody else saved meanwhile stands", async () => {

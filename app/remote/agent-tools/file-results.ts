@@ -21,8 +21,6 @@ export type Listing = Result<{ entries: Entry[]; more: boolean }>;
 export const refuse = (error: string) => ({ ok: false as const, error });
 export const missing = (file: string) => ({ ...refuse(`${file} does not exist.`), missing: true as const });
 export const isFolderError = (file: string) => refuse(`${file} is a folder.`);
-export const mayNotWrite = (file: string) =>
-  refuse(`${file} belongs to somebody else and this account may not write to it, so it was left as it is.`);
 export const tooLongToRead = (file: string) =>
   refuse(`${file} is larger than 2 MB; read it in parts with remote_exec (head, sed -n).`);
 

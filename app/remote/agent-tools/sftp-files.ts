@@ -130,6 +130,16 @@ async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   if (moved) await ask((done) => sftp.unlink(aside, done)).catch(() => {});
 }
 
+/** Whether the account may write into a file, which it may not need to replace it. */
+const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
+  ask<Buffer>((done) => sftp.open(file, "r+", done)).then(
+    async (handle) => {
+      await ask((done) => sftp.close(handle, done));
+      return true;
+    },
+    () => false,
+  );
+
 /** Whether a new file can stand for the old one: with its owner, and with no other name left behind. */
 async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, gid }: Stats): Promise<boolean> {
   await ask((done) => sftp.chown(name, uid, gid, done)).catch(() => {});
@@ -183,7 +193,7 @@ async function writeFile(
         const [user = 0, group = 0] = owner.split(":").map(Number);
         await ask((done) => sftp.chown(name, user, group, done)).catch(() => {});
       }
-      const replaces = !first.found || (await canReplace(sftp, name, file, first.found));
+      const replaces = !first.found || (await canReplace(sftp, name, file, first.found)) || !(await isWritable(sftp, file));
       const permissions = first.found ? first.found.mode & 0o7777 : Number.parseInt(mode ?? "644", 8);
       await ask((done) => sftp.chmod(name, permissions, done));
       const second = await check();

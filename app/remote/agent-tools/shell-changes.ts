@@ -5,7 +5,6 @@ import {
   conflict,
   isFolderError,
   MAX_BACKUP_BYTES,
-  mayNotWrite,
   missing,
   readMode,
   readOwner,
@@ -21,7 +20,7 @@ import { type Account, runScript } from "./shell-script.ts";
 /**
  * Links are followed, so that what they lead to is changed. The last look comes right before the new content takes its place. Where
  * a new file would have another owner, or not the other names of the old one, all of the content is there before the old file itself
- * is written, and what it held is put back if that fails.
+ * is written, and what it held is put back if that fails. One that the account may only replace becomes its own.
  */
 const WRITE_SCRIPT = `f=$(realpath -m -- "$1") || exit 5
 check() {
@@ -43,8 +42,7 @@ if [ -e "$f" ]; then
     chown --reference="$f" -- "$tmp" || chgrp --reference="$f" -- "$tmp"
     chmod --reference="$f" -- "$tmp"
   } 2>/dev/null
-  if [ "$(stat -c '1 %u:%g' -- "$tmp")" != "$(stat -c '%h %u:%g' -- "$f")" ]; then
-    [ -w "$f" ] || exit 8
+  if [ -w "$f" ] && [ "$(stat -c '1 %u:%g' -- "$tmp")" != "$(stat -c '%h %u:%g' -- "$f")" ]; then
     same() { [ "$(sha256sum < "$tmp.old")" = "$(sha256sum < "$f")" ]; }
     (umask 077; cat < "$f" > "$tmp.old") && same || exit 5
     check "$@"
@@ -53,7 +51,7 @@ if [ -e "$f" ]; then
     same || cat < "$tmp.old" > "$f"
     same && exit 5
     trap - EXIT
-    exit 9
+    exit 8
   fi
 else
   [ -z "$6" ] || chown "$6" -- "$tmp" 2>/dev/null
@@ -85,8 +83,7 @@ export async function writeFile(
       `The write of ${file} was interrupted (the connection or the server stopped before all of it arrived), so the file was not changed.`,
     );
   }
-  if (code === 8) return mayNotWrite(file);
-  if (code === 9) {
+  if (code === 8) {
     const why = `${file} could not be written whole, and what it held could not be put back. It stands beside it in a file called .velmo-write.….old: ${error}`;
     return { ...refuse(why), unknown: true };
   }

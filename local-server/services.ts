@@ -29,6 +29,7 @@ import { createDrive } from "./outside/drive.ts";
 import { createScheduler } from "./outside/scheduler.ts";
 import type { Happening } from "./outside/service.ts";
 import { createTracker } from "./outside/tracker.ts";
+import { webPages } from "./outside/web-page.ts";
 import { createOutsideLogin } from "./outside-login.ts";
 import { Refusal } from "./refusal.ts";
 import { createSettings } from "./settings.ts";
@@ -96,6 +97,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const connections = createConnections(store, ownUrl, {
     "sample-drive": createDrive(store, happened),
     "sample-tracker": createTracker(store),
+    "sample-web": webPages,
     scheduler: scheduler.service,
   });
   const actions = createActions(store, chats);

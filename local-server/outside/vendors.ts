@@ -65,7 +65,7 @@ export const VENDORS: GatekeeperVendor[] = [
     supportedResources: [
       {
         title: "Any web page",
-        description: "Names a page at any address",
+        description: "Read the text of one page",
         urlPattern: "https://*",
         category: "Web",
         auth: { method: "none" },

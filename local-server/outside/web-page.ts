@@ -1,0 +1,172 @@
+import { lookup } from "node:dns";
+import { get as getPlain, type IncomingMessage } from "node:http";
+import { get as getSecure } from "node:https";
+import { BlockList, isIP, type LookupFunction } from "node:net";
+import { Refusal } from "../refusal.ts";
+import type { OutsideService } from "./service.ts";
+
+const MOST_BYTES = 3_000_000;
+const MOST_TEXT = 100_000;
+const MOST_REDIRECTS = 5;
+const PATIENCE = 20_000;
+
+const RESERVED = new BlockList();
+for (const subnet of [
+  "0.0.0.0/8",
+  "10.0.0.0/8",
+  "100.64.0.0/10",
+  "127.0.0.0/8",
+  "169.254.0.0/16",
+  "172.16.0.0/12",
+  "192.0.0.0/24",
+  "192.168.0.0/16",
+  "198.18.0.0/15",
+  "224.0.0.0/3",
+]) {
+  const [net = "", bits] = subnet.split("/");
+  RESERVED.addSubnet(net, Number(bits), "ipv4");
+}
+// Of the newer addresses, one block is the internet, and parts of it lead on to older ones.
+const INTERNET = new BlockList();
+INTERNET.addSubnet("2000::", 3, "ipv6");
+const TUNNELS = new BlockList();
+TUNNELS.addSubnet("2001::", 32, "ipv6");
+TUNNELS.addSubnet("2002::", 16, "ipv6");
+
+/** Whether an address lies on the internet, and not on this computer or in a network around it. */
+export function isPublicAddress(address: string): boolean {
+  if (isIP(address) === 4) return !RESERVED.check(address, "ipv4");
+  return isIP(address) === 6 && INTERNET.check(address, "ipv6") && !TUNNELS.check(address, "ipv6");
+}
+
+type Options = { signal: AbortSignal; isPublic?: (address: string) => boolean };
+const notPublic = (host: string) => new Refusal(`${host} isn’t on the public internet, so its pages can’t be read.`);
+
+/** One answer, from the very address that was checked. */
+function request(url: URL, { signal, isPublic = isPublicAddress }: Options): Promise<IncomingMessage> {
+  const host = url.hostname.replace(/^\[|\]$/g, "");
+  if (isIP(host) && !isPublic(host)) throw notPublic(host);
+  const checked: LookupFunction = (name, options, answer) =>
+    lookup(name, { ...options, all: true }, (error, found) => {
+      const [first] = found ?? [];
+      if (error || !first) return answer(error ?? new Error("no address"), "");
+      if (!found.every(({ address }) => isPublic(address))) return answer(notPublic(host), "");
+      if (options.all) answer(null, found);
+      else answer(null, first.address, first.family);
+    });
+  const get = url.protocol === "https:" ? getSecure : getPlain;
+  const headers = { accept: "text/html, text/*;q=0.9, application/json;q=0.8", "accept-encoding": "identity" };
+  return new Promise((resolve, reject) => {
+    get(url, { lookup: checked, headers, signal, agent: false }, resolve).on("error", reject);
+  });
+}
+
+/** A page's title and text, as somebody without a session sees it. */
+export async function readWebPage(address: string, options: Options): Promise<{ url: string; title: string; text: string }> {
+  let url = new URL(address);
+  const signal = AbortSignal.any([options.signal, AbortSignal.timeout(PATIENCE)]);
+  try {
+    for (let count = 0; count <= MOST_REDIRECTS; count++) {
+      if (url.protocol !== "https:" && url.protocol !== "http:") throw new Refusal("Only web pages can be read.");
+      const response = await request(url, { ...options, signal });
+      const { statusCode = 0, headers } = response;
+      if (statusCode >= 300 && statusCode < 400 && headers.location && URL.canParse(headers.location, url.href)) {
+        response.destroy();
+        url = new URL(headers.location, url);
+        continue;
+      }
+      if (statusCode !== 200) {
+        response.destroy();
+        throw new Refusal(`${url.host} answered ${statusCode} for this page.`);
+      }
+      const [type = "", ...parameters] = (headers["content-type"] ?? "text/html").toLowerCase().split(";");
+      if (!/^(text\/|application\/(.+\+)?(json|xml))/.test(type)) {
+        response.destroy();
+        throw new Refusal(`This address leads to a file (${type.slice(0, 100)}), which can’t be read as a page.`);
+      }
+      const chunks: Buffer[] = [];
+      let size = 0;
+      for await (const chunk of response as AsyncIterable<Buffer>) {
+        chunks.push(chunk);
+        size += chunk.length;
+        if (size > MOST_BYTES) break;
+      }
+      const charset = /charset="?([\w-]+)/.exec(parameters.join(";"))?.[1];
+      const source = decoderFor(charset).decode(Buffer.concat(chunks));
+      const { title, text } = /html/.test(type) ? textOfHtml(source) : { title: "", text: source };
+      return { url: url.href, title, text: text.slice(0, MOST_TEXT) };
+    }
+    throw new Refusal("This address leads from one to the next without end.");
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
+    if (options.signal.aborted) throw new Refusal("Stopped.");
+    throw new Refusal(signal.aborted ? `${url.host} doesn’t answer.` : `${url.host} can’t be reached.`);
+  }
+}
+
+function decoderFor(charset: string | undefined) {
+  try {
+    return new TextDecoder(charset);
+  } catch {
+    return new TextDecoder();
+  }
+}
+
+const UNSEEN = new Set(["script", "style", "noscript", "template", "svg", "title", "textarea", "iframe"]);
+const LINES =
+  /^(address|article|aside|blockquote|br|dd|div|dl|dt|figcaption|footer|form|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tr|ul)$/;
+const SIGNS: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " ", ndash: "–", mdash: "—" };
+
+function plain(text: string): string {
+  return text.replace(/\s+/g, " ").replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]+));/gi, (whole, decimal, hex, name) => {
+    if (name) return Object.hasOwn(SIGNS, name) ? SIGNS[name]! : whole;
+    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
+    return code <= 0x10ffff ? String.fromCodePoint(code) : "";
+  });
+}
+
+/** Goes once from front to end, whatever a page does to be slow to read. */
+export function textOfHtml(html: string): { title: string; text: string } {
+  let title = "";
+  let text = "";
+  let at = 0;
+  while (at < html.length) {
+    const open = html.indexOf("<", at);
+    text += plain(html.slice(at, open < 0 ? undefined : open));
+    if (open < 0) break;
+    const [, closing, tag] = /^<(\/?)([a-z][a-z\d]*)/i.exec(html.slice(open, open + 20)) ?? [];
+    if (!tag && !/[!?/]/.test(html[open + 1] ?? "")) {
+      text += "<";
+      at = open + 1;
+      continue;
+    }
+    const end = html.startsWith("<!--", open) ? html.indexOf("-->", open) + 2 : html.indexOf(">", open);
+    if (end < open) break;
+    at = end + 1;
+    const name = tag?.toLowerCase() ?? "";
+    if (LINES.test(name)) text += "\n";
+    if (closing || !UNSEEN.has(name)) continue;
+    const over = new RegExp(`</${name}`, "gi");
+    over.lastIndex = at;
+    const close = over.exec(html)?.index ?? html.length;
+    if (name === "title") title ||= plain(html.slice(at, close)).trim();
+    at = close;
+  }
+  return { title, text: text.replace(/ *\n[ \n]*/g, "\n").trim() };
+}
+
+/** Pages of the web, which are read as they are for everybody. */
+export const webPages: OutsideService = {
+  abilities: () => ({
+    read: {
+      reads: true,
+      description: "Gives the page’s title and text as they are now, without what its scripts add.",
+      parameters: {},
+      run: ({ url, caller }) => readWebPage(url, { signal: caller.signal }),
+    },
+  }),
+  titleOf: (_connectionId, url) => {
+    const { host, pathname } = new URL(url);
+    return `${host}${pathname === "/" ? "" : pathname}`;
+  },
+};

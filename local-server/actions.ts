@@ -25,6 +25,8 @@ type Wish = {
   /** The hook that there is afterwards, where the wish is to bind one. */
   hookId?: string;
 };
+/** Who decides. */
+type Person = { id: string; name: string };
 export type Actions = ReturnType<typeof createActions>;
 
 /** A record as it was kept, with its times as times. */
@@ -49,8 +51,11 @@ export function createActions(store: Store, chats: Chats) {
       workspace_id text not null references workspaces(id) on delete cascade,
       gatekeeper_id text not null,
       tag text not null,
+      made_by text,
       primary key (workspace_id, gatekeeper_id, tag)
     )`);
+  if (!store.all<{ name: string }>("pragma table_info(approved_kinds)").some(({ name }) => name === "made_by"))
+    store.define("alter table approved_kinds add column made_by text");
   const audiences = new Map<string, Listeners<RpcStub<ActionsListener>>>();
   const waiting = new Map<string, Waiting>();
   const keyOf = (workspaceId: string, id: unknown) => `${workspaceId}/${Number(id)}`;
@@ -58,7 +63,12 @@ export function createActions(store: Store, chats: Chats) {
   const tell = (workspaceId: string, record: ActionRecord) =>
     audiences.get(workspaceId)?.tell((listener) => say(listener.entry(record)));
 
-  function begin({ caller, gatekeeper, description }: Wish, type: ActionRecord["type"], state: ActionRecord["state"]) {
+  function begin(
+    { caller, gatekeeper, description }: Wish,
+    type: ActionRecord["type"],
+    state: ActionRecord["state"],
+    resolvedBy?: ActionRecord["resolvedBy"],
+  ) {
     const { workspaceId, chatId, author } = caller;
     const { next } = store.get<{ next: number }>(
       "select coalesce(max(id) + 1, 1) as next from actions where workspace_id = ?",
@@ -75,6 +85,7 @@ export function createActions(store: Store, chats: Chats) {
       ...(gatekeeper.url && { resourceUrl: gatekeeper.url }),
       createdAt: now,
       ...(state === "approved" && { appliedAt: now }),
+      ...(resolvedBy && { resolvedBy }),
     };
     chats.append(workspaceId, chatId, author, { type: "action", actionId: next, actionLog: record }, (sequence) =>
       store.run(
@@ -107,7 +118,7 @@ export function createActions(store: Store, chats: Chats) {
   }
 
   /** Takes the wish out of the line first, so that it is done once however often somebody agrees. */
-  async function approve(workspaceId: string, id: unknown) {
+  async function approve(workspaceId: string, id: unknown, { id: personId, name }: Person) {
     const key = keyOf(workspaceId, id);
     const wish = waiting.get(key);
     if (!wish) throw new Refusal("This was decided already.");
@@ -115,7 +126,12 @@ export function createActions(store: Store, chats: Chats) {
     try {
       const result = await wish.run();
       const hook = wish.hookId && { hookId: wish.hookId, enabled: true };
-      change(workspaceId, wish.record, { state: "approved", appliedAt: new Date(), ...hook });
+      change(workspaceId, wish.record, {
+        state: "approved",
+        appliedAt: new Date(),
+        resolvedBy: { id: personId, name },
+        ...hook,
+      });
       wish.settle(result);
     } catch (error) {
       // Nothing happened out there: it can be tried again, or turned down.
@@ -141,15 +157,15 @@ export function createActions(store: Store, chats: Chats) {
     async ask(wish: Wish): Promise<unknown> {
       const { caller, gatekeeper, description, run, hookId } = wish;
       const { workspaceId, signal } = caller;
-      const free = store.get(
-        "select tag from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?",
+      const rule = store.get<{ made_by: string | null }>(
+        "select made_by from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?",
         workspaceId,
         gatekeeper.id,
         description.actionKind?.tag ?? "",
       );
-      if (free) {
+      if (rule) {
         const result = await run();
-        begin(wish, "action", "approved");
+        begin(wish, "action", "approved", rule.made_by ? { ...JSON.parse(rule.made_by), autoApproved: true } : undefined);
         return result;
       }
       if (signal.aborted) throw new Refusal("Stopped.");
@@ -166,9 +182,9 @@ export function createActions(store: Store, chats: Chats) {
     },
 
     approve,
-    reject(workspaceId: string, id: unknown) {
+    reject(workspaceId: string, id: unknown, { id: personId, name }: Person) {
       const said = "The person turned this down. Don’t try it another way; ask what they would like instead.";
-      if (!reject(workspaceId, id, said)) throw new Refusal("This was decided already.");
+      if (!reject(workspaceId, id, said, { resolvedBy: { id: personId, name } })) throw new Refusal("This was decided already.");
     },
     /** A hook is on, off, or without an id gone: the record of its binding says so. */
     changeHook(workspaceId: string, hookId: string, changes: Pick<ActionRecord, "hookId" | "enabled">) {
@@ -186,20 +202,21 @@ export function createActions(store: Store, chats: Chats) {
       const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
       store.run(sql, workspaceId, String(gatekeeperId), String(tag));
     },
-    async approveKind(workspaceId: string, gatekeeperId: unknown, kind: { tag?: unknown } | null) {
+    async approveKind(workspaceId: string, gatekeeperId: unknown, kind: { tag?: unknown } | null, person: Person) {
       const tag = String(kind?.tag ?? "");
       if (!tag) throw new Refusal("There is no such kind of action.");
       store.run(
-        "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag) values (?, ?, ?)",
+        "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
         workspaceId,
         String(gatekeeperId),
         tag,
+        JSON.stringify({ id: person.id, name: person.name }),
       );
       const meant = [...waiting.values()].filter(
         ({ workspaceId: place, record }) =>
           place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,
       );
-      for (const { record } of meant) await approve(workspaceId, record.id);
+      for (const { record } of meant) await approve(workspaceId, record.id, person);
     },
 
     subscribe({ signal }: Session, workspaceId: string, listener: RpcStub<ActionsListener>, since: Date | number) {

@@ -59,7 +59,10 @@ test("an agent reads through a connection at once, and changes something only wi
   expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
   await idle(workspace);
   const entry = (await workspace.getChatHistory(chat)).messages.findLast(({ type }) => type === "action");
-  expect(entry).toMatchObject({ actionId: waiting.id, actionLog: { state: "approved", appliedAt: expect.any(Date) } });
+  expect(entry).toMatchObject({
+    actionId: waiting.id,
+    actionLog: { state: "approved", appliedAt: expect.any(Date), resolvedBy: { name: "Ann" } },
+  });
 
   // Turned down, it didn't happen, and the agent knows; a stopped agent takes its wish back.
   model.say(use("replaceText", { text: "Worse" }), { text: "As you like." });
@@ -86,6 +89,8 @@ test("an agent reads through a connection at once, and changes something only wi
   await workspace.sendChatMessage(chat, "Again", "velmo/pro");
   await idle(workspace);
   expect(lastResult()).toContain("Third plan");
+  const resolved = [...actions.known.values()].map(({ resolvedBy }) => resolvedBy?.autoApproved);
+  expect(resolved.filter(Boolean)).toEqual([true]);
 
   // Until the rule is taken back.
   const rule = { gatekeeperId: await gatekeeper.getId(), actionKind: { tag: "replaceText" } };

@@ -222,13 +222,13 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return this.#open.actions.subscribe(this.#visit, this.#id, listener, since);
   }
   async approveAction(actionId: number) {
-    await this.#open.actions.approve(this.#id, actionId);
+    await this.#open.actions.approve(this.#id, actionId, this.#me);
   }
   rejectAction(actionId: number) {
-    this.#open.actions.reject(this.#id, actionId);
+    this.#open.actions.reject(this.#id, actionId, this.#me);
   }
   async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }) {
-    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind);
+    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind, this.#me);
   }
   removeAutoApprovedActionKind(gatekeeperId: string, tag: string) {
     this.#open.actions.askAboutKind(this.#id, gatekeeperId, tag);

@@ -29,6 +29,8 @@ export type ActionRecord = {
   resourceUrl?: string;
   createdAt: Date;
   appliedAt?: Date;
+  /** Who decided. `autoApproved`: a rule of theirs did. */
+  resolvedBy?: { id: string; name: string; autoApproved?: boolean };
   /** Missing for a hook that was deleted. */
   hookId?: string;
   enabled?: boolean;

@@ -21,6 +21,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { AutoApprovalList } from "./auto-approval.tsx";
+import { PersonPicture } from "./presence.tsx";
 import { ItemsListener, useSubscription } from "./workpieces.ts";
 
 export type Activity = {
@@ -176,7 +177,7 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
 type RowProps = { overseer: WorkspaceStub; record: ActionRecord; open: boolean; onToggle: () => void };
 
 function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
-  const { type, description, resourceTitle, resourceUrl, hookId, enabled = false } = record;
+  const { type, description, resourceTitle, resourceUrl, resolvedBy, hookId, enabled = false } = record;
   const time = timeOf(record);
   return (
     <>
@@ -201,6 +202,12 @@ function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
           <p className="text-small text-ink-faint">
             {time.toLocaleString(undefined, { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" })}
           </p>
+          {resolvedBy && (
+            <p className="flex items-center gap-2 text-small text-ink-soft">
+              <PersonPicture user={resolvedBy} size={18} />
+              {resolvedBy.autoApproved ? `Auto-approved (${resolvedBy.name}'s rule)` : `By ${resolvedBy.name}`}
+            </p>
+          )}
           <div className="flex items-center gap-3">
             <span className="min-w-0 flex-1">
               <ResourceLine title={resourceTitle} url={resourceUrl} />

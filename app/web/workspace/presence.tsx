@@ -95,7 +95,7 @@ function useOthers(overseer: WorkspaceStub): { entry: PresenceEntry; leaving: bo
   return shown.map((entry) => ({ entry, leaving: !others.has(entry.user.id) }));
 }
 
-function Person({ entry: { user }, size }: { entry: PresenceEntry; size: number }) {
+export function PersonPicture({ user, size }: { user: { id: string; name: string }; size: number }) {
   const { authenticatedApi } = useAuthenticatedApi();
   return <Avatar name={user.name} src={useAvatarUrl(authenticatedApi, user.id)} size={size} />;
 }
@@ -119,7 +119,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           {others.slice(0, MOST_SHOWN).map(({ entry, leaving }) => (
             <Tooltip key={entry.user.id} label={`${entry.user.name} · ${roleLabel(entry.role)}`}>
               <span className={`rounded-full ring-2 ring-ground ${leaving ? "presence-leaves" : "presence-arrives"}`}>
-                <Person entry={entry} size={26} />
+                <PersonPicture user={entry.user} size={26} />
               </span>
             </Tooltip>
           ))}
@@ -136,7 +136,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
       <ul className="grid gap-2">
         {others.map(({ entry }) => (
           <li key={entry.user.id} className="flex items-center gap-2">
-            <Person entry={entry} size={28} />
+            <PersonPicture user={entry.user} size={28} />
             <span className="min-w-0 flex-1 truncate">{entry.user.name}</span>
             <span className="text-small text-ink-faint">{roleLabel(entry.role)}</span>
           </li>

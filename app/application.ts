@@ -93,7 +93,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions(windows);
   const terminals = setUpTerminals((dir) => services.workspace?.isAllowedDirectory(dir) ?? false);
-  const browser = setUpBrowser(windows, () => agentBrowser.forgetSites());
+  const browser = setUpBrowser(
+    windows,
+    () => agentBrowser.forgetSites(),
+    () => liveSites.unload(),
+  );
   const servers = setUpServers({
     windows,
     questions,

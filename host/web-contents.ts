@@ -60,6 +60,8 @@ export type WebPreferences = {
   backgroundThrottling?: boolean;
   offscreen?: boolean;
   disableDialogs?: boolean;
+  /** Whoever asks again and again can be told to stop. */
+  safeDialogs?: boolean;
   images?: boolean;
 };
 
@@ -615,6 +617,7 @@ export class WebContents extends EventEmitter implements PageOwner {
       return;
     }
     this.#crashed = false;
+    this.#title = "";
     for (const [id, item] of this.frameTree) if (item !== this.mainFrame) this.frameTree.delete(id);
     void this.#history.read();
     if (frame.unreachableUrl) {
@@ -651,14 +654,28 @@ export class WebContents extends EventEmitter implements PageOwner {
   async #dialog({ type, message }: { type: string; message: string }) {
     const answer = (accept: boolean) => void this.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     if (type === "beforeunload" || this.preferences.disableDialogs) return answer(type === "beforeunload");
+    const { host } = new URL(this.getURL() || "about:blank");
+    const asked = this.#asks.get(host) ?? 0;
+    if (asked === Number.POSITIVE_INFINITY) return answer(false);
+    this.#asks.set(host, asked + 1);
     // Another DevTools client may answer it first: then nothing is left to ask.
     this.#answered = new AbortController();
     const { signal } = this.#answered;
-    const buttons = type === "alert" ? ["OK"] : ["OK", "Cancel"];
-    const { response } = await dialog.showMessageBox({ message, buttons, cancelId: 1, signal });
+    const isOwn = Boolean(this.preferences.preload);
+    const { response, checkboxChecked } = await dialog.showMessageBox({
+      // A page of the web never speaks in the application's name.
+      ...(isOwn ? { message } : { message: `${host || "A web page"} says`, detail: message.slice(0, 2_000) }),
+      buttons: type === "alert" ? ["OK"] : ["OK", "Cancel"],
+      cancelId: 1,
+      signal,
+      ...(this.preferences.safeDialogs && asked && { checkboxLabel: "Show no more dialogs of this site here" }),
+    });
+    if (checkboxChecked) this.#asks.set(host, Number.POSITIVE_INFINITY);
     if (!signal.aborted) answer(response === 0);
   }
   #answered: AbortController | null = null;
+  /** How often each site has asked here. */
+  #asks = new Map<string, number>();
 
   async #called([kind, channel, text, id]: [string, string, string, number]) {
     if (kind === "report") return this.#reported(channel as unknown as Report);

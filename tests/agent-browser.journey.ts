@@ -1,4 +1,6 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
+import { setTimeout as pause } from "node:timers/promises";
+import { BaseWindow } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 
@@ -331,6 +333,18 @@ test("a website of the person's own server goes to its Preview, and no tab loads
     /^https:\/\/blog\.example\/new is a website of the server "Box", .* Showing it\.$/,
   );
   expect(tabs.list().length).toBe(before);
+});
+
+test("a window that a page opened opens no others by itself", async () => {
+  const inner = page("<title>0</title><script>for (let at = 0; at < 5; at++) open('/x', '', 'width=300')</script>");
+  const { click } = await open(`<button onclick="open('${inner}', '', 'width=300')">Sign in</button>`);
+  const windows = () => BaseWindow.getAllWindows().length;
+  const before = windows();
+  await click("Sign in");
+  await expect.poll(windows).toBe(before + 1);
+  // Long enough for the others to come, had they been let.
+  await pause(500);
+  expect(windows()).toBe(before + 1);
 });
 
 test("a page opens one tab for a click, and keeps its way to it", async () => {

@@ -229,12 +229,18 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await start.locator("#out").click();
   await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
   await shows({ url: `${address}/start` });
-  await start.getByRole("button").click();
+  // A page opens no window by itself, only when somebody presses something in it.
+  const button = (await start.getByRole("button").boundingBox())!;
+  await page.mouse.click(600 + button.x + 3, 100 + button.y + 3);
   await (await live("/sign-in")).close();
   await start.locator("#in").click();
   await shows({ title: "Shop /inside", canGoBack: true });
   await act("back");
   await shows({ title: "Shop /start", canGoForward: true });
+  cookies.length = 0;
+  expect(await page.evaluate(() => velmoDesktop.browsing.clear())).toMatchObject({ ok: true });
+  await until(async () => expect(cookies).toEqual([undefined]));
+  await shows({ title: "Shop /start", loading: false });
 
   cookies.length = 0;
   const other = await add("other", `http://${HERE}:${second}/`);

@@ -14,6 +14,7 @@ test.each([
   ["javascript:alert(1)", null],
   ["velmo.example", null],
   ["https://app.velmo.example/x", null],
+  ["https://app.velmo.example./x", null],
   ["  ", null],
 ])("%s opens %s", (typed, url) => expect(toBrowserUrl(typed)).toBe(url));
 

@@ -4,18 +4,19 @@ import { PRODUCTION_SERVER } from "../flavor.ts";
 
 const SEARCH_URL = "https://www.google.com/search?q=";
 const productHost = new URL(PRODUCTION_SERVER).hostname;
-/** Where the person is signed in to the product: no tab may show them. */
-export const VELMO_APP_HOSTS = new Set([productHost, `www.${productHost}`, `app.${productHost}`]);
+const VELMO_APP_HOSTS = new Set([productHost, `www.${productHost}`, `app.${productHost}`]);
 /** localhost, an address of numbers or a name with dots; a port, a path. */
 const HOST_LIKE = /^(localhost|\[[\da-f:]+\]|\d{1,3}(\.\d{1,3}){3}|([a-z\d-]+\.)+[a-z]{2,})(:\d{1,5})?([/?#].*)?$/i;
 
-export const isSignedInVelmoAppUrl = (url: string) => URL.canParse(url) && VELMO_APP_HOSTS.has(new URL(url).hostname);
+/** Where the person is signed in to the product: no tab may show them, however the name is written. */
+export const isVelmoAppHost = (hostname: string) => VELMO_APP_HOSTS.has(hostname.replace(/\.$/, ""));
+export const isSignedInVelmoAppUrl = (url: string) => URL.canParse(url) && isVelmoAppHost(new URL(url).hostname);
 
 export function isBrowsableUrl(url: unknown): url is string {
   if (url === "about:blank") return true;
   if (typeof url !== "string" || !URL.canParse(url)) return false;
   const { protocol, hostname } = new URL(url);
-  return (protocol === "http:" || protocol === "https:") && !VELMO_APP_HOSTS.has(hostname);
+  return (protocol === "http:" || protocol === "https:") && !isVelmoAppHost(hostname);
 }
 
 /** The address for what was typed, which may be a search; null for what this browser doesn't open. */

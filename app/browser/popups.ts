@@ -1,6 +1,7 @@
 /** Where web pages may go, and the small windows that they open, such as for signing in with another service. */
 import type { BaseWindow, WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
+import { followPresses, mayOpenWindow } from "./presses.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
@@ -19,16 +20,19 @@ export function keepOnWeb(page: WebContents, first = "") {
   page.on("will-redirect", check);
 }
 
-export const popupAnswer = (url: string) =>
-  isBrowsableUrl(url) ? { action: "allow" as const, overrideBrowserWindowOptions: POPUP } : { action: "deny" as const };
+export const popupAnswer = (page: WebContents, url: string) =>
+  isBrowsableUrl(url) && mayOpenWindow(page)
+    ? { action: "allow" as const, overrideBrowserWindowOptions: POPUP }
+    : { action: "deny" as const };
 
 /** The same for the windows that a page opens, and theirs. */
 export function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
+  followPresses(page);
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
     popups.add(window);
     window.once("closed", () => popups.delete(window));
-    webContents.setWindowOpenHandler(({ url }) => popupAnswer(url));
+    webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
     keepOnWeb(webContents);
     guardPopups(webContents, popups);
   });

@@ -4,6 +4,7 @@ import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
+import { maySaveFile } from "./presses.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
@@ -15,6 +16,8 @@ export function setUpBrowser(
   { homeView, sendToStudio }: Pick<Windows, "homeView" | "sendToStudio">,
   /** Browsing data is gone, and with it whatever the person allowed the agent there. */
   onCleared: () => void,
+  /** Ends the pages elsewhere that keep such data, and gives the way to load them again. */
+  unloadOthers: () => Promise<() => void>,
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
@@ -27,10 +30,13 @@ export function setUpBrowser(
       own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
       own.setPermissionRequestHandler((_page, permission, answer) => answer(ALLOWED_PERMISSIONS.includes(permission)));
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
+      own.on("will-download", (event: { preventDefault: () => void }, _item: unknown, page: WebContents | undefined) => {
+        if (page && !maySaveFile(page)) event.preventDefault();
+      });
       logs.observe(own);
     }
     if (opened) return new WebContentsView({ webContents: opened });
-    const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false };
+    const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false, safeDialogs: true };
     return new WebContentsView({ webPreferences: { partition: BROWSER_PARTITION, ...isolated } });
   }
 
@@ -64,7 +70,7 @@ export function setUpBrowser(
       const cleared: string[] = [];
       const partitions = browsingPartitions(app.getPath("userData"));
       // An open page would write its sign-in back.
-      const comeBack = await Promise.all([...browsers.values()].map((tabs) => tabs.unload()));
+      const comeBack = await Promise.all([unloadOthers(), ...[...browsers.values()].map((tabs) => tabs.unload())]);
       for (const partition of partitions) {
         try {
           await session.fromPartition(partition).clearStorageData();

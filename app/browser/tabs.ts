@@ -7,11 +7,10 @@ import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
+import { letSaveOne, mayOpenWindow } from "./presses.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 
 const ABORTED = -3;
-/** How long after a click or key a page may open a window. */
-const PRESS_LASTS = 5_000;
 
 type Tab = {
   view: WebContentsView;
@@ -20,8 +19,6 @@ type Tab = {
   logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
   /** The number of the document that the page is at; no other one ever has it. */
   visit: number;
-  /** When the person, or the agent, last pressed something here that opened no window yet. */
-  pressed: number;
   /** The agent works here. */
   driven: boolean;
   /** The person has taken the tab over from it. */
@@ -93,7 +90,6 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       failed: null,
       logs: logs.follow(view.webContents),
       visit: 0,
-      pressed: 0,
       driven: false,
       paused: false,
       awake: 0,
@@ -109,13 +105,8 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
   /** `first` is where a page is on its way to that another one opened. */
   function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
-    page.on("input-event", (_event, { type }) => {
-      if (/^(?:mouseDown|keyDown|rawKeyDown|touchStart|gestureTap)$/.test(type)) tab.pressed = Date.now();
-    });
     page.setWindowOpenHandler(({ url, disposition }) => {
-      if (!mayGo(page, url) || Date.now() - tab.pressed > PRESS_LASTS) return { action: "deny" };
-      // Each press is good for one.
-      tab.pressed = 0;
+      if (!mayGo(page, url) || !mayOpenWindow(page)) return { action: "deny" };
       // A sign-in window stands in front of the page that opened it.
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
       // The page itself goes on in the tab: its opener may still write into it, or send it a form.
@@ -169,10 +160,10 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
   }
   function navigate(id: string, url: string): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
+    const page = ensure(id).view.webContents;
+    letSaveOne(page);
     // A failure shows itself in the tab.
-    void ensure(id)
-      .view.webContents.loadURL(url)
-      .catch(() => {});
+    void page.loadURL(url).catch(() => {});
     changed(id);
     return true;
   }

@@ -1,6 +1,6 @@
 /** Which sites the agent may use: decided by the address alone, with the sites that the person allowed. */
-import { isLoopbackHost } from "../../common/loopback.ts";
-import { VELMO_APP_HOSTS } from "../addresses.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
+import { isVelmoAppHost } from "../addresses.ts";
 
 export type Access = "allowed" | "ask" | "blocked";
 
@@ -8,7 +8,7 @@ export type Access = "allowed" | "ask" | "blocked";
 export function siteOf(url: string): string | null {
   if (!URL.canParse(url)) return null;
   const { protocol, hostname } = new URL(url);
-  return protocol === "http:" || protocol === "https:" ? hostname.replace(/^www\./, "") : null;
+  return protocol === "http:" || protocol === "https:" ? hostname.replace(/\.$/, "").replace(/^www\./, "") : null;
 }
 const portOf = (url: string) => {
   const { port, protocol } = new URL(url);
@@ -24,13 +24,13 @@ type Policy = {
 export function agentAccess(url: string, { appUrl, allowed = new Set() }: Policy): Access {
   const site = siteOf(url);
   if (site === null) return url === "about:blank" ? "allowed" : "blocked";
-  if (VELMO_APP_HOSTS.has(new URL(url).hostname) || VELMO_APP_HOSTS.has(site)) return "blocked";
+  if (isVelmoAppHost(new URL(url).hostname) || isVelmoAppHost(site)) return "blocked";
   const app = siteOf(appUrl);
   // On this computer the product is one port; elsewhere it is the whole domain.
-  if (app !== null && isLoopbackHost(app)) {
-    if (isLoopbackHost(site) && portOf(url) === portOf(appUrl)) return "blocked";
+  if (app !== null && servesThisComputer(app)) {
+    if (servesThisComputer(site) && portOf(url) === portOf(appUrl)) return "blocked";
   } else if (app !== null && (site === app || site.endsWith(`.${app}`))) return "blocked";
-  return isLoopbackHost(site) || allowed.has(site) ? "allowed" : "ask";
+  return servesThisComputer(site) || allowed.has(site) ? "allowed" : "ask";
 }
 
 /** What the agent reads about an address that it may never use, with the way to show the person such a page. */

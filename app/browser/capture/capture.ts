@@ -97,9 +97,14 @@ async function dress(page: WebContents, { width, height, scale, colorScheme }: C
   await send(page, "Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: scale, mobile: false });
 }
 
+/** In a world of its own: nothing that the page has changed takes part, or speaks in what fails. */
 async function run<Value>(page: WebContents, expression: string): Promise<Value> {
+  const { frameTree } = await send(page, "Page.getFrameTree");
+  const world = { frameId: frameTree.frame.id, worldName: "velmo-capture" };
+  const { executionContextId: contextId } = await send(page, "Page.createIsolatedWorld", world);
   const { result, exceptionDetails } = await send(page, "Runtime.evaluate", {
     expression,
+    contextId,
     awaitPromise: true,
     returnByValue: true,
     userGesture: true,

@@ -25,8 +25,15 @@ const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
 
 const isOpenedByPage = (id: string) => id.startsWith("pop-");
 
-/** The address as people read it. */
-export const addressForDisplay = (url: string) => url.replace(/^https:\/\//, "").replace(/^([^/]+)\/$/, "$1");
+/** The longest name of a site that the bar shows in full at its narrowest. */
+const LONGEST_HOST = 32;
+
+/** The address as people read it. Whose site it is stands at the end of its name, so a long one is cut at the front. */
+export const addressForDisplay = (url: string) =>
+  url
+    .replace(/^https:\/\//, "")
+    .replace(/^([^/]+)\/$/, "$1")
+    .replace(/^[^/:?#]+/, (host) => (host.length > LONGEST_HOST ? `…${host.slice(1 - LONGEST_HOST)}` : host));
 
 /** ERR_NAME_NOT_RESOLVED reads "name not resolved". */
 export const loadErrorReason = (code: string) => code.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
@@ -102,7 +109,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
             autoCapitalize="off"
             autoCorrect="off"
             className="min-w-0 flex-1 bg-transparent text-ink outline-none"
-            value={typed ?? addressForDisplay(address)}
+            value={typed ?? (addressForDisplay(address) || (isOpenedByPage(id) ? "about:blank" : ""))}
             onFocus={({ currentTarget }) => {
               setTyped(address);
               requestAnimationFrame(() => currentTarget.select());

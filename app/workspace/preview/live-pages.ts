@@ -1,4 +1,5 @@
 /** Pages of the person's servers in the Preview: one for each window, laid over it, with nothing of the studio in reach. */
+import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
@@ -99,7 +100,7 @@ export function createLivePages({
     }
     page.setWindowOpenHandler(({ url, disposition }) => {
       // A sign-in window needs the page that opened it.
-      if (disposition === "new-window") return popupAnswer(url);
+      if (disposition === "new-window") return popupAnswer(page, url);
       if (staysInCopy(url)) return { action: "deny" };
       if (staysHere(url)) load(live, url);
       else open.openFromPreview(page, url);
@@ -151,6 +152,14 @@ export function createLivePages({
     for (const popup of popups) popup.close();
     takeOff(window, view);
     if (!view.webContents.isDestroyed()) view.webContents.close();
+  }
+
+  function ended({ view: { webContents: page }, popups }: LivePage) {
+    for (const popup of popups) popup.close();
+    if (page.isDestroyed()) return;
+    const gone = new Promise<void>((resolve) => page.once("destroyed", () => resolve()));
+    page.close();
+    return gone;
   }
 
   function place(window: BaseWindow, rect: Rectangle | null) {
@@ -220,6 +229,21 @@ export function createLivePages({
     shownPage(window: BaseWindow): WebContents | null {
       const view = pageOf(window)?.view;
       return view && isLaidOver(window, view) ? view.webContents : null;
+    },
+
+    /** Ends every page and what it opened, so that none writes its sign-in back; gives the way to load them again. */
+    async unload() {
+      const open = [...pages].flatMap(([window, live]) =>
+        live.unseen ? [] : [{ window, live, url: state(window)?.url ?? live.url }],
+      );
+      await Promise.race([Promise.all(open.map(({ live }) => ended(live))), pause(2_000)]);
+      return () => {
+        for (const { window, live, url } of open) {
+          if (window.isDestroyed() || pages.get(window) !== live) continue;
+          load(make(window, { ...live, url, error: null, status: null }), url);
+          changed(window);
+        }
+      };
     },
 
     act(window: BaseWindow, action: unknown) {

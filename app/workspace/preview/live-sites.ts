@@ -34,7 +34,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
       own.setPermissionCheckHandler(() => false);
     }
     return new WebContentsView({
-      webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false },
+      webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false, safeDialogs: true },
     });
   }
 

@@ -42,7 +42,7 @@ test("what an administrator features is there for everybody, and says what it co
   const [model] = await workspace.listModels();
   const connection = await workspace.newAiModelGatekeeper(model!.id);
   const name = await app.bindWithSuggestedName(await connection!.getId());
-  await app.setBlueprintAnnotation(name, { title: "Writer", description: "Any model will do.", suggestValue: false });
+  await app.setBlueprintAnnotation(name, { title: "Writer", description: "Any model will do.", suggestValue: true });
   const id = await app.createBlueprint("Helper");
 
   expect(await ann.getAdminApi()).toBeNull();
@@ -53,7 +53,7 @@ test("what an administrator features is there for everybody, and says what it co
   expect(await featured()).toEqual([id, ...before]);
   expect(await api.isBlueprintFeatured(before[0]!)).toBeNull();
   const [first] = await ann.listFeaturedBlueprints();
-  const binding = { type: "aiModel", title: "Writer", description: "Any model will do." };
+  const binding = { type: "aiModel", title: "Writer", description: "Any model will do.", suggestedModel: expect.anything() };
   expect(first!.metadata.bindings).toEqual({ [name]: binding });
 
   // What is said later counts once the template takes it.

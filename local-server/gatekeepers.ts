@@ -219,6 +219,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         title: row.title,
         url: row.url,
         type: made.type,
+        modelId: "modelId" in made ? made.modelId : null,
         vendorId: "vendorId" in made ? made.vendorId : "",
         events: eventsOf(row),
         /** The account at the outside service, or null when that doesn't reach it now. */

@@ -33,8 +33,9 @@ export type BlueprintBinding = {
   description: string;
   /** The service's id, for a "gatekeeper". */
   gatekeeperName?: string;
-  /** What the author suggests. */
+  /** What the author suggests: a resource, or a model. */
   resourceUrl?: string;
+  suggestedModel?: { provider: string; modelName: string };
 };
 
 /** What anybody with the link sees. */

@@ -146,6 +146,10 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         const binding: BlueprintBinding = { type, title: title || connection?.title || name, description };
         if (connection?.vendorId) binding.gatekeeperName = connection.vendorId;
         if (suggestValue && connection?.url) binding.resourceUrl = connection.url;
+        if (suggestValue && connection?.modelId) {
+          const [provider = "", ...model] = connection.modelId.split("/");
+          binding.suggestedModel = { provider, modelName: model.join("/") };
+        }
         return [name, binding];
       });
       return Object.fromEntries(described);

@@ -1,6 +1,9 @@
 import type { BlueprintBinding } from "../../../server-api/index.ts";
 import { BindingBadge, bindingBadges } from "./binding-badges.tsx";
 
+const suggestionOf = ({ resourceUrl, suggestedModel }: BlueprintBinding) =>
+  suggestedModel ? `${suggestedModel.provider} / ${suggestedModel.modelName}` : resourceUrl;
+
 /** What an app made from a template has to be connected to, in its author's words. */
 export function RequiredConnections({ bindings }: { bindings: Record<string, BlueprintBinding> }) {
   const entries = Object.entries(bindings);
@@ -20,7 +23,7 @@ export function RequiredConnections({ bindings }: { bindings: Record<string, Blu
               ))}
             </span>
             {binding.description && <p className="whitespace-pre-line text-ink-soft">{binding.description}</p>}
-            {binding.resourceUrl && <p className="truncate text-small text-ink-soft">Suggested: {binding.resourceUrl}</p>}
+            {suggestionOf(binding) && <p className="truncate text-small text-ink-soft">Suggested: {suggestionOf(binding)}</p>}
           </li>
         ))}
       </ul>

@@ -170,12 +170,13 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
           ))}
         </section>
       )}
-      {error && (
-        <p role="alert" className="text-small text-bad">
-          {error}
-        </p>
-      )}
-      <div className="flex justify-end gap-2">
+      {/* In sight while the form scrolls. */}
+      <div className="sticky -bottom-6 -mx-6 -mb-6 flex items-center justify-end gap-2 rounded-b-[17px] bg-raised px-6 pt-3 pb-6">
+        {error && (
+          <p role="alert" className="mr-auto text-small text-bad">
+            {error}
+          </p>
+        )}
         <Button disabled={saving} onClick={onBack}>
           Back
         </Button>

@@ -5,6 +5,7 @@ import { writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
+import { type ModelServer, startModelServer } from "./model-server.ts";
 
 const DETAILS = {
   "Full name": "Ada Park",
@@ -16,19 +17,29 @@ const DETAILS = {
   Postcode: "411001",
 };
 let app: Running;
+let model: ModelServer;
 let ada: Awaited<ReturnType<typeof newPerson>>;
 
+let workspaceUrl = "";
+
 beforeAll(async () => {
-  app = await launch();
-  ada = await newPerson(app, "ada");
+  model = await startModelServer();
+  app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
+  ada = await newPerson(app, "testadmin");
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
-  await (await writeApp(workspace, "Bakery", { "client.js": "document.body.append('Fresh bread');" })).publishSite("bakery");
+  const bakery = await writeApp(workspace, "Bakery", { "client.js": "document.body.append('Fresh bread');" });
+  await bakery.publishSite("bakery");
+  const [first] = await workspace.listModels();
+  const connection = (await workspace.newAiModelGatekeeper(first!.id))!;
+  await bakery.bindWithSuggestedName(await connection.getId());
+  workspaceUrl = `http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`;
   await signIn(app, ada.token);
-  await app.page.goto(`http://velmo-app.localhost/workspace/${(await workspace.getMetadata()).id}?w=1`);
+  await app.page.goto(workspaceUrl);
 });
 afterAll(async () => {
   ada?.end();
   await app?.stop();
+  await model?.close();
 });
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {
@@ -88,4 +99,29 @@ test("where the payment window can't be loaded, its page opens outside, and the 
   await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await shop.getByText("pier.site.localhost").waitFor();
+});
+
+test("a template says what it connects to, and an administrator puts it on Explore", async () => {
+  const { page } = app;
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Templates" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: "Create template" }).click();
+  await dialog.getByLabel("Name for VELMO_PRO").fill("Recipe writer");
+  await dialog.getByLabel("Help text for Recipe writer").fill("Any model that writes well.");
+  await dialog.getByLabel('Suggest "Velmo Pro" by default').click();
+  await dialog.getByRole("button", { name: "Create", exact: true }).click();
+  await page.getByText("Blueprint created.").waitFor();
+
+  const [made] = await ada.account.listOwnBlueprints();
+  await page.goto(`http://velmo-app.localhost/blueprint/${made!.id}`);
+  await page.getByText("Any model that writes well.").waitFor();
+  await page.getByText("Suggested: velmo / pro").waitFor();
+  await page.getByRole("button", { name: "Feature template" }).click();
+  await page.getByRole("button", { name: "Unfeature template" }).waitFor();
+  await page.goto("http://velmo-app.localhost/explore");
+  await page.getByLabel("Search blueprints").fill(" bakery ");
+  const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
+  await card.getByText("AI Model").waitFor();
+  expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
 });

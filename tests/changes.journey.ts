@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -69,7 +69,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   await until(async () => expect(await list(id)).toEqual(all), 30_000);
 
   await app.stop();
-  app = await launch({ home, env: { VELMO_CODE_PROJECT: dir } });
+  app = await launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: dir } });
   expect(await list(id)).toEqual(all);
   writeFileSync(join(dir, "menu.txt"), "tea and cake");
   expect(await reject(id)).toMatchObject([
@@ -89,6 +89,19 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   ]);
   expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "cat.png", "dog.png", "orders.txt", "prices.txt"]);
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
+});
+
+test("the agent asks before it replaces what is too large for a copy", async () => {
+  truncateSync(join(dir, "cat.png"), 300 * 1024 * 1024);
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const { say, questions } = await openTask(engineOf(app), dir);
+  model.say({ calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] });
+  await say("Replace the picture.");
+  await until(async () => {
+    const card = { title: "Velmo wants to replace a file that can't be put back afterwards", about: ["cat.png"] };
+    expect(await questions()).toMatchObject([{ metadata: { card } }]);
+  }, 30_000);
+  expect(statSync(join(dir, "cat.png")).size).toBe(300 * 1024 * 1024);
 });
 
 test("the Files tab finds a file, never saves over a newer one, and deletes to the trash", async () => {

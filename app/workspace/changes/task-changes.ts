@@ -97,3 +97,25 @@ export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
   const isLost = ([path, { before }]: [string, Change]) => isCopied(before) && !hasCopy(before) && !moved.has(path);
   return new Set([...entries].filter(isLost).map(([path]) => path));
 }
+
+/** What a person sees as one change: a file that has another name now is not also a removed one. */
+export function rowsOf(entries: Changes): string[] {
+  const moved = new Set([...entries.values()].map(({ from }) => from));
+  return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
+}
+
+/** What is as it was before the task, whoever saw to that, is no change any more. True when there was such a file. */
+export function settleUndone({ entries, undone }: TaskChanges, now: ReadonlyMap<string, Content | null>): boolean {
+  const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
+  const isBack = (path: string | undefined) => {
+    const change = path === undefined ? undefined : entries.get(path);
+    return !change || (!isFolderMark(change.after) && sameContent(now.get(path!)!, change.before));
+  };
+  const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
+  for (const [path, { before, after }] of done) {
+    const from = targets.get(path);
+    undone.set(path, { before: after, after: before, ...(from !== undefined && { from }) });
+    entries.delete(path);
+  }
+  return done.length > 0;
+}

@@ -6,7 +6,7 @@ import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
 import { type Endangered, endangeredFiles, pathIn } from "./before-writing.ts";
-import { asGoodAs, type Change, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Difference } from "./compare.ts";
 import { type Copies, createCopies } from "./copies.ts";
@@ -14,7 +14,16 @@ import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
 import { changedBy, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
-import { addDifferences, addMovedFolder, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
+import {
+  addDifferences,
+  addMovedFolder,
+  followFolder,
+  lostFiles,
+  rowsOf,
+  settleUndone,
+  type TaskChanges,
+  withPartners,
+} from "./task-changes.ts";
 import { authorOf, type Guess, strayChanges, type Writing } from "./writing.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
@@ -557,26 +566,4 @@ function addHappenings(changes: TaskChanges, happenings: readonly (Happening & {
     changes,
     happenings.filter(({ kind }) => kind === "file"),
   );
-}
-
-/** What a person sees as one change: a file that has another name now is not also a removed one. */
-function rowsOf(entries: TaskChanges["entries"]): string[] {
-  const moved = new Set([...entries.values()].map(({ from }) => from));
-  return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
-}
-
-/** What is as it was before the task, whoever saw to that, is no change any more. True when there was such a file. */
-function settleUndone({ entries, undone }: TaskChanges, now: ReadonlyMap<string, Change["before"]>): boolean {
-  const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
-  const isBack = (path: string | undefined) => {
-    const change = path === undefined ? undefined : entries.get(path);
-    return !change || (!isFolderMark(change.after) && sameContent(now.get(path!)!, change.before));
-  };
-  const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
-  for (const [path, { before, after }] of done) {
-    const from = targets.get(path);
-    undone.set(path, { before: after, after: before, ...(from !== undefined && { from }) });
-    entries.delete(path);
-  }
-  return done.length > 0;
 }

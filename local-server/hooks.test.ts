@@ -12,6 +12,7 @@ export class Brimlo extends DurableObject {
     this.ctx.storage.kv.put("texts", [...this.texts(), title + ": " + text]);
   }
   tick() { this.heard({ title: "It is", text: "time" }); }
+  answer({ text }) { return this.env.PLAN.replaceText({ text: text + "." }); }
   texts() { return this.ctx.storage.kv.get("texts") ?? []; }
   write(text) { return this.env.PLAN.replaceText({ text }); }
 }`;
@@ -178,4 +179,24 @@ test("an hour wakes an app too, once for all the times that the server was off",
   const again = (await server.connect().authenticate(token)).openBrimlo(id);
   const app = (await again.getBrimlo(bound!.brimloId).connectToBrimlo(chat)) as unknown as App;
   await vi.waitFor(async () => expect(await app.texts!()).toEqual(["It is: time"]), 10_000);
+}, 60_000);
+
+test("apps that answer each other for ever are stopped", async () => {
+  const { model, api, workspace, app, editor } = await begin();
+  const account = await connectDrive(api);
+  const gatekeeperId = await (await workspace.newGatekeeper(account, PLAN))!.getId();
+  const other = await writeApp(workspace, "Other", { "server.js": SERVER });
+  for (const each of [app, other]) await each.renameBinding(await each.bindWithSuggestedName(gatekeeperId), "PLAN");
+  const hook = { bindingName: "PLAN", event: "changed", entrypoint: "answer" };
+  const bind = (brimlo: string) => ({ name: "setBindingHook", args: { ...hook, brimlo } });
+  model.say({ calls: [bind("Launch"), bind("Other")] }, { text: "Both answer." });
+  await workspace.newChat("Let both answer", "velmo/pro");
+  for (const action of [1, 2]) await vi.waitFor(async () => await workspace.approveAction(action), 10_000);
+  await idle(workspace);
+  await workspace.setAutoApprovedActionKind(gatekeeperId, { tag: "replaceText", label: "" });
+  await (await editor(api, account))("Hello");
+  await vi.waitFor(async () => {
+    const stopped = (await workspace.listHooks()).filter(({ enabled }) => !enabled);
+    expect(stopped.map(({ problem }) => problem)).toContain("It was switched off: apps woke each other again and again.");
+  }, 20_000);
 }, 60_000);

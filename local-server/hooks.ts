@@ -38,7 +38,8 @@ type Collaborators = {
 };
 export type Hooks = ReturnType<typeof createHooks>;
 
-const MOST_A_MINUTE = 60;
+/** How often apps may wake each other in a row. */
+const MOST_ROUNDS = 5;
 /** Longer than a change that it asks for waits for a person. */
 const PATIENCE = 15 * 60_000;
 
@@ -59,8 +60,10 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     last integer not null,
     problem text
   )`);
-  /** An app hears of one event after the other. */
-  const lines = new Map<string, { end: Promise<void>; times: number[] }>();
+  /** A hook tells one event after the other. */
+  const lines = new Map<string, Promise<void>>();
+  /** The hooks that are telling something, and how many apps woke each other before that. */
+  const telling = new Map<string, { brimloId: number; round: number }>();
 
   const find = (id: string) => store.get<Row>("select * from hooks where id = ?", id);
   function own(workspaceId: string, id: unknown): Row {
@@ -91,7 +94,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     return versions.find((version) => canHear(version, gatekeeper_id, method));
   }
 
-  async function wake(id: string, data: unknown) {
+  async function wake(id: string, data: unknown, round: number) {
     const row = find(id);
     // It may have been switched off while it waited for its turn.
     if (!row?.enabled) return;
@@ -99,6 +102,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     let problem: string | null = null;
     let timer: NodeJS.Timeout | undefined;
     try {
+      telling.set(id, { brimloId: row.brimlo_id, round });
       if (!branch) throw new Refusal(`The app no longer has this connection, or no method ${row.method}.`);
       await apps.running.refresh(branch);
       const late = new Promise<never>((_, reject) => {
@@ -108,11 +112,11 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     } catch (error) {
       if (!(error instanceof Refusal)) console.error("an app could not be woken:", error);
       problem = error instanceof Refusal ? error.message : "The app could not be woken.";
-      if (branch) apps.log(branch, { level: "error", message: [`${row.method} failed (“${row.title}”): ${problem}`] });
     } finally {
       clearTimeout(timer);
+      telling.delete(id);
     }
-    store.run("update hooks set problem = ? where id = ?", problem, id);
+    store.run("update hooks set problem = ? where id = ? and enabled = 1", problem, id);
   }
 
   return {
@@ -201,6 +205,9 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
 
     /** Something happened out there: wakes every app that waits for it, through an account that still reaches it. */
     happened({ vendorId, connectionId, event, author, concerns, data }: Happening) {
+      const app = author?.type === "brimlo" ? Number(author.id) : null;
+      const before = [...telling.values()].filter(({ brimloId }) => brimloId === app).map(({ round }) => round + 1);
+      const round = Math.max(0, ...before);
       for (const row of store.all<Row>("select * from hooks where event = ? and enabled = 1", event)) {
         const connection = gatekeepers.find(row.workspace_id, row.gatekeeper_id);
         if (connection?.vendorId !== vendorId) continue;
@@ -208,20 +215,22 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
         if (connectionId && account !== connectionId) continue;
         if (!concerns(connection.url, { input: JSON.parse(row.input), last: row.last })) continue;
         // An app knows what it does itself, and would answer itself for ever.
-        if (author?.type === "brimlo" && author.id === String(row.brimlo_id)) continue;
+        if (app === row.brimlo_id) continue;
 
         store.run("update hooks set last = ? where id = ?", Date.now(), row.id);
         // What comes while the account is disconnected isn't made up for.
         if (account === null) continue;
-        const line = lines.get(row.id) ?? { end: Promise.resolve(), times: [] };
-        lines.set(row.id, line);
-        line.times = [...line.times.filter((time) => time > Date.now() - 60_000), Date.now()];
-        if (line.times.length > MOST_A_MINUTE) {
-          // Two apps that answer each other would never end.
+        if (round > MOST_ROUNDS) {
           enable(row, false);
-          const problem = `It was switched off: it came more than ${MOST_A_MINUTE} times within a minute.`;
+          const problem = "It was switched off: apps woke each other again and again.";
           store.run("update hooks set problem = ? where id = ?", problem, row.id);
-        } else line.end = line.end.then(() => wake(row.id, data));
+          continue;
+        }
+        const told = (lines.get(row.id) ?? Promise.resolve()).then(() => wake(row.id, data, round));
+        lines.set(
+          row.id,
+          told.catch((error) => console.error("an app could not be woken:", error)),
+        );
       }
     },
   };

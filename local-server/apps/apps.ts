@@ -68,7 +68,6 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     running,
     branchOf,
     filesOfBranch,
-    log: ({ workspaceId, chatId }: Branch, entry: ConsoleLogEntry) => log(workspaceId, chatId, [entry]),
     subscribeToLogs({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) {
       const audience = logs.get(workspaceId) ?? new Listeners<RpcStub<ConsoleLogListener>>();
       logs.set(workspaceId, audience);

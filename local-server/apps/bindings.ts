@@ -52,6 +52,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
   const versions = (branch: Branch): Branch[] => (branch.chatId === null ? [branch] : [{ ...branch, chatId: null }, branch]);
 
   function write({ workspaceId, brimloId, chatId }: Branch, author: ChatAuthor, files: Record<string, string>) {
+    if (!Object.keys(files).length) return;
     if (chatId !== null) {
       // What people are writing there comes first: these changes stand on it.
       code.finalizeDraft(workspaceId, chatId);

@@ -15,10 +15,19 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import type { VelmoDesktop } from "../app/bridge/channels.ts";
+import { stagingPaths } from "../app/remote/staging/site-folders.ts";
+import { newPerson, signIn } from "./accounts.ts";
 import { agentOn } from "./agent-on-servers.ts";
+import { launch, until } from "./launch.ts";
 import { type ServerLab, startServerLab } from "./server-lab.ts";
+
+declare const velmoDesktop: VelmoDesktop;
 
 let lab: ServerLab;
 beforeAll(async () => {
@@ -159,17 +168,36 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect((await staging.changed(host)).ok && (await site.deployAll()).done).toMatchObject({ ok: true });
   expect(now()).toEqual(column(3));
   expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
+
+  // What was left can be changed after all, once the copy has the colleague's version.
+  const fix = "a colleague's fix.php";
+  expect((await site.call("exec", { host: "deploy", command: `cp "${root}/${fix}" .`, cwd: root })).isError).toBe(false);
+  await site.edit(fix, "fixed", "fixed and restyled");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: [fix] });
+  expect(site.read(fix)).toBe("fixed and restyled");
 });
 
 test("renamed folders, unpacked archives and more files than one deploy takes all come live, and wait while staging is off", async () => {
-  const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';" });
+  const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';", "went.txt": "x" });
   const { call, staging, host, root } = site;
   await staging.start(host, { liveDir: root });
   const command = `mv inc lib && mkdir old && echo old > old/file && touch -d 2001-01-01 old/file && tar -czf ../old.tgz old && rm -r old &&
     tar -xzf ../old.tgz && for n in $(seq 350); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
   expect((await call("exec", { host: "many", command, cwd: root })).isError).toBe(false);
   await staging.stop(host);
+  for (const [path, text] of [
+    ["index.php", "newer"],
+    ["came.txt", "came"],
+    ["went.txt", null],
+  ] as const)
+    site.live(path, text);
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: true });
+  const copy = site.entry().paths.dir;
+  expect([
+    readFileSync(join(copy, "index.php"), "utf8"),
+    existsSync(join(copy, "came.txt")),
+    existsSync(join(copy, "went.txt")),
+  ]).toEqual(["newer", true, false]);
   const first = await site.deployAll();
   expect([first.changes.more, first.changes.files.length]).toEqual([true, 300]);
   const second = await site.deployAll();
@@ -295,4 +323,76 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   expect(lstatSync(paths.dir).isDirectory()).toBe(true);
   renameSync(paths.dir, `${paths.dir}.gone`);
   expect((await staging.changed(host)).ok).toBe(false);
+});
+
+/** This computer under an address that is not the loopback's, as a site on a server has one. */
+const HERE = Object.values(networkInterfaces())
+  .flatMap((addresses) => addresses ?? [])
+  .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
+
+test.runIf(HERE)("the person has a copy made, reads what would change, deploys it and takes it back", async () => {
+  const app = await launch({ env: { SSH_AUTH_SOCK: "" } });
+  onTestFinished(app.stop);
+  const { page, home } = app;
+  const key = join(home, ".ssh/id_ed25519");
+  mkdirSync(dirname(key), { mode: 0o700 });
+  writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+  const { uid, gid } = statSync(lab.home("keys"));
+  const root = join(lab.home("keys"), "public_html");
+  const file = join(root, "index.html");
+  mkdirSync(root);
+  writeFileSync(file, "Open");
+  for (const path of [root, file]) chownSync(path, uid, gid);
+  const site = createServer((_request, response) => response.end(readFileSync(file)));
+  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+  onTestFinished(() => void site.close());
+  const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
+
+  const person = await newPerson(app, "ada");
+  await signIn(app, person.token);
+  person.end();
+  const { server, id } = await page.evaluate(
+    async ([previewUrl, port, defaultDir]) => {
+      const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
+      const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
+      const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
+      await velmoDesktop.local.start();
+      const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+      return { server: saved.ok ? saved.host.id : saved.error, id: (made.data as { id: string }).id };
+    },
+    [url, lab.port, root] as const,
+  );
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await page.evaluate(([server, url]) => velmoDesktop.remote.showSite(server, url), [server, url] as const);
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
+  await button(/^Stage changes/).click();
+  await page.getByText("Staging is on for shop").waitFor();
+  const staging = { liveDir: root, canUndo: false };
+  await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
+  await button("OK").click();
+
+  await button("Deploy…").click();
+  await page.getByText("Nothing to deploy").waitFor();
+  await button("OK").click();
+  writeFileSync(join(stagingPaths(lab.home("keys"), root).dir, "index.html"), "Closed");
+  for (const answer of ["Cancel", "Deploy 1 file"]) {
+    await button("Deploy…").click();
+    await page.getByText("index.html  (+1 −1)").waitFor();
+    expect(readFileSync(file, "utf8")).toBe("Open");
+    await button(answer).click();
+  }
+  await page.getByText("1 change is live on shop").waitFor();
+  expect(readFileSync(file, "utf8")).toBe("Closed");
+  await button("OK").click();
+  await button("Undo deploy").click();
+  await button("Undo deploy").first().click();
+  await page.getByText("The last deploy was undone").waitFor();
+  expect(readFileSync(file, "utf8")).toBe("Open");
+  await button("OK").click();
+  await button("Stop staging").click();
+  await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
 });

@@ -1,6 +1,7 @@
 /** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
 import { shellQuote } from "../shell-quote.ts";
 import type { SshSession } from "../ssh-session.ts";
+import type { StagedAccess } from "../staging/staged-access.ts";
 import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { confirmInside, resolveInWorkspace } from "./remote-files.ts";
 import {
@@ -16,14 +17,14 @@ import {
   stageChecked,
   validBranchName,
 } from "./remote-git.ts";
-import type { Place, ServerAccess } from "./server-access.ts";
+import type { Place } from "./server-access.ts";
 import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";
 
 const FOR_REMOTE_MS = 300_000;
 
 type Call = Place & { session: SshSession; args: ToolArgs };
 
-export function createGitTool(access: ServerAccess & { openUrl: (url: string) => void }) {
+export function createGitTool(access: StagedAccess & { openUrl: (url: string) => void }) {
   const { ask, clean, openUrl, place, reach, report } = access;
 
   /** What Git said, under a heading that is the shell's own. */
@@ -189,7 +190,8 @@ export function createGitTool(access: ServerAccess & { openUrl: (url: string) =>
     const found = await place(args);
     if (!found.ok) return fail(found.error);
     const { host, workspace, cwd } = found;
-    if (found.site) {
+    // Also a repository around the site holds it.
+    if (found.site || access.touchesLiveSite(found, "*")) {
       return fail(
         `Staging is on for this site of ${host.name}: its copy is no Git repository, and Git in the live folder would change the live site. Ask the user to deploy and stop staging first, then use Git.`,
       );

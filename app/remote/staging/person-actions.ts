@@ -43,10 +43,11 @@ export function reviewOf({ files, deleted, left, stats, more }: Changes): string
   ].join("\n");
 }
 
+/** The agent finds its way from there: what it takes over from the live site, it can change anew. */
 const changedMeanwhile = (left: readonly string[]) => {
   const named = left.slice(0, MOST_LISTED);
   const rest = left.length > named.length ? " and more" : "";
-  return `Changed on the live site since the copy was made, so left as they are there: ${named.join(", ")}${rest}.`;
+  return `Changed on the live site since the copy was made, so left as they are there: ${named.join(", ")}${rest}. To change them all the same, have Velmo copy the live versions over the staged ones and make its changes again.`;
 };
 
 export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {

@@ -20,7 +20,7 @@ import type { Staged } from "./staging-store.ts";
 const CHANGE = new Set(["write", "edit", "delete"]);
 
 /** Where a tool call came to work while a copy is in use. */
-type Call = { host?: ServerRecord; site?: "copy" | "live"; entry?: Staged };
+type Call = { host?: ServerRecord; site?: "copy" | "live"; entry?: Staged; touchesLive?: boolean };
 type Protection = { note?: string; refused?: Answer };
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
@@ -87,6 +87,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const { liveDir, realDir, home, links, paths } = entry;
     const names = { liveDirs: [liveDir, realDir], links: links.map((link) => join(paths.dir, link)), home, cwd: cwd ?? home };
     if (site !== "live" && !namesLiveSite(command, names)) return null;
+    Object.assign(calls.getStore() ?? {}, { touchesLive: true });
     return `It may change the live site in ${liveDir}, which a staging copy protects.`;
   }
 
@@ -125,6 +126,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         ? `The copy cannot be shown in the Preview (${started.previewError}).`
         : "The Preview now shows the copy, and reloads after each change.",
       "Nothing on the live site changes until the user deploys from the Preview (they review the changed files there first).",
+      started.kept && "Earlier changes that were not deployed are still in the copy.",
       started.wordpress &&
         "It is a WordPress site: the copy shares the live database, so do not change posts, options or settings through it (wp-admin, wp commands); those would change the live site at once. Say so if the user asks for such a change.",
       "Tell the user what you changed and that it is ready to review.",
@@ -172,6 +174,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         const { host, site, entry } = call;
         if (!host || !entry) return answer;
         if (site === "copy" && CHANGE.has(name)) await showAgain(host);
+        // It may have taken live files over into the copy: changes are measured by those from here on.
+        if (call.touchesLive) await staging.changed(host);
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
         const where =
           site === "copy"

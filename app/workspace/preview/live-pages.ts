@@ -206,8 +206,9 @@ export function createLivePages({
       if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
       const shown: Shown = { hostId: id, hostName: name, url, tunnel, error, status: null };
       const known = pageOf(window);
-      // A page that is still there would go on and take the error away.
-      const live = known?.hostId === id && !error && !known.unseen ? Object.assign(known, shown) : make(window, shown);
+      // "Back" must not lead from a staging copy to its live site, and a page that goes on would take the error away.
+      const goesOn = known?.hostId === id && known.tunnel?.remotePort === tunnel?.remotePort && !known.unseen && !error;
+      const live = goesOn ? Object.assign(known, shown) : make(window, shown);
       if (!error) load(live, url);
       changed(window);
       return { ok: true };

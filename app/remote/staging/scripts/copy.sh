@@ -5,10 +5,25 @@ real=$(realpath -- "$live") || exit 5
 [[ $(realpath -- "$root") != "$real"/* ]] || stop 3 "$live holds the account's home folder, and so the copy as well."
 say "real $real"
 workplace
+# Whatever nobody touched in a copy that is taken up again becomes what the live site has by now.
+catch_up() {
+  sort -z "$work/changed" "$work/gone" > "$work/mine"
+  cd -- "$live" || exit 5
+  list -print0 | sums | sort -z > "$work/now"
+  { gone < "$work/mine"; comm -z -23 "$work/now" "$root/sums"; } | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" > "$work/newer"
+  names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop"
+  names < "$work/newer" | tar -cf - --no-recursion --null -T - | tar -xpf - -C "$copy" && cd -- "$copy" && xargs -0r rm -f -- < "$work/drop" ||
+    stop 5 "An earlier copy could not be brought up to date."
+  gone < "$work/drop" >> "$work/newer"
+  settle "$work/newer"
+}
 wordpress() { [ ! -f "$copy/wp-config.php" ] || say wordpress; }
 if [ -f "$root/sums" ] && [ -d "$copy" ]; then
   compare
-  if [ -s "$work/changed" ] || [ -s "$work/gone" ]; then say kept; wordpress; exit 0; fi
+  if [ -s "$work/changed" ] || [ -s "$work/gone" ]; then
+    catch_up
+    say kept; wordpress; exit 0
+  fi
 fi
 stop_server
 rm -f -- "$root/sums"

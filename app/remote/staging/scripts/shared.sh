@@ -33,6 +33,7 @@ sums() {
 }
 
 GONE=$(printf '%064d' 0)
+gone() { sed -z "s/^/$GONE  /"; }
 # Takes sums over into those that changes are measured by. One of zeros says that the live site has no such file any more.
 settle() {
   cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" && mv -f -- "$root/sums.new" "$root/sums"
@@ -67,7 +68,7 @@ weigh() {
   sums < "$work/there" | sort -z > "$work/live"
   # Both sides came to the same: there is nothing to bring.
   comm -z -12 "$work/live" "$work/touched" > "$work/alike"
-  comm -z -23 "$work/gone" "$work/there" | sed -z "s/^/$GONE  /" >> "$work/alike"
+  comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike"
   [ ! -s "$work/alike" ] || settle "$work/alike"
   names < "$work/alike" | sort -z > "$work/done"
   { comm -z -12 "$work/live" "$root/sums" | names; sort -z "$work/changed" | comm -z -23 - "$work/there" | comm -z -23 - "$work/known"; } |
@@ -117,7 +118,7 @@ put() {
 
   trap '' HUP INT TERM
   (cd -- "$live" && xargs -0r rm -f -- < "$3") || { name="Some files"; give_up 5 "could not be deleted."; }
-  sed -z "s/^/$GONE  /" "$3" > "$work/put"
+  gone < "$3" > "$work/put"
   while IFS= read -r -d '' name; do
     at=$live/${name#./} new=${ready[count]} count=$((count + 1))
     printf '%s  %s\0' "${held[$new]}" "$name" >> "$work/put"

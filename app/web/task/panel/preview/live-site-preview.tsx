@@ -108,7 +108,7 @@ function Bar({ action, children }: { action?: ReactNode; children: ReactNode }) 
   return (
     <div className="flex flex-none flex-wrap items-center gap-2 px-4 pb-2.5 text-small text-ink-soft">
       <p className="min-w-50 flex-1">{children}</p>
-      {action}
+      {action && <div className="flex gap-2">{action}</div>}
     </div>
   );
 }

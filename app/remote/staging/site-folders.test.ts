@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { pageInCopy } from "./page-in-copy.ts";
+import { liveDirCandidates, mapIntoStage, namesLiveSite, stagingPaths, stagingRootFor } from "./site-folders.ts";
+import type { Staged } from "./staging-store.ts";
+
+test.each([
+  ["/var/www/shop", "var_www_shop"],
+  ["/srv/my site", "srv_my_site"],
+  ["/", "site"],
+  [`/srv/${"x".repeat(90)}`, "x".repeat(80)],
+])("the copy of %s lies in a folder of its own", (liveDir, slug) => {
+  expect(stagingPaths("/home/u/", liveDir).dir).toBe(`/home/u/.velmo/staging/${slug}/site`);
+});
+
+test.each([
+  ["/var/www/shop", "/copy"],
+  ["/var/www/shop/a/b", "/copy/a/b"],
+  ["/var/www/shopping/x", null],
+])("%s is %s in the copy", (file, staged) => expect(mapIntoStage(file, "/var/www/shop/", "/copy")).toBe(staged));
+
+const home = "/home/u";
+const sites = ["shop.example", "blog.shop.example"];
+test.each([
+  ["/var/www/shop/wp-content/themes/a.css", null, { root: "/var/www/shop", site: null }],
+  ["/home/u/public_html/blog/index.php", home, { root: "/home/u/public_html", site: null }],
+  ["/home/u/project/src/a.ts", "/home/u/project", { root: "/home/u/project", site: null }],
+  [
+    "/home/u/domains/shop.example/public_html/a",
+    null,
+    { root: "/home/u/domains/shop.example/public_html", site: "shop.example" },
+  ],
+  [
+    "/home/u/domains/shop.example/public_html/blog/a",
+    null,
+    { root: "/home/u/domains/shop.example/public_html/blog", site: "blog.shop.example" },
+  ],
+  ["/home/u/notes.txt", home, null],
+  ["/etc/nginx/nginx.conf", null, null],
+  ["/home/a.txt", "/home", null],
+])("the site that %s belongs to, with the project in %s", (file, projectDir, found) => {
+  expect(stagingRootFor(file, { home, projectDir, sites })).toEqual(found);
+});
+
+test("a site's folder is looked for where hosts keep it", () => {
+  expect(liveDirCandidates(home, "WWW.Blog.Shop.Example", "/srv/x")).toEqual([
+    "/home/u/domains/blog.shop.example/public_html",
+    "/home/u/domains/shop.example/public_html/blog",
+    "/srv/x",
+  ]);
+  expect(liveDirCandidates(home, "shop.example")).toEqual(["/home/u/domains/shop.example/public_html"]);
+});
+
+const copy = "/home/u/.velmo/staging/home_u_public_html/site";
+test.each([
+  ["npm run build", copy, false],
+  ["grep -r price . | head", copy, false],
+  ["rm -rf wp-content/cache/*", copy, false],
+  ["wp plugin list --path=/home/u/public_html", copy, true],
+  ["cd ~/public_html && npm run build", copy, true],
+  ['cp x "$HOME/public_html/x"', copy, true],
+  ["rm -rf wp-content/uploads/2020", copy, true],
+  ["cd wp-content && rm -rf uploads/2020", copy, true],
+  ["cat notes.txt", home, false],
+  ["rm -rf *", home, true],
+  ["rm -rf public_html/x", home, true],
+  ["ls /home/u/public_html_old", home, false],
+  ["chown -R me /home", copy, true],
+  ["systemctl status nginx", "/etc", false],
+])("%s in %s may reach the live site: %s", (command, cwd, reaches) => {
+  const site = { liveDirs: ["/home/u/public_html"], links: [`${copy}/wp-content/uploads`], home, cwd };
+  expect(namesLiveSite(command, site)).toBe(reaches);
+});
+
+test.each([
+  ["https://shop.example/cart?a=1#b", "http://localhost:4000/cart?a=1#b"],
+  ["http://www.shop.example/", "http://localhost:4000/"],
+  ["https://shop.example//evil.example/x", "http://localhost:4000//evil.example/x"],
+  ["https://other.example/", null],
+  ["http://localhost:4000/next", null],
+])("a link to %s leads from the copy to %s", (url, page) => {
+  const entry = { siteUrl: "https://shop.example/", port: 18_100 } as Staged;
+  expect(pageInCopy(entry, { url: "http://localhost:4000/first", tunnel: { remotePort: 18_100 } }, url)).toBe(page);
+  expect(pageInCopy(entry, { url: "https://shop.example/", tunnel: null }, url)).toBe(null);
+});

@@ -16,5 +16,7 @@ test.each([
   [{ kind: "exec", decision: "refused", command: "rm a", host }, "Velmo Code on web: rm a — you said no"],
   [{ kind: "git", decision: "allowed", command: "git pull", exitCode: 0, host }, "Velmo Code on web: git pull"],
   [{ kind: "tunnel", decision: "refused" }, "You did not let Velmo Code open a tunnel to port ? on a server"],
+  [{ kind: "staging", decision: "stopped", decidedBy: "user", host }, "A staging copy of the site on web was stopped"],
+  [{ kind: "deploy-undo", decision: "allowed", decidedBy: "user", host }, "You undid the last deploy to web"],
   [{ kind: "deploy", host }, "The staging copy was deployed to web"],
 ])("%j is told as %j", (record, sentence) => expect(describeActivity(record)).toBe(sentence));

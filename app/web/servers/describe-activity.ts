@@ -51,9 +51,11 @@ export function describeActivity(record: ActivityRecord): string {
         ? `Velmo Code showed the live site of ${host} in the Preview`
         : `You did not let Velmo Code show a page of ${host} in the Preview`;
     case "staging":
-      return `A staging copy of the site on ${host} was ${text(record.action) ?? "changed"}`;
+      return `A staging copy of the site on ${host} was ${record.decision === "stopped" ? "stopped" : "started"}`;
     case "deploy":
       return record.error ? `Deploying to ${host} failed: ${record.error}` : `The staging copy was deployed to ${host}`;
+    case "deploy-undo":
+      return record.error ? `Undoing the deploy to ${host} failed: ${record.error}` : `You undid the last deploy to ${host}`;
     case "audit":
       return `Velmo Code took a read-only first look at ${host}`;
     case "backup-evicted":

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
@@ -159,6 +160,9 @@ export class WebContents extends EventEmitter implements PageOwner {
   #destroyed = false;
   #crashed = false;
   #loading = false;
+  /** How many loads have begun. */
+  #loads = 0;
+  #named: Promise<void> = Promise.resolve();
   #title = "";
   #requested = new Set<string>();
   #status = 200;
@@ -489,17 +493,17 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       }
       case "Page.frameStartedLoading":
-        if (params.frameId !== this.#targetId || this.#loading) return;
+        if (params.frameId !== this.#targetId) return;
+        this.#loads++;
+        if (this.#loading) return;
         this.#loading = true;
         this.emit("did-start-loading");
         return;
       case "Page.frameStoppedLoading":
-        if (params.frameId !== this.#targetId || !this.#loading) return;
-        this.#loading = false;
-        this.emit("did-stop-loading");
+        if (params.frameId === this.#targetId && this.#loading) void this.#stopped(this.#loads);
         return;
       case "Page.domContentEventFired":
-        void this.#nameWindow();
+        this.#named = this.#nameWindow();
         this.watchKeys(menuKeys.all());
         this.emit("dom-ready", new Preventable());
         return;
@@ -710,9 +714,18 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.emit("page-title-updated", new Preventable(), title, true);
   }
 
+  /** Whoever waits for a page finds its title there too; one that hangs is waited for no longer than this. */
+  async #stopped(load: number) {
+    await Promise.race([this.#named, pause(500)]);
+    if (load !== this.#loads || !this.#loading || this.#destroyed) return;
+    this.#loading = false;
+    this.emit("did-stop-loading");
+  }
+
   async #nameWindow() {
+    const load = this.#loads;
     const title = await this.executeJavaScript("document.title").catch(() => "");
-    if (title) this.#retitle(title);
+    if (title && load === this.#loads) this.#retitle(title);
     await this.showWindowTitle();
   }
 

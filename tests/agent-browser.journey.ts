@@ -223,6 +223,13 @@ test("no click goes to a page within the page that the agent did not ask for", a
   }
 });
 
+test("an answer names the page that was loaded, and not the one before it", async () => {
+  await open("<title>One</title>");
+  for (const title of ["Two", "Three"]) {
+    expect(await call("navigate", { url: page(`<title>${title}</title>`) })).toMatch(new RegExp(`^Loaded in .*"${title}" http`));
+  }
+});
+
 test("a ref names one element of one document", async () => {
   const { url, find, click, read } = await open(`<button onclick="document.title = 'pressed'">Open Lunch</button>
     <a href="#more">More</a><div style="position: fixed; inset: 150px 0 auto; height: 100px; z-index: 1; background: #fff">Cookies?</div>

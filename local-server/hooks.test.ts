@@ -52,7 +52,7 @@ async function begin() {
     const elsewhere = await account.newBrimlo();
     const other = await writeApp(elsewhere, "Editor", { "server.js": SERVER });
     const connection = (await elsewhere.newGatekeeper(accountId, PLAN))!;
-    await other.renameBinding(await other.bindWithSuggestedName(await connection.getId()), "PLAN");
+    await other.bindWithSuggestedName(await connection.getId());
     await elsewhere.newChat("Hello", null);
     await elsewhere.setAutoApprovedActionKind(await connection.getId(), { tag: "replaceText", label: "" });
     const running = (await other.connectToBrimlo()) as unknown as App;
@@ -66,7 +66,7 @@ test("an event wakes the app that waits for it, once a person agreed and while t
   const account = await connectDrive(api);
   const connection = (await workspace.newGatekeeper(account, PLAN))!;
   const gatekeeperId = await connection.getId();
-  await app.renameBinding(await app.bindWithSuggestedName(gatekeeperId), "PLAN");
+  await app.bindWithSuggestedName(gatekeeperId);
   const running = (await app.connectToBrimlo()) as unknown as App;
   const write = await editor(api, account);
 
@@ -186,7 +186,7 @@ test("apps that answer each other for ever are stopped", async () => {
   const account = await connectDrive(api);
   const gatekeeperId = await (await workspace.newGatekeeper(account, PLAN))!.getId();
   const other = await writeApp(workspace, "Other", { "server.js": SERVER });
-  for (const each of [app, other]) await each.renameBinding(await each.bindWithSuggestedName(gatekeeperId), "PLAN");
+  for (const each of [app, other]) await each.bindWithSuggestedName(gatekeeperId);
   const hook = { bindingName: "PLAN", event: "changed", entrypoint: "answer" };
   const bind = (brimlo: string) => ({ name: "setBindingHook", args: { ...hook, brimlo } });
   model.say({ calls: [bind("Launch"), bind("Other")] }, { text: "Both answer." });

@@ -7,7 +7,7 @@ import { connectionsIn } from "./app-connections.ts";
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   names() { return Object.keys(this.env); }
-  async title() { return (await this.env.SPRING_LAUNCH_PLAN.read()).title; }
+  async title() { return (await this.env.DATES.read()).title; }
 }`;
 type App = Record<string, () => Promise<unknown>>;
 const open = async (app: RpcStub<Brimlo>, chatId?: number) => (await app.connectToBrimlo(chatId)) as unknown as App;
@@ -22,16 +22,18 @@ test("an app's connections are bound, renamed with the code that uses them, and 
   const plan = await connect("documents/spring-launch-plan");
   const app = (await writeApp(workspace, "Launch", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>;
 
-  expect(await app.bindWithSuggestedName(plan)).toBe("SPRING_LAUNCH_PLAN");
-  expect(await app.bindWithSuggestedName(plan)).toBe("SPRING_LAUNCH_PLAN_2");
+  // The name that the code waits for, then names made of the title.
+  const names = [];
+  for (let count = 0; count < 3; count++) names.push(await app.bindWithSuggestedName(plan));
+  expect(names).toEqual(["DATES", "SPRING_LAUNCH_PLAN", "SPRING_LAUNCH_PLAN_2"]);
   expect(await (await open(app)).title!()).toBe("Spring launch plan");
-  await app.setBlueprintAnnotation("SPRING_LAUNCH_PLAN", { title: "Your plan", description: "Dates", suggestValue: true });
-  await app.renameBinding("SPRING_LAUNCH_PLAN", "PLAN");
+  await app.setBlueprintAnnotation("DATES", { title: "Your plan", description: "Dates", suggestValue: true });
+  await app.renameBinding("DATES", "PLAN");
   expect(await (await open(app)).title!()).toBe("Spring launch plan");
   expect(await app.getBlueprintAnnotation("PLAN")).toMatchObject({ title: "Your plan", suggestValue: true });
   await expect(app.renameBinding("PLAN", "SPRING_LAUNCH_PLAN_2")).rejects.toThrow("another connection named");
   await expect(app.renameBinding("PLAN", "my plan")).rejects.toThrow("letters, digits");
-  await app.unbind("SPRING_LAUNCH_PLAN_2");
+  for (const name of names.slice(1)) await app.unbind(name);
   const bound = { name: "PLAN", resourceTitle: "Spring launch plan", vendorId: "sample-drive", target: plan };
   expect(await app.listBindings()).toEqual([bound]);
 

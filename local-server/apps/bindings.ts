@@ -33,6 +33,16 @@ function suggestName(title: string, taken: Record<string, string>): string {
 
 export type Bindings = ReturnType<typeof createBindings>;
 
+/** The name that the code waits for, where only one has no connection yet: an app made from a template knows what it needs. */
+function awaitedName(files: ReadonlyMap<string, string>): string | null {
+  const known = connectionsIn(files);
+  const used = Object.values(serverModules(files)).flatMap((text) =>
+    [...text.matchAll(/\benv\.(\w+)/g)].map(([, name]) => name!),
+  );
+  const missing = new Set(used.filter((name) => isConnectionName(name) && !(name in known)));
+  return missing.size === 1 ? [...missing][0]! : null;
+}
+
 /**
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
@@ -127,8 +137,9 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);
       if (!connection) throw new Refusal("That connection isn’t one of this workspace.");
-      const known = connectionsOf(branch);
-      const name = suggestName(connection.title, known);
+      const files = apps.filesOfBranch(branch);
+      const known = connectionsIn(files);
+      const name = awaitedName(files) ?? suggestName(connection.title, known);
       write(branch, author, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
       return name;
     },

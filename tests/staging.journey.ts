@@ -75,7 +75,7 @@ function liveSite(name: string, files: Record<string, string>, more: object = {}
     async deployAll() {
       const changes = await agent.staging.changed(host);
       if (!changes.ok) throw new Error(changes.error);
-      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
+      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted, changes.more) };
     },
   };
 }
@@ -120,6 +120,8 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
     "deleted.txt": ["d", null, "d", null, "d"],
     "-x": ["dash", "dashed", "dash", "dashed", "dash"],
     "-C/etc/--exclude=*": ["option", "no option", "option", "no option", "option"],
+    "a[0]$(touch made)/`x`": ["code", "no code", "code", "no code", "code"],
+    "back\\slash\\n": ["b", "c", "b", "c", "b"],
     "two words\nand 'lines'": ["odd", "odder", "odd", "odder", "odd"],
     "a visitor's upload.jpg": [null, null, "photo", "photo", "photo"],
     "a colleague's fix.php": ["bug", "restyled bug", "fixed", "fixed", "fixed"],
@@ -162,7 +164,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   if (!undone.ok) throw new Error(undone.error);
   expect(now()).toEqual(column(4));
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
-  const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
+  const kept = execFileSync("tar", ["-xOf", undone.saved[0] ?? "", "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
   // The work is still there, to be deployed once more.
   expect((await staging.changed(host)).ok && (await site.deployAll()).done).toMatchObject({ ok: true });
@@ -210,6 +212,8 @@ test("renamed folders, unpacked archives and more files than one deploy takes al
   ]);
   expect([readlinkSync(join(root, "link")), existsSync(join(root, "node_modules"))]).toEqual(["lib/a.php", false]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect([site.read("lib/b/c.php"), site.read("n1.txt"), site.read("inc/b/c.php")]).toEqual([null, null, "c"]);
 });
 
 test("what the copy has none of its own of is the live site, and asked about", async () => {

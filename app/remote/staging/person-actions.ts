@@ -96,14 +96,20 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const kinds = deleted.length ? ", added, or deleted" : " (or added)";
     const detail = `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.\n\n${reviewOf(changes)}`;
     if (!(await confirm(`Deploy ${count(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
-    const done = await staging.deploy(host, files, deleted);
+    const done = await staging.deploy(host, files, deleted, changes.more);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     return note(
       `${count(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
-      done.left.length ? `${saved}\n\n${changedMeanwhile(done.left)}` : saved,
+      [
+        saved,
+        changes.more && "More changes are waiting in the copy: press “Deploy…” again.",
+        done.left.length && changedMeanwhile(done.left),
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
     );
   }
 
@@ -113,7 +119,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const undone = await staging.undoDeploy(host);
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
     return undone.ok
-      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved} on the server.`)
+      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved.join(" and ")} on the server.`)
       : warn("It could not be undone", undone.error);
   }
 

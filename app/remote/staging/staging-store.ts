@@ -3,6 +3,18 @@ import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { mapIntoStage, stagingPaths } from "./site-folders.ts";
 
+/** The deploy that can be undone. */
+type Deploy = {
+  /** The stem of its saved files on the server. */
+  backup: string;
+  /** How many files it brought. */
+  files: number;
+  at: string;
+  /** It was too much for one deploy: the next one goes on with it, and names this one as an `earlier` part. */
+  more: boolean;
+  earlier: string[];
+};
+
 export type StagingEntry = {
   liveDir: string;
   home: string;
@@ -10,8 +22,7 @@ export type StagingEntry = {
   /** The port of the copy's web server there; null until it was served once. */
   port: number | null;
   startedAt: string;
-  /** The deploy that can be undone: the stem of its saved files on the server, and how many files it brought. */
-  lastDeploy: { backup: string; files: number; at: string } | null;
+  lastDeploy: Deploy | null;
   /** The live folder without links in its path. */
   realDir: string;
   /** Links in the copy that lead out of it. */

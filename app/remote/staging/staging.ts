@@ -59,9 +59,11 @@ type Collaborators = {
 
 const refuse = (error: string) => ({ ok: false as const, error });
 const OFF = refuse("Staging is not on for this server.");
-const wordsOf = ({ error, text, code }: ScriptRun) =>
+const wordsOf = ({ error, text, code }: Pick<ScriptRun, "code" | "text" | "error">) =>
   (error || text.replaceAll("\0", " ")).trim().slice(0, 300) ||
   (code === null ? "the server did not answer in time" : "it ended early");
+/** How a script ended whose connection was lost: nobody knows. */
+const lost = ({ message }: Error): Pick<ScriptRun, "code" | "text" | "error"> => ({ code: null, text: "", error: message });
 const recordsOf = (text: string) => text.split("\0").slice(0, -1);
 /** What follows a word at the beginning of a record. */
 const after = (records: readonly string[], word: string) =>
@@ -198,18 +200,23 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const [files, deleted, left] = [of("changed", "new"), of("deleted"), of("left")];
         const shown = files.slice(0, MAX_DEPLOY_FILES);
         const names = (items: typeof found) => items.slice(0, MAX_DEPLOY_FILES).map(({ name }) => name);
+        const isLast = files.length <= MAX_DEPLOY_FILES;
         return {
           ok: true,
           files: names(files),
-          deleted: names(deleted),
+          // What was renamed must not be gone before all of it has come.
+          deleted: isLast ? names(deleted) : [],
           left: names(left),
           stats: Object.fromEntries(shown.map(({ kind, name, stat }) => [name, kind === "new" ? { new: true as const } : stat])),
-          more: files.length > MAX_DEPLOY_FILES || deleted.length > MAX_DEPLOY_FILES,
+          more: !isLast || deleted.length > MAX_DEPLOY_FILES,
         };
       }),
 
-    /** Makes these files of the copy live, and deletes those there. What was changed on the live site meanwhile stays, and is named. */
-    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
+    /**
+     * Makes these files of the copy live, and deletes those there. What was changed on the live site meanwhile stays, and is named.
+     * `more`: the rest follows in the next deploy, and is undone together with this.
+     */
+    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = [], more = false) =>
       step<{ backup: string; files: string[]; deleted: string[]; left: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
@@ -227,9 +234,14 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           );
         }
         const { paths, ...before } = entry;
+        const last = before.lastDeploy;
+        const earlier = last?.more ? [last.backup, ...last.earlier] : [];
         // From here on it can be undone, however far it comes.
-        store.set(host.id, { ...before, lastDeploy: { backup, files: bring.length, at: new Date().toISOString() } });
-        const done = await run(host, DEPLOY, entry, { args: [backup] });
+        store.set(host.id, {
+          ...before,
+          lastDeploy: { backup, files: bring.length, at: new Date().toISOString(), more, earlier },
+        });
+        const done = await run(host, DEPLOY, entry, { args: [backup] }).catch(lost);
         if (done.code === 0) return { ok: true, backup, files: bring, deleted: remove, left };
         if (done.code === 4) {
           store.set(host.id, before);
@@ -241,17 +253,21 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       }),
 
     undoDeploy: (host: ServerRecord) =>
-      step<{ saved: string }>(host, async () => {
+      step<{ saved: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
-        const { backup } = entry.lastDeploy;
-        const undone = await run(host, UNDO, entry, { args: [backup] });
-        if (undone.code !== 0 || !recordsOf(undone.text).includes("restored")) {
-          return refuse(`It could not be undone: ${wordsOf(undone)}`);
+        const { paths: _paths, lastDeploy, ...now } = entry;
+        const parts = [lastDeploy.backup, ...lastDeploy.earlier];
+        for (const [at, backup] of parts.entries()) {
+          const undone = await run(host, UNDO, entry, { args: [backup] }).catch(lost);
+          if (undone.code !== 0 || !recordsOf(undone.text).includes("restored")) {
+            return refuse(`It could not be undone: ${wordsOf(undone)}`);
+          }
+          const [next, ...earlier] = parts.slice(at + 1);
+          store.set(host.id, { ...now, lastDeploy: next === undefined ? null : { ...lastDeploy, backup: next, earlier } });
         }
-        const { paths: _paths, ...now } = entry;
-        store.set(host.id, { ...now, lastDeploy: null });
-        return { ok: true, saved: `${backup}.undone.tar` };
+        const saved = parts.map((backup) => `${backup}.undone.tar`);
+        return { ok: true, saved };
       }),
 
     /** From then on the agent's changes are live again. The copy stays on the server. */

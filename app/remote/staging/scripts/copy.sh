@@ -12,7 +12,7 @@ catch_up() {
   list -print0 | sums | sort -z > "$work/now"
   { gone < "$work/mine"; comm -z -23 "$work/now" "$root/sums"; } | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" > "$work/newer"
   names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop"
-  names < "$work/newer" | tar -cf - --no-recursion --null -T - | tar -xpf - -C "$copy" && cd -- "$copy" && xargs -0r rm -f -- < "$work/drop" ||
+  names < "$work/newer" | tar -cf - --no-recursion --null --no-unquote -T - | tar -xpf - -C "$copy" && cd -- "$copy" && xargs -0r rm -f -- < "$work/drop" ||
     stop 5 "An earlier copy could not be brought up to date."
   gone < "$work/drop" >> "$work/newer"
   settle "$work/newer"
@@ -40,7 +40,7 @@ free=$(df -Pk -- "$root" | awk 'NR == 2 { printf "%.0f", $4 / 1024 }')
 new=$work/site
 mkdir -- "$new"
 # What this account may not read stays out; what is read must arrive whole.
-everything -print0 | tar --null --no-recursion -T - -cf - 2>/dev/null | tar -xpf - -C "$new" || stop 4 "Not all of it could be copied."
+everything -print0 | tar --no-recursion --null --no-unquote -T - -cf - 2>/dev/null | tar -xpf - -C "$new" || stop 4 "Not all of it could be copied."
 cd -- "$new" || exit 5
 find . -type d ! -perm -u=rwx -exec chmod u+rwx {} +
 

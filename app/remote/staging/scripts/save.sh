@@ -13,7 +13,7 @@ comm -z -12 "$work/bring" "$work/files" > "$backup.list"
 comm -z -12 "$work/remove" "$work/deletions" > "$backup.deleted"
 sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old"
 comm -z -23 "$backup.list" "$work/there" > "$backup.new"
-tar -cf "$backup.tar.new" --no-recursion --null -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
+tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }

@@ -14,7 +14,7 @@ names() { sed -z 's/^[^ ]* *//'; }
 # Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
 # The files and links of the folder one stands in that a deploy may bring.
-list() { find . \( "${never[@]}" -o -name wp-config.php \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null; }
+list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null; }
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 
@@ -40,15 +40,19 @@ settle() {
 }
 
 work=
+# The new files that stand beside the old ones.
+ready=()
 workplace() {
   work=$(mktemp -d "$root/work.XXXXXX") || exit 5
-  trap 'rm -rf -- "$work"' EXIT
+  trap 'say "${ready[@]}" | xargs -0r rm -f --; rm -rf -- "$work"' EXIT
   trap 'exit 5' HUP INT TERM
 }
 
 # What was changed in the copy (`changed`) and deleted from it (`gone`).
 compare() {
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
+  # What can't be read would count as deleted.
+  [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
   looks > "$work/looks"
   comm -z -13 "$root/looks" "$work/looks" | names | sums | sort -z > "$work/touched"
   comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed"
@@ -88,9 +92,9 @@ folder() {
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing.
 put() {
-  local from=$1 name at beside new old sum count=0 ready=()
+  local from=$1 name at beside new old sum count=0
   local mark=${work##*.}
-  give_up() { say "${ready[@]}" | xargs -0r rm -f --; stop "$1" "${name#./} $2"; }
+  give_up() { stop "$1" "${name#./} $2"; }
   while IFS= read -r -d '' name; do
     at=$live/${name#./} beside=$live/${name#./}
     while beside=${beside%/*}; [ ! -d "$beside" ]; do :; done

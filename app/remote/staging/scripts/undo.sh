@@ -4,7 +4,7 @@
 workplace
 cd -- "$live" || exit 5
 sort -z "$3.old" "$3.new" | while IFS= read -r -d '' name; do ! exists "$name" || say "$name"; done > "$work/now"
-tar -cf "$3.undone.tar" --no-recursion --null -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
+tar -cf "$3.undone.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
 put "$work/old" "$3.old" "$3.new"
 say restored

@@ -73,8 +73,6 @@ export type FailureClass = {
   toolName?: string;
   installUrl?: string;
   systemTool?: boolean;
-  /** The toolchain that Velmo itself can install. */
-  toolchain?: "node";
 };
 
 /** Why a run failed: the step, the kind of failure, and the output lines that show it, with secrets masked. */

@@ -26,7 +26,7 @@ test.each<[string, Record<string, unknown>]>([
   ["EACCES: permission denied, mkdir '/x'", { category: "permission" }],
   ["sh: 1: vite: not found", { category: "missing-tool", tool: "vite", systemTool: false }],
   ["zsh: command not found: pnpm", { category: "missing-tool", tool: "pnpm", systemTool: true }],
-  ["spawn C:\\tools\\npm.cmd ENOENT", { category: "missing-tool", tool: "npm", toolchain: "node" }],
+  ["spawn C:\\tools\\npm.cmd ENOENT", { category: "missing-tool", tool: "npm", systemTool: true }],
   ["'pnpm' is not recognized as an internal or external command,", { category: "missing-tool", tool: "pnpm" }],
   ["/usr/bin/env: ‘node’: No such file or directory", { category: "missing-tool", tool: "node" }],
   ['Failed to resolve import \u001b[31m"./App"\u001b[0m', { category: "missing-module" }],
@@ -39,16 +39,16 @@ test("what the system's own shell says about a missing program is read as that",
   expect(classifyFailure(stderr)).toMatchObject({ category: "missing-tool", tool: "no-such-program-here" });
 });
 
-test("a missing runtime is Velmo's to install, a missing package manager the person's, anything else the agent's", () => {
-  const npx = fixRequest({ error: failed("spawn npx ENOENT") });
-  expect(npx).toMatchObject({ ok: true, text: expect.stringContaining('Call velmo_toolchains_ensure with ["node"]') });
-  const yarn = failed("sh: 1: yarn: not found");
-  expect(fixRequest({ error: yarn })).toMatchObject({
-    ok: false,
-    userAction: true,
-    installUrl: expect.stringMatching(/^https:/),
-  });
-  expect(failureReport(yarn).join("\n")).toContain("which the user must install themselves");
+test("a missing runtime or package manager is the person's to install, anything else the agent's", () => {
+  for (const [output, page] of [
+    ["spawn npx ENOENT", "https://nodejs.org/"],
+    ["sh: 1: yarn: not found", "https://yarnpkg.com/getting-started/install"],
+  ] as const) {
+    const missing = failed(output);
+    expect(missing.summary).toContain(`from ${page.slice("https://".length).replace(/\/$/, "")}, then reopen Velmo`);
+    expect(fixRequest({ error: missing })).toMatchObject({ ok: false, userAction: true, installUrl: page });
+    expect(failureReport(missing).join("\n")).toContain("which the user must install themselves");
+  }
   const code = fixRequest({ error: failed("TypeError: x"), command: "npm run dev" });
   expect(code).toMatchObject({
     ok: true,

@@ -1,9 +1,9 @@
 import type { DatabaseIssue, FailureClass, OutputCategory, RunFailure, RunnerState } from "../../bridge/runner-records.ts";
 import { stripAnsi } from "../../common/redact.ts";
 
-type SystemTool = { toolName: string; installUrl: string; toolchain?: "node" };
+type SystemTool = { toolName: string; installUrl: string };
 
-const NODE: SystemTool = { toolName: "Node.js", installUrl: "https://nodejs.org/", toolchain: "node" };
+const NODE: SystemTool = { toolName: "Node.js", installUrl: "https://nodejs.org/" };
 
 /** Runtimes and package managers that belong to the computer, not to a project. */
 export const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
@@ -180,9 +180,7 @@ export function missingTool(output: unknown): FailureClass {
     return { category: "missing-tool", summary, ...(tool ? { tool } : {}), systemTool: false };
   }
   const page = known.installUrl.replace(/^https:\/\//, "").replace(/\/$/, "");
-  const next = known.toolchain
-    ? "Velmo can install it for this app (it asks first)."
-    : `Install ${known.toolName} from ${page}, then reopen Velmo and run the app again.`;
+  const next = `Install ${known.toolName} from ${page}, then reopen Velmo and run the app again.`;
   return {
     category: "missing-tool",
     summary: `${known.toolName} is not installed on this computer, or Velmo cannot find it (\`${tool}\` was not found). ${next}`,
@@ -198,9 +196,6 @@ export function brokenInstall(failure: RunFailure | undefined): boolean {
   return /Cannot find (?:module|package) ['"]?[^'"\n]*node_modules[/\\]/i.test(failure.excerpt);
 }
 
-const askForToolchain = ({ toolchain, toolName }: RunFailure, tell: "tell them" | "say") =>
-  `call velmo_toolchains_ensure with ["${toolchain}"] and a one-line reason (the user is asked), then call velmo_preview_run again. If the user declines, stop and ${tell} ${toolName} is needed.`;
-
 /** A failure in the lines that the agent reads. */
 export function failureReport(failure: RunFailure | undefined | null): string[] {
   if (!failure) return [];
@@ -214,9 +209,7 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
     );
   }
   if (category === "missing-tool") {
-    if (failure.toolchain) {
-      lines.push(`\`${tool}\` is part of ${toolName}. It is not a code bug: ${askForToolchain(failure, "tell them")}`);
-    } else if (failure.systemTool) {
+    if (failure.systemTool) {
       lines.push(
         `\`${tool}\` is part of ${toolName}, which the user must install themselves; it is not a code bug and you cannot fix it. Stop here and tell the user to install ${toolName} from ${installUrl}, then reopen Velmo and run the app again.`,
       );
@@ -235,11 +228,7 @@ export type FixRequest = { ok: true; text: string } | { ok: false; message: stri
 /** What "Ask Velmo to fix it" sends to the agent, or why there is nothing for the agent to fix. */
 export function fixRequest({ error, command }: Pick<RunnerState, "error" | "command">): FixRequest {
   if (!error) return { ok: false, message: "There is no error to fix." };
-  const { category, summary, toolchain, installUrl } = error;
-  if (category === "missing-tool" && toolchain) {
-    const ask = askForToolchain(error, "say");
-    return { ok: true, text: `The app could not run locally: ${summary}\n${ask.replace("call", "Call")} ${SYSTEM_TOOL_RULE}` };
-  }
+  const { category, summary, installUrl } = error;
   if (category === "missing-tool" && error.systemTool) {
     return { ok: false, message: summary, ...(installUrl ? { installUrl } : {}), userAction: true };
   }

@@ -2,8 +2,8 @@ import type { RunFailure } from "../../../../bridge/records.ts";
 import { Button, CircleAlert, Notice, ScrollArea } from "../../../ui/index.ts";
 
 /** A program that only the person can install: neither Velmo nor the agent does. */
-export const userInstallsMissingTool = ({ category, systemTool, toolchain, installUrl, toolName }: RunFailure) =>
-  category === "missing-tool" && systemTool === true && !toolchain && Boolean(installUrl && toolName);
+export const userInstallsMissingTool = ({ category, systemTool, installUrl, toolName }: RunFailure) =>
+  category === "missing-tool" && systemTool === true && Boolean(installUrl && toolName);
 
 /** Why the app does not run, and the next thing to do about it. */
 export function RunFailureView({

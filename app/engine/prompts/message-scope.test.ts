@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createMessageScope } from "./message-scope.ts";
 
@@ -16,6 +16,19 @@ test("a message that names a site of a saved server brings the tools for servers
   const offered = (text: string) => scope(text, { parts: [{ type: "text", text }] }) as { tools: Record<string, boolean> };
   expect(offered("Fix the footer of blog.example.").tools["velmo_remote_*"]).toBe(true);
   expect(offered("Fix the footer.").tools["velmo_remote_*"]).toBe(false);
+});
+
+test("an app to install is built by the manual only when the tools for it are there", () => {
+  const text = "Make me an iphone habit tracker app";
+  const systemWith = (lentTools: string[]) => {
+    const file = join(mkdtempSync(join(tmpdir(), "velmo-build-")), "groups.json");
+    onTestFinished(() => rmSync(dirname(file), { recursive: true }));
+    const instructionGroups = () => ({ core: "", groups: { build: "How to build" } });
+    const scope = createMessageScope({ file, instructionGroups, savedServers: () => [], lentTools: () => lentTools });
+    return (scope("ses_1", { parts: [{ type: "text", text }] }) as { system: string }).system;
+  };
+  expect(systemWith(["velmo_screenshots"])).not.toContain("How to build");
+  expect(systemWith(["velmo_screenshots", "velmo_build"])).toContain("How to build");
 });
 
 test("a message brings what the project says of itself, and nothing that its notes lead to elsewhere", () => {

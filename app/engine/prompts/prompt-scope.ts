@@ -126,12 +126,14 @@ export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & {
   const { isLent = () => true } = needs;
   const grouped = new Set<string>(GROUPS.map(({ name }) => name));
   // A chapter that belongs to no group goes with every message, as its tools do.
-  const others = Object.keys(instructions.groups).filter((name) => !grouped.has(name) && isLent(`velmo_${name}_`));
+  const others = Object.keys(instructions.groups).filter((name) => !grouped.has(name));
+  // A chapter is about the tools of its own name, whatever else its group holds.
+  const chapter = (name: string) => isLent(`velmo_${name}_`) && instructions.groups[name];
   const system = [
     prompt.system,
     route.kind === "direct" && DIRECT_EDIT,
-    ...GROUPS.map(({ name, prefixes }) => chosen.has(name) && prefixes.some(isLent) && instructions.groups[name]),
-    ...others.map((name) => instructions.groups[name]),
+    ...GROUPS.map(({ name }) => chosen.has(name) && chapter(name)),
+    ...others.map(chapter),
     GROUPS.some(({ name }) => !chosen.has(name)) && ON_DEMAND,
   ]
     .filter(Boolean)

@@ -16,7 +16,7 @@ export const copying = {
   fromPage(value: string) {
     text = value;
   },
-  /** `web-contents.ts` fills both in. */
+  /** `desktop-clipboard.ts` fills both in. */
   toPages: (_value: string): void => {},
   fromDesktop: async (): Promise<string | null> => null,
 };

@@ -1,10 +1,12 @@
 /** The part of Electron that the shell uses, on top of an installed Chromium. The build puts it in place of "electron". */
 import { registerScheme } from "./addresses.ts";
 import { app } from "./app.ts";
+import "./desktop-clipboard.ts";
 import { errorAnswered } from "./dialog.ts";
 import { session } from "./session.ts";
 
 export { app } from "./app.ts";
+export type { ContextMenuParams } from "./clicked-place.ts";
 export { clipboard } from "./clipboard.ts";
 export { dialog, type MessageBoxOptions } from "./dialog.ts";
 export { WebFrameMain } from "./frame.ts";
@@ -15,7 +17,7 @@ export { safeStorage } from "./safe-storage.ts";
 export { screen } from "./screen.ts";
 export { Session, session } from "./session.ts";
 export { shell } from "./shell.ts";
-export { type ContextMenuParams, ipcMain, WebContents, webContents } from "./web-contents.ts";
+export { ipcMain, WebContents, webContents } from "./web-contents.ts";
 export { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 export { BaseWindow, BrowserWindow } from "./window.ts";
 

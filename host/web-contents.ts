@@ -6,15 +6,17 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { app, Preventable } from "./app.ts";
 import { type Browser, browserOf, FOLLOW_FRAMES, type OpenedPage, type Page, type PageOwner } from "./browser.ts";
+import { whatLiesAt } from "./clicked-place.ts";
 import { copying } from "./clipboard.ts";
 import { Debugger } from "./debugger.ts";
-import type { Answer, Command, DevToolsEvent, EventOf, Params, Protocol } from "./devtools.ts";
-import { dialog } from "./dialog.ts";
+import type { Answer, Command, DevToolsEvent, Params } from "./devtools.ts";
 import { WebFrameMain } from "./frame.ts";
 import { PageHistory } from "./history.ts";
 import { IpcMain } from "./ipc.ts";
 import { KEY_SECRET, menuKeys } from "./keys.ts";
 import { NativeImage } from "./native-image.ts";
+import { PageDialogs } from "./page-dialogs.ts";
+import { PageNavigation } from "./page-navigation.ts";
 import { PageSize } from "./page-size.ts";
 import type { Report } from "./renderer/page-world.ts";
 import { watchRequests } from "./requests.ts";
@@ -24,31 +26,6 @@ import { decode, encode } from "./wire.ts";
 const WORLD = "velmo-host";
 const here = dirname(fileURLToPath(import.meta.url));
 let pageWorld: string | null = null;
-
-/** What Chromium answers for a load that failed, in the numbers that the shipping host uses. */
-const NET_ERRORS: Record<string, number> = {
-  ERR_FAILED: -2,
-  ERR_ABORTED: -3,
-  ERR_TIMED_OUT: -7,
-  ERR_CONNECTION_CLOSED: -100,
-  ERR_CONNECTION_RESET: -101,
-  ERR_CONNECTION_REFUSED: -102,
-  ERR_NAME_NOT_RESOLVED: -105,
-  ERR_INTERNET_DISCONNECTED: -106,
-  ERR_SSL_PROTOCOL_ERROR: -107,
-  ERR_ADDRESS_UNREACHABLE: -109,
-  ERR_CONNECTION_TIMED_OUT: -118,
-  ERR_CERT_COMMON_NAME_INVALID: -200,
-  ERR_CERT_DATE_INVALID: -201,
-  ERR_CERT_AUTHORITY_INVALID: -202,
-  ERR_CERT_REVOKED: -206,
-  ERR_CERT_INVALID: -207,
-  ERR_CERT_WEAK_SIGNATURE_ALGORITHM: -208,
-  ERR_CERT_WEAK_KEY: -211,
-  ERR_CERT_VALIDITY_TOO_LONG: -213,
-  ERR_TOO_MANY_REDIRECTS: -310,
-  ERR_EMPTY_RESPONSE: -324,
-};
 
 export type WebPreferences = {
   preload?: string;
@@ -71,21 +48,6 @@ const READ_ICONS = `(() => {
   return named.length || !location.protocol.startsWith("http") ? named : [location.origin + "/favicon.ico"];
 })()`;
 
-/** Runs in the page. */
-const whatLiesAt = `(x, y) => {
-  const element = document.elementFromPoint(x, y);
-  const field = element?.closest("input:not([type=button], [type=checkbox], [type=radio], [type=submit]), textarea");
-  const isEditable = Boolean(field && !field.readOnly && !field.disabled) || Boolean(element?.isContentEditable);
-  const marked = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : "";
-  const selectionText = marked || String(getSelection() ?? "");
-  const editFlags = {
-    canUndo: isEditable, canRedo: isEditable, canCut: isEditable && selectionText !== "", canCopy: selectionText !== "",
-    canPaste: isEditable, canDelete: isEditable && selectionText !== "", canSelectAll: true,
-  };
-  const link = element?.closest("a[href]");
-  return { linkURL: link?.href ?? "", linkText: link?.textContent ?? "", srcURL: element?.currentSrc ?? "", isEditable, selectionText, editFlags };
-}`;
-
 // biome-ignore lint/suspicious/noExplicitAny: as in the shipping host, whoever sends the script knows what it answers
 type JsValue = any;
 
@@ -96,16 +58,6 @@ type InputEvent = {
   y?: number;
   button?: "left" | "middle" | "right";
   clickCount?: number;
-};
-
-/** What lies under a right click. */
-export type ContextMenuParams = {
-  x: number;
-  y: number;
-  linkURL: string;
-  isEditable: boolean;
-  selectionText: string;
-  editFlags: Record<"canUndo" | "canRedo" | "canCut" | "canCopy" | "canPaste", boolean>;
 };
 
 export type WindowOpenDetails = {
@@ -164,9 +116,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   #loads = 0;
   #named: Promise<void> = Promise.resolve();
   #title = "";
-  #requested = new Set<string>();
-  #status = 200;
-  #failure = "";
+  readonly #navigation: PageNavigation;
+  readonly #dialogs = new PageDialogs(this);
   #requests = watchRequests(this);
   #size = new PageSize(this);
   #history: PageHistory;
@@ -177,7 +128,11 @@ export class WebContents extends EventEmitter implements PageOwner {
   constructor(preferences: WebPreferences = {}, size = { width: 1280, height: 840 }, opened?: Opened) {
     super();
     this.preferences = preferences;
-    this.#allowed = opened?.url ?? null;
+    this.#navigation = new PageNavigation(this, opened?.url ?? null, () => {
+      this.#crashed = false;
+      this.#title = "";
+      void this.#history.read();
+    });
     this.session = preferences.session ?? sessions.fromPartition(preferences.partition ?? "");
     all.set(this.id, this);
     app.emit("web-contents-created", new Preventable(), this);
@@ -223,7 +178,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   // Navigation ------------------------------------------------------------------------------------------------------
 
   async loadURL(url: string, _options?: { userAgent?: string; extraHeaders?: string }): Promise<void> {
-    this.#failure = "";
+    this.#navigation.failure = "";
     const finished = new Promise<void>((resolve, reject) => {
       const done = (error?: Error) => {
         this.off("did-finish-load", loaded).off("did-fail-load", failed).off("destroyed", loaded);
@@ -246,7 +201,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     }
     const { errorText } = await this.cdp("Page.navigate", { url: address });
     // An address that commits an error page reports its failure with that page; one that never commits reports it here.
-    if (errorText === "net::ERR_ABORTED") this.#failed(errorText, url);
+    if (errorText === "net::ERR_ABORTED") this.#navigation.fail(errorText, url);
     return finished;
   }
 
@@ -391,6 +346,9 @@ export class WebContents extends EventEmitter implements PageOwner {
     this.#openHandler = handler;
   }
 
+  mayNavigate = (url: string, kind: "navigate" | "redirect", isMainFrame: boolean) =>
+    this.#navigation.mayNavigate(url, kind, isMainFrame);
+
   // What Chromium tells of the page ---------------------------------------------------------------------------------
 
   async #prepare(browser: Browser, page: Page): Promise<Page> {
@@ -474,16 +432,16 @@ export class WebContents extends EventEmitter implements PageOwner {
         if (params.reason === "remove") this.frameTree.delete(params.frameId);
         return;
       case "Page.frameScheduledNavigation":
-        this.#requested.add(fromChromium(params.url));
+        this.#navigation.noteAsked(fromChromium(params.url));
         return;
       case "Page.frameRequestedNavigation":
-        this.#asked(params.url);
+        this.#navigation.asked(params.url);
         return;
       case "Page.frameStartedNavigating":
-        this.#starting(params);
+        this.#navigation.starting(params);
         return;
       case "Page.frameNavigated":
-        this.#navigated(params.frame);
+        this.#navigation.arrived(params.frame);
         return;
       case "Page.navigatedWithinDocument": {
         const url = fromChromium(params.url);
@@ -508,18 +466,18 @@ export class WebContents extends EventEmitter implements PageOwner {
         this.emit("dom-ready", new Preventable());
         return;
       case "Page.loadEventFired":
-        if (!this.#failure) this.emit("did-finish-load", new Preventable());
+        if (!this.#navigation.failure) this.emit("did-finish-load", new Preventable());
         if (this.listenerCount("page-favicon-updated")) void this.#readIcons();
         return;
       case "Page.frameResized":
         this.emit("host-resized");
         return;
       case "Network.responseReceived":
-        if (params.type === "Document" && params.frameId === this.#targetId) this.#status = params.response.status;
+        if (params.type === "Document" && params.frameId === this.#targetId) this.#navigation.status = params.response.status;
         this.#requests.answered(params);
         return;
       case "Network.loadingFailed":
-        if (params.type === "Document") this.#failure = params.errorText;
+        if (params.type === "Document") this.#navigation.failure = params.errorText;
         this.#requests.failed(params);
         return;
       case "Network.loadingFinished":
@@ -548,10 +506,10 @@ export class WebContents extends EventEmitter implements PageOwner {
         return;
       }
       case "Page.javascriptDialogOpening":
-        this.#dialog(params);
+        void this.#dialogs.opened(params);
         return;
       case "Page.javascriptDialogClosed":
-        this.#answered?.abort();
+        this.#dialogs.closed();
         return;
       case "Target.targetCrashed":
         this.#crashed = true;
@@ -571,115 +529,12 @@ export class WebContents extends EventEmitter implements PageOwner {
     return event.defaultPrevented;
   }
 
-  /** Where a window was allowed to open: its page may ask for that once without another word. */
-  #allowed: string | null;
-
-  /** The page's script or a link asks to go somewhere; what never becomes a request is decided here. */
-  #asked(address: string) {
-    const url = fromChromium(address);
-    const allowed = this.#allowed;
-    this.#allowed = null;
-    if (url === allowed) return;
-    this.#requested.add(url);
-    if (/^(https?|about|blob|data|javascript):/.test(address)) return;
-    this.cdp("Page.stopLoading").catch(() => {});
-    if (this.#requested.size > 50) this.#requested.clear();
-    this.mayNavigate(url, "navigate", true);
-    this.#requested.delete(url);
-  }
-
-  mayNavigate(url: string, kind: "navigate" | "redirect", isMainFrame: boolean): boolean {
-    // What the shell itself loads is not a request of the page, and a redirect is checked wherever it started.
-    if (kind === "navigate" && !this.#requested.delete(url)) return true;
-    const event = Object.assign(new Preventable(), { url, isMainFrame, isSameDocument: false, frame: this.mainFrame });
-    if (kind === "redirect") this.emit("will-redirect", event, url, false, isMainFrame);
-    else if (isMainFrame) this.emit("will-navigate", event, url, false, true);
-    if (kind === "navigate") this.emit("will-frame-navigate", event);
-    return !event.defaultPrevented;
-  }
-
-  #starting({ frameId, url: address, navigationType }: EventOf<"Page.frameStartedNavigating">) {
-    const url = fromChromium(address);
-    const isMainFrame = frameId === this.#targetId;
-    const isSameDocument = navigationType === "sameDocument" || navigationType === "historySameDocument";
-    if (isMainFrame && !isSameDocument) this.#failure = "";
-    this.emit(
-      "did-start-navigation",
-      Object.assign(new Preventable(), { url, isMainFrame, isSameDocument, frame: this.frameTree.get(frameId) ?? null }),
-      url,
-      isSameDocument,
-      isMainFrame,
-    );
-  }
-
-  #navigated(frame: Protocol.Page.Frame) {
-    const known = this.frameTree.get(frame.id);
-    const url = fromChromium(frame.unreachableUrl ?? frame.url) + (frame.urlFragment ?? "");
-    if (known) known.url = url;
-    if (frame.id !== this.#targetId) {
-      this.emit("did-frame-navigate", new Preventable(), url, 200, "OK", false);
-      return;
-    }
-    this.#crashed = false;
-    this.#title = "";
-    for (const [id, item] of this.frameTree) if (item !== this.mainFrame) this.frameTree.delete(id);
-    void this.#history.read();
-    if (frame.unreachableUrl) {
-      this.#failed(this.#failure || "net::ERR_FAILED", url);
-      return;
-    }
-    const tell = (status: number) => this.emit("did-navigate", new Preventable(), url, status, "");
-    // The responses of the application's own pages aren't followed; one from the web knows its status itself.
-    if (this.preferences.preload && /^https?:/.test(url)) {
-      const ask = `performance.getEntriesByType("navigation")[0]?.responseStatus`;
-      void this.runIn("", "velmo-status", ask, false).then(
-        (status) => tell(Number(status) || 200),
-        () => tell(200),
-      );
-      return;
-    }
-    tell(this.#status);
-    this.#status = 200;
-  }
-
-  #failed(errorText: string, url: string) {
-    const name = errorText.replace(/^net::/, "");
-    this.#failure = errorText;
-    this.emit("did-fail-load", new Preventable(), NET_ERRORS[name] ?? -2, name, url, true);
-  }
-
   #said(level: string, message: string, from?: { url?: string; lineNumber?: number }) {
     const lineNumber = (from?.lineNumber ?? 0) + 1;
     const sourceId = fromChromium(from?.url ?? "");
     const event = Object.assign(new Preventable(), { level, message, lineNumber, sourceId, frame: this.mainFrame });
     this.emit("console-message", event, ["debug", "info", "warning", "error"].indexOf(level), message, lineNumber, sourceId);
   }
-
-  async #dialog({ type, message }: { type: string; message: string }) {
-    const answer = (accept: boolean) => void this.cdp("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-    if (type === "beforeunload" || this.preferences.disableDialogs) return answer(type === "beforeunload");
-    const { host } = new URL(this.getURL() || "about:blank");
-    const asked = this.#asks.get(host) ?? 0;
-    if (asked === Number.POSITIVE_INFINITY) return answer(false);
-    this.#asks.set(host, asked + 1);
-    // Another DevTools client may answer it first: then nothing is left to ask.
-    this.#answered = new AbortController();
-    const { signal } = this.#answered;
-    const isOwn = Boolean(this.preferences.preload);
-    const { response, checkboxChecked } = await dialog.showMessageBox({
-      // A page of the web never speaks in the application's name.
-      ...(isOwn ? { message } : { message: `${host || "A web page"} says`, detail: message.slice(0, 2_000) }),
-      buttons: type === "alert" ? ["OK"] : ["OK", "Cancel"],
-      cancelId: 1,
-      signal,
-      ...(this.preferences.safeDialogs && asked && { checkboxLabel: "Show no more dialogs of this site here" }),
-    });
-    if (checkboxChecked) this.#asks.set(host, Number.POSITIVE_INFINITY);
-    if (!signal.aborted) answer(response === 0);
-  }
-  #answered: AbortController | null = null;
-  /** How often each site has asked here. */
-  #asks = new Map<string, number>();
 
   async #called([kind, channel, text, id]: [string, string, string, number]) {
     if (kind === "report") return this.#reported(channel as unknown as Report);
@@ -703,7 +558,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (report.type === "copied") copying.fromPage(report.text);
     if (report.type === "title") this.#retitle(report.title);
     if (report.type === "navigate") {
-      this.#requested.add(report.url);
+      this.#navigation.noteAsked(report.url);
       this.mayNavigate(report.url, "navigate", true);
     }
     if (report.type === "open") this.#decideOpen(report.url, report.target, []);
@@ -796,38 +651,6 @@ export const webContents = {
   getAllWebContents: () => [...all.values()],
   fromId: (id: number) => all.get(id),
   getFocusedWebContents: () => [...all.values()][0] ?? null,
-};
-
-/** The page that the desktop's clipboard is reached through. Chromium gives it only to one that a person is looking at. */
-async function withClipboard(expression: string): Promise<unknown> {
-  const [page] = webContents.getAllWebContents();
-  if (!page?.browser) return null;
-  await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: true });
-  try {
-    return await page.runIn("", WORLD, expression, true);
-  } finally {
-    if (!page.browser.headless) await page.cdp("Emulation.setFocusEmulationEnabled", { enabled: false }).catch(() => {});
-  }
-}
-copying.toPages = (value) => {
-  void withClipboard(`navigator.clipboard.writeText(${JSON.stringify(value)})`).catch(() => {});
-};
-copying.fromDesktop = async () => {
-  const [page] = webContents.getAllWebContents();
-  if (!app.hasScreen || !page?.browser) return null;
-  const origin = new URL(toChromium(page.getURL())).origin;
-  // Allowed for this one look: the page itself may not read what people copy elsewhere.
-  const allow = (setting: "granted" | "denied") =>
-    page.browser!.send("Browser.setPermission", { origin, permission: { name: "clipboard-read" }, setting });
-  try {
-    await allow("granted");
-    return String((await withClipboard("navigator.clipboard.readText()")) ?? "");
-  } catch (error) {
-    console.error("[host] the clipboard could not be read:", (error as Error).message);
-    return null;
-  } finally {
-    await allow("denied").catch(() => {});
-  }
 };
 
 app.on("quit", () => {

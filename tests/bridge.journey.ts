@@ -9,7 +9,7 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 67;
+const REQUESTS = 68;
 const SENDS = 20;
 const EVENTS = 23;
 
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 114,
-      functions: 110,
+      total: 115,
+      functions: 111,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

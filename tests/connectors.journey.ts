@@ -178,6 +178,13 @@ test("another person's workspace opens once an own account is shown to reach wha
   await dialog.getByText("Ready").waitFor();
   await dialog.getByRole("button", { name: "Verify and open" }).click();
   await page.getByRole("combobox", { name: "Message" }).waitFor();
+  await signIn(app, owner.token);
+  await go(`/workspace/${id}`);
+  await button("Share workspace").click();
+  await button("Remove the connection to Website").click();
+  await button("Remove for all apps").click();
+  await page.getByText("tracker.example").waitFor({ state: "detached" });
+  await signIn(app, person.token);
   owner.end();
 });
 

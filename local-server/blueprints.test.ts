@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
-import { serve, writeApp } from "./testing.ts";
+import { connectDrive, serve, writeApp } from "./testing.ts";
 
 test("a template is for everybody with its link, its author's to delete, and outlives its workspace", async () => {
   const server = await serve();
@@ -68,6 +68,17 @@ test("what an administrator features is there for everybody, and says what it co
   expect(await started.getBrimlo(defaultBrimloId!).listBindings()).toEqual([]);
   await workspace.deleteBlueprint(id);
   expect(await featured()).toEqual(before);
+});
+
+test("a template takes nothing more from a workspace that has private data now", async () => {
+  const { api } = await (await serve({ privateAddresses: ["https://drive.example/folders/:folder"] })).signUp();
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const app = await writeApp(workspace, "Wages", { "client.js": "document.body.append('one');" });
+  const id = await app.createBlueprint();
+  await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/folders/salaries");
+  for (const changes of [{ updateCode: true }, { updateBindings: true }])
+    await expect(workspace.updateBlueprint(id, changes)).rejects.toThrow("can’t be shared");
+  await workspace.deleteBlueprint(id);
 });
 
 test.each(["checklist", "expenses", "guests", "document"])("the template “%s” that comes with the server works", async (id) => {

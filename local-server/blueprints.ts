@@ -81,6 +81,9 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
     if (row?.workspace_id !== workspaceId) throw new Refusal("This template doesn’t exist any more.");
     return row;
   }
+  function mayShare(workspaceId: string) {
+    if (workspaces.sharing.isPrivate(workspaceId)) throw new Refusal("This workspace can’t be shared, and neither can its apps.");
+  }
   function acceptedFiles(workspaceId: string, brimloId: number): string {
     if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
       throw new Refusal("This app is still a draft. Accept its changes, then make a template of it.");
@@ -111,8 +114,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
       brimloId: number,
       { title, description, screenshot }: { title?: unknown; description?: unknown; screenshot?: BlueprintScreenshot | null },
     ): string {
-      if (workspaces.sharing.isPrivate(workspaceId))
-        throw new Refusal("This workspace can’t be shared, and neither can its apps.");
+      mayShare(workspaceId);
       const files = acceptedFiles(workspaceId, brimloId);
       const app = brimlos.get(workspaceId, brimloId);
       const id = randomBytes(12).toString("hex");
@@ -148,6 +150,8 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
     },
     update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode, updateBindings }: BlueprintChanges) {
       const row = findIn(workspaceId, id);
+      // It may have been connected to private data since.
+      if (updateCode || updateBindings) mayShare(workspaceId);
       const files = updateCode ? acceptedFiles(workspaceId, row.brimlo_id) : null;
       const picture = screenshot && pictureOf(screenshot);
       store.together(() => {

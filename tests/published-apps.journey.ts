@@ -58,6 +58,9 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await shop.getByRole("alert").getByText("Enter the registrant’s full name.").waitFor();
   for (const [label, value] of Object.entries(DETAILS)) await shop.getByLabel(label, { exact: true }).fill(value);
   await shop.getByRole("button", { name: "Save and pay" }).click();
+  await till.getByRole("button", { name: "Cancel" }).waitFor();
+  // The dialog beneath leaves the keyboard to it.
+  await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
   await till.getByRole("button", { name: "Cancel" }).click();
   await until(async () => expect(await page.locator("iframe[title=Payment]").count()).toBe(0));
   expect(await shop.getByRole("alert").count()).toBe(0);

@@ -69,4 +69,9 @@ test.each<[string, Parameters<typeof pay>, CheckoutResult]>([
     [({ handler }) => handler({}), () => Promise.reject(new Error("Ask again later."))],
     { state: "processing", message: "Ask again later." },
   ],
+  [
+    "paid while the connection is lost",
+    [({ handler }) => handler({}), () => Promise.reject(new Error("RPC session was shut down"))],
+    { state: "processing", message: "Payment received. Your account updates in a few minutes." },
+  ],
 ])("a payment window that is %s", async (_what, given, result) => expect(await pay(...given)).toEqual(result));

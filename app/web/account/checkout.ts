@@ -1,6 +1,6 @@
 import { useCallback, useState } from "react";
 import type { CheckoutResult, PaymentProof, Purchase, StartedCheckout } from "../../../server-api/index.ts";
-import { errorMessageOr } from "../foundation/errors.ts";
+import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import "./checkout.css";
 
@@ -84,9 +84,9 @@ export function payInWindow({ Provider, started, confirm, isShown }: InWindow): 
       try {
         settle(await confirm({ razorpayPaymentId: razorpay_payment_id, razorpaySignature: razorpay_signature, ...order }));
       } catch (error) {
-        // The money was taken, so this is no failure.
-        const message = errorMessageOr(error, "Payment received. Your account updates in a few minutes.");
-        settle({ state: "processing", message });
+        // The money was taken, so this is no failure, and nobody may be told to try again.
+        const received = "Payment received. Your account updates in a few minutes.";
+        settle({ state: "processing", message: isConnectionError(error) ? received : errorMessageOr(error, received) });
       }
     }
     try {
@@ -114,9 +114,11 @@ export function payInWindow({ Provider, started, confirm, isShown }: InWindow): 
 
 /** A dialog of the studio that lies beneath would otherwise take the focus back, and a click for one beside itself. */
 function leaveToProvider(): () => void {
-  const events = ["focusin", "pointerdown"];
+  const events = ["focusin", "focusout", "pointerdown"] as const;
+  const isProviders = (place: EventTarget | null) => place instanceof Element && place.closest(PROVIDER_ELEMENTS) !== null;
   const keep = (event: Event) => {
-    if (event.target instanceof Element && event.target.closest(PROVIDER_ELEMENTS)) event.stopPropagation();
+    const next = event instanceof FocusEvent && event.type === "focusout" ? event.relatedTarget : event.target;
+    if (isProviders(next)) event.stopPropagation();
   };
   for (const event of events) window.addEventListener(event, keep, true);
   return () => {

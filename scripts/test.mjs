@@ -42,6 +42,7 @@ const steps = {
     const others = [
       run("lint", bin("biome"), ["check", "--error-on-warnings"]),
       run("nothing unused", bin("knip"), ["--no-config-hints"]),
+      run("nothing that only tests use", bin("knip"), ["--no-config-hints", "--production"]),
       run("doors between folders", process.execPath, [join(root, "scripts/doors.mjs")]),
     ];
     return (await Promise.all([...types, ...others])).every(Boolean);

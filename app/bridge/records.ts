@@ -3,7 +3,7 @@
 import type { RecentFolder } from "./workspace-records.ts";
 
 export type * from "./activity-records.ts";
-export type { EngineEvent, StudioEvent } from "./engine-events.ts";
+export type { StudioEvent } from "./engine-events.ts";
 export type * from "./runner-records.ts";
 export type * from "./workspace-actions.ts";
 export type * from "./workspace-records.ts";

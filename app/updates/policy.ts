@@ -72,7 +72,11 @@ export function requiredUpdateText({ currentVersion, policy, downloadedVersion }
   return { message: "Update required", detail: policy.message ?? standard };
 }
 
-/** Whether a minimum may be published: every platform's feed must serve a version that it lets in. */
+/**
+ * Whether a minimum may be published: every platform's feed must serve a version that it lets in. Whoever publishes the policy
+ * asks it.
+ * @public
+ */
 export function checkMinimumAgainstFeeds(minimumVersion: string, liveVersions: Record<string, string | null>) {
   const refused = (reason: string) => ({ ok: false, reason });
   if (!isVersion(minimumVersion)) return refused(`"${minimumVersion}" is not a version like 1.1.16`);

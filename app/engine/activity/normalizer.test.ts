@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import type { ActivityEntry, ActivityMessage, EngineEvent } from "../../bridge/records.ts";
+import type { EngineEvent } from "../../bridge/engine-events.ts";
+import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
 import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/refusals.ts";
 import { isTestCommand } from "../../common/test-command.ts";
 import { createTurns } from "../events/turns.ts";

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { SlashCommand } from "../../../server-api/index.ts";
-import { STARTER_OUTPUT_FORMATS } from "../foundation/output-formats.ts";
 import { composeMessage } from "./compose-message.ts";
 import {
   afterSending,
@@ -15,7 +14,7 @@ import {
   type Token,
 } from "./tokens.ts";
 
-const output = STARTER_OUTPUT_FORMATS[0] as (typeof STARTER_OUTPUT_FORMATS)[0];
+const output = { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" } as const;
 const format = { blueprintId: "format.document", requiresSetup: false, output };
 const command = (name: string, id = name): SlashCommand => ({
   name,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { blueprintArchiveName, exportFileName, FileWriteError, saveGeneratedFile } from "./file-transfers.ts";
+import { FileWriteError, saveGeneratedFile } from "./file-transfers.ts";
 
 const OPTIONS = { description: "App Blueprint", contentType: "application/octet-stream", extension: ".brimlo" };
 const content = (...chunks: number[][]) =>
@@ -18,15 +18,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
-
-test.each([
-  [blueprintArchiveName("Q3 Report: final!", 2), "Q3-Report-final-v2.brimlo"],
-  [blueprintArchiveName("", 1), "blueprint-v1.brimlo"],
-  [blueprintArchiveName("CON", 1), "CON-file-v1.brimlo"],
-  [exportFileName("?!…", ".pdf"), "app.pdf"],
-  [exportFileName("../Änderung 5.", ".pdf"), "Änderung-5.pdf"],
-  [exportFileName("x".repeat(200), ".pdf"), `${"x".repeat(120)}.pdf`],
-])("%s", (name, expected) => expect(name).toBe(expected));
 
 test("in the application nobody is asked before there is something to save", async () => {
   const saveFile = vi.fn();

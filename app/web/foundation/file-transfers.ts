@@ -2,8 +2,6 @@
 import type { SavedFile } from "../../bridge/records.ts";
 import { getDesktopBridge } from "./desktop.ts";
 
-export const BLUEPRINT_ARCHIVE_EXTENSION = ".brimlo";
-
 type SaveOptions = {
   /** What kind of file it is, in dialogs and sentences: "App Blueprint". */
   description: string;
@@ -39,32 +37,6 @@ type Picker = (options: {
 const textOf = (cause: unknown): string =>
   (typeof cause === "object" && cause && "message" in cause && typeof cause.message === "string" && cause.message) ||
   String(cause);
-
-const DEVICE_NAME = /^(?:con|prn|aux|nul|com\d|lpt\d)$/i;
-
-/** A title as a file name that every system takes. */
-function safeFileName(text: string, fallback: string): string {
-  const name = text
-    .normalize("NFC")
-    .trim()
-    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")
-    .replace(/-{2,}/g, "-")
-    .replace(/^[-.]+/, "")
-    .slice(0, 120)
-    // Half a character may stand at the cut.
-    .replace(/[\ud800-\udbff]$/, "");
-  const trimmed = trimEnd(name) || fallback;
-  return DEVICE_NAME.test(trimmed) ? `${trimmed}-file` : trimmed;
-}
-function trimEnd(name: string): string {
-  let end = name.length;
-  while (end > 0 && (name[end - 1] === "-" || name[end - 1] === ".")) end--;
-  return name.slice(0, end);
-}
-
-export const blueprintArchiveName = (title: string, version: number | string) =>
-  `${safeFileName(title, "blueprint")}-v${version}${BLUEPRINT_ARCHIVE_EXTENSION}`;
-export const exportFileName = (title: string, extension: string) => safeFileName(title, "app") + extension;
 
 async function produceExportBytes(produce: Producer, name: string, description: string): Promise<Uint8Array<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];

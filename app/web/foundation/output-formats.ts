@@ -1,19 +1,6 @@
 import type { OutputFormat } from "../../../server-api/index.ts";
 
 type OutputKind = OutputFormat["output"];
-const kind = (id: string, noun: string, icon: string) => ({ id, noun, plural: `${noun}s`, icon }) as OutputKind;
-
-/** What the home offers to make while the deployment lists no formats of its own. */
-export const STARTER_OUTPUT_FORMATS: readonly OutputKind[] = [
-  kind("document", "Doc", "fileText"),
-  kind("spreadsheet", "Sheet", "gridNine"),
-  kind("presentation", "Slide", "presentation"),
-  kind("design", "Design", "image"),
-  kind("site", "Site", "appWindow"),
-  kind("diagram", "Diagram", "flowArrow"),
-  kind("building", "Building", "buildings"),
-];
-
 export type FormatMention = { position: number; length: number; noun: string; icon: OutputKind["icon"] };
 
 const WORD = /[\p{L}\p{N}_]/u;

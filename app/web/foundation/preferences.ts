@@ -26,8 +26,6 @@ export type Preferences = {
 };
 
 export const PREFERENCES_KEY = "velmo:prefs";
-/** Fired on the window with the new record as its detail. */
-export const PREFERENCES_CHANGED_EVENT = "velmo:prefs-changed";
 
 /** A whole record from whatever was stored. */
 export function normalizePreferences(value: unknown): Preferences {
@@ -45,14 +43,6 @@ export function readPreferences(): Preferences {
   } catch {
     return normalizePreferences(null);
   }
-}
-
-/** Changes the given fields and leaves the others. */
-export function setPreferences(patch: Partial<Preferences>): Preferences {
-  const preferences = normalizePreferences({ ...readPreferences(), ...patch });
-  localStore.set(PREFERENCES_KEY, JSON.stringify(preferences));
-  window.dispatchEvent(new CustomEvent(PREFERENCES_CHANGED_EVENT, { detail: preferences }));
-  return preferences;
 }
 
 /** Whether people mostly touch this device: its on-screen Enter key must be able to begin a line. */

@@ -1,31 +1,13 @@
 import { expect, test } from "vitest";
 import { agentGradient, nameHue } from "../ui/agent-colors.ts";
-import {
-  formatCountdown,
-  formatRupees,
-  formatTimeAgo,
-  formatTokenCount,
-  startOfNextUtcDay,
-  startOfNextUtcMonth,
-} from "./amounts.ts";
+import { formatRupees, formatTimeAgo } from "./amounts.ts";
 import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";
-import { formatMentionPositions, STARTER_OUTPUT_FORMATS } from "./output-formats.ts";
+import { formatMentionPositions } from "./output-formats.ts";
 import { containsPrivateKey } from "./private-keys.ts";
 
 test.each([
-  [formatTokenCount, -5, "0"],
-  [formatTokenCount, 999.4, "999"],
-  [formatTokenCount, 1_000, "1k"],
-  [formatTokenCount, 1_500, "1.5k"],
-  [formatTokenCount, 2_000_000, "2M"],
-  [formatTokenCount, 2_500_000, "2.5M"],
-  [formatCountdown, -1, "0s"],
-  [formatCountdown, 3_599_000, "59m 59s"],
-  [formatCountdown, 86_400_000, "1 day"],
-  [formatCountdown, 27 * 3_600_000, "1 day 3h"],
-  [formatCountdown, 49 * 3_600_000, "2 days"],
   [formatRupees, 59_900, "₹599"],
   [formatRupees, 12_345_600, "₹1,23,456"],
 ])("%o(%d) is %s", (format, value, text) => expect(format(value)).toBe(text));
@@ -40,14 +22,9 @@ test("an agent keeps its colours", () => {
   expect(agentGradient("")).toEqual({ from: "oklch(52% 0.16 0)", to: "oklch(38% 0.13 40)" });
 });
 
-test("usage windows begin anew at midnight UTC, over the end of a year too", () => {
-  const last = new Date("2026-12-31T23:30:00Z");
-  const next = "2027-01-01T00:00:00.000Z";
-  expect([startOfNextUtcDay(last).toISOString(), startOfNextUtcMonth(last).toISOString()]).toEqual([next, next]);
-});
-
 test("a format is found where its word stands by itself, in the order typed", () => {
-  const [doc, sheet] = STARTER_OUTPUT_FORMATS as [(typeof STARTER_OUTPUT_FORMATS)[0], (typeof STARTER_OUTPUT_FORMATS)[0]];
+  const doc = { id: "document", noun: "Doc", plural: "Docs", icon: "fileText" } as const;
+  const sheet = { id: "spreadsheet", noun: "Sheet", plural: "Sheets", icon: "gridNine" } as const;
   const places = (text: string, formats = [doc, sheet]) => formatMentionPositions(text, formats).map(({ position }) => position);
   expect(places("Docs doc éDoc Doc and a Sheet")).toEqual([14, 24]);
   expect(places("a Sheet, then a Doc")).toEqual([16]);

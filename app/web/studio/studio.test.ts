@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { BrimloSummary, ChatSearchHit } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { clampChatWidth, clampSidebarWidth, defaultChatWidth } from "../foundation/layout-sizes.ts";
-import { isSendKeyEvent, readPreferences, setPreferences } from "../foundation/preferences.ts";
+import { isSendKeyEvent, PREFERENCES_KEY, readPreferences } from "../foundation/preferences.ts";
 import { agentDisplayName, loadSelectedAgentId, saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { fuzzyScore, splitHighlightMatches } from "./matching.ts";
 import { mergeTemplateItems, paletteGroups } from "./palette-items.ts";
@@ -67,17 +67,14 @@ test("models wear the studio's names, and the remembered one holds while it is l
   expect(loadSelectedAgentId(models)).toBe(null);
 });
 
-test("preferences survive damage, and a change leaves the others alone", () => {
+test("preferences survive damage", () => {
   for (const damaged of ["{", "[]", "7", '{"sendKey":"ctrl","taskNotifications":"true","speechLanguage":"pt-BR"}']) {
-    stored.set("velmo:prefs", damaged);
+    stored.set(PREFERENCES_KEY, damaged);
     expect(readPreferences()).toEqual({ sendKey: "enter", taskNotifications: false, speechLanguage: "" });
   }
-  setPreferences({ sendKey: "mod-enter", speechLanguage: "ta-IN" });
-  expect(setPreferences({ taskNotifications: true })).toEqual({
-    sendKey: "mod-enter",
-    taskNotifications: true,
-    speechLanguage: "ta-IN",
-  });
+  const chosen = { sendKey: "mod-enter", taskNotifications: true, speechLanguage: "ta-IN" };
+  stored.set(PREFERENCES_KEY, JSON.stringify(chosen));
+  expect(readPreferences()).toEqual(chosen);
 });
 
 const NO_KEYS = { key: "Enter", shiftKey: false, altKey: false, ctrlKey: false, metaKey: false, isComposing: false };
@@ -92,7 +89,7 @@ test.each([
   ["mod-enter", { metaKey: true, touch: true }, true],
   ["mod-enter", { ctrlKey: true, shiftKey: true }, false],
 ] as const)("with %s, Enter with %o sends: %s", (sendKey, { ...keys }, sends) => {
-  setPreferences({ sendKey });
+  stored.set(PREFERENCES_KEY, JSON.stringify({ sendKey }));
   touch = "touch" in keys;
   expect(isSendKeyEvent({ ...NO_KEYS, ...keys })).toBe(sends);
 });

@@ -3,7 +3,7 @@ import type { EngineMessage, EnginePart, ToolPart } from "../engine/engine-recor
 import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
 import { changedFileKey, collectEditedFiles, dropNoOpChanges, parseHunks } from "./edited-files.ts";
-import { buildTaskTimeline, buildTaskTurns, type TimelineBlock } from "./timeline.ts";
+import { buildTaskTurns, type TimelineBlock } from "./timeline.ts";
 import {
   findActiveTool,
   relativeToFolder,
@@ -34,13 +34,14 @@ const message = (role: "user" | "assistant", parts: EnginePart[], info: object =
   info: { id: `m${++count}`, role, ...info },
   parts,
 });
+const blocksOf = (messages: EngineMessage[], idle: boolean) => buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
 const brief = (block: TimelineBlock) => {
   if (block.kind === "tools") return `${block.summary}; ${block.outcomes} +${block.additions} -${block.deletions}`;
   return `${block.kind}: ${"text" in block ? block.text : "message" in block ? block.message : ""}`;
 };
 
 test("a real turn reads as a story", () => {
-  expect(buildTaskTimeline(record, true).map(brief)).toEqual([
+  expect(blocksOf(record, true).map(brief)).toEqual([
     "user: Make a page.",
     "Created a.ts, read a.ts; completed,completed +1 -0",
     "text: Now I change it.",
@@ -65,7 +66,7 @@ test("turns, errors, and calls that Stop cut off", () => {
     reminder,
     message("assistant", [tool("read", {})], failed),
   ];
-  const blocks = buildTaskTimeline(messages, true);
+  const blocks = blocksOf(messages, true);
   expect(blocks.map(brief)).toEqual([
     "user: One",
     "Edited b.ts; completed +0 -0",
@@ -76,7 +77,7 @@ test("turns, errors, and calls that Stop cut off", () => {
     "error: No such model.",
   ]);
   expect(blocks[3]).toMatchObject({ kind: "reply", forkAt: messages[2]!.info.id });
-  expect(buildTaskTimeline(messages, false)[5]).toMatchObject({ running: true, interrupted: 2 });
+  expect(blocksOf(messages, false)[5]).toMatchObject({ running: true, interrupted: 2 });
   expect(findActiveTool(messages)).toBe(open);
   expect(findActiveTool([...messages, message("user", [text("Three")])])).toBeNull();
 });
@@ -143,12 +144,12 @@ test("what waits, what broke off, and what the person refused", () => {
   });
   const later = message("user", [text("Two")]);
   const kinds = (messages: EngineMessage[], idle: boolean) =>
-    buildTaskTimeline(messages, idle).map((block) => ("waits" in block ? "waits" : block.kind));
+    blocksOf(messages, idle).map((block) => ("waits" in block ? "waits" : block.kind));
   expect(kinds([asked, answer, later], false)).toEqual(["user", "tools", "waits"]);
   expect(kinds([asked, answer], true)).toEqual(["user", "tools", "broken-off"]);
   const next = message("assistant", [text("Yes")], { time: { created: 9 } });
   expect(kinds([asked, answer, later, next], false)).toEqual(["user", "tools", "broken-off", "user", "text", "reply"]);
-  expect(buildTaskTimeline([asked, answer], true)[1]).toMatchObject({ summary: "Read a", failed: 0, refused: 1 });
+  expect(blocksOf([asked, answer], true)[1]).toMatchObject({ summary: "Read a", failed: 0, refused: 1 });
 });
 
 test("a change that the agent took back is none", () => {

@@ -60,10 +60,6 @@ export type TimelineBlock = UserBlock | TextBlock | ToolsBlock | PlanBlock | Rep
 /** From one message of the person to the next. */
 export type TimelineTurn = { key: string; blocks: readonly TimelineBlock[] };
 
-/** The blocks of the whole chat. `idle`: the engine isn't working on the task, so calls that are open stay unfinished. */
-export const buildTaskTimeline = (messages: readonly EngineMessage[], idle: boolean): TimelineBlock[] =>
-  buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
-
 /** `over` is null for one in which nothing is open, which looks the same in any case. */
 type KnownTurn = {
   messages: readonly EngineMessage[];
@@ -77,8 +73,9 @@ const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index]);
 
 /**
- * The same blocks, turn by turn. A turn, and in the turn at work each block, stays the same object until something in it
- * changes: a view that compares them draws only what is new, however long the chat is.
+ * The blocks of the chat, turn by turn. `idle`: the engine isn't working on the task, so calls that are open stay unfinished.
+ * A turn, and in the turn at work each block, stays the same object until something in it changes: a view that compares them
+ * draws only what is new, however long the chat is.
  */
 export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
   const starts: number[] = [];

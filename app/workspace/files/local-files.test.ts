@@ -1,6 +1,5 @@
 import {
   chmodSync,
-  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -14,18 +13,9 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import {
-  badFileName,
-  deletePath,
-  locatePath,
-  MAX_FILE_BYTES,
-  readPreviewFile,
-  readTextFile,
-  removeFile,
-  renamePath,
-  searchFiles,
-  writeTextFile,
-} from "./local-files.ts";
+import { deletePath, locatePath, readPreviewFile, readTextFile, renamePath, searchFiles, writeTextFile } from "./local-files.ts";
+import { badFileName } from "./manage.ts";
+import { MAX_FILE_BYTES } from "./text-file.ts";
 
 let outside: string;
 let dir: string;
@@ -74,7 +64,6 @@ test("no path leads out of the folder", async () => {
     if (path === "private.txt") continue;
     expect(await renamePath(dir, path, "c.txt")).toEqual({ ok: false, error });
     expect(await deletePath(dir, path, { trash })).toEqual({ ok: false, error });
-    expect(await removeFile(dir, path, "")).toEqual({ ok: false, error });
   }
   expect([readdirSync(outside).sort(), trashed]).toEqual([["private.txt", "project"], []]);
 });
@@ -89,7 +78,6 @@ test("nothing inside .git changes, by its name or through a link", async () => {
   const { version } = (await readTextFile(dir, "config")) as { version: string };
   for (const path of [".git/config", ".GIT/config", "settings/config", "settings/hooks"]) {
     expect(await writeTextFile(dir, path, "x", path.endsWith("hooks") ? null : version)).toEqual(inGit("saved"));
-    expect(await removeFile(dir, path, version)).toEqual(inGit("removed"));
     expect(await renamePath(dir, path, "c")).toEqual(inGit("renamed"));
     expect(await deletePath(dir, path, { trash })).toEqual(inGit("deleted"));
   }
@@ -141,16 +129,6 @@ test("the editor opens UTF-8 text up to its limit", async () => {
   }
   expect(await readTextFile(dir, "gone.txt")).toMatchObject({ missing: true });
   expect(await readTextFile(dir, "gone/c.txt")).toEqual({ ok: false, error: "Its folder is not there.", missing: true });
-});
-
-test("a task's file is removed only while it is what the task wrote", async () => {
-  const { version } = (await readTextFile(dir, "a.txt")) as { version: string };
-  expect(await removeFile(dir, "src/b.txt", version)).toMatchObject({ ok: false, conflict: true });
-  symlinkSync("a.txt", join(dir, "link"));
-  expect(await removeFile(dir, "link", version)).toMatchObject({ ok: false, conflict: true });
-  expect(await removeFile(dir, "a.txt", version)).toEqual({ ok: true });
-  expect(await removeFile(dir, "a.txt", version)).toEqual({ ok: true });
-  expect([existsSync(join(dir, "a.txt")), text("src/b.txt")]).toEqual([false, "two"]);
 });
 
 test("renaming and deleting a link leave what it leads to", async () => {

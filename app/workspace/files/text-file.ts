@@ -1,10 +1,10 @@
 import { randomBytes } from "node:crypto";
-import { chmod, lstat, readFile, rm, stat } from "node:fs/promises";
+import { chmod, readFile, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { decodeText, versionOf } from "./content.ts";
-import { codeOf, failure, leadsIntoGit, namesGit, type Place, place, placeItem, type Refusal, refuse } from "./place.ts";
+import { codeOf, failure, leadsIntoGit, namesGit, type Place, place, type Refusal, refuse } from "./place.ts";
 
 /** The largest file the editor opens, and the largest it saves. */
 export const MAX_FILE_BYTES = 2 * 1024 * 1024;
@@ -14,7 +14,6 @@ const PERMISSIONS = 0o777;
 const A_FOLDER = "That is a folder, not a file.";
 const GONE = "This file is not there any more.";
 const NOT_SAVED_IN_GIT = "Files inside .git are not saved from here: Git runs what is in them.";
-const NOT_REMOVED_IN_GIT = "Files inside .git are not removed from here: Git runs what is in them.";
 
 export type TextFile = Result<
   { content: string; version: string; bom: boolean },
@@ -101,34 +100,5 @@ async function checkBase({ abs, exists }: Place, baseVersion: string | null): Pr
     return refuse("This file changed on disk since you opened it.", { conflict: true });
   } catch (error) {
     return refuse(`This file could not be read to check it (${codeOf(error)}).`);
-  }
-}
-
-/** Deletes a file for good, but only while it is the version its caller wrote. One that is gone already counts as deleted. */
-export async function removeFile(
-  dir: string,
-  rel: unknown,
-  expectedVersion: string | null,
-): Promise<Result<object, { conflict: true }>> {
-  if (namesGit(rel)) return refuse(NOT_REMOVED_IN_GIT);
-  const at = await placeItem(dir, rel);
-  if (!at.ok) return refuse(at.error);
-  if (leadsIntoGit(at)) return refuse(NOT_REMOVED_IN_GIT);
-  if (!at.exists) return { ok: true };
-  const changed = refuse("This file changed on disk since it was written.", { conflict: true });
-  try {
-    const info = await lstat(at.abs);
-    // A link in the file's place is somebody's later work, whatever it leads to.
-    if (info.isSymbolicLink()) return changed;
-    if (!info.isFile()) return refuse(A_FOLDER);
-    if (versionOf(await readFile(at.abs)) !== expectedVersion) return changed;
-  } catch (error) {
-    return refuse(`This file could not be read to check it (${codeOf(error)}).`);
-  }
-  try {
-    await rm(at.abs);
-    return { ok: true };
-  } catch (error) {
-    return refuse(`The file could not be removed (${codeOf(error)}).`);
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { folderWith } from "./fixture.ts";
-import { describeNotebooks, makeNotebook, validateNotebook } from "./notebooks.ts";
+import { describeNotebooks, validateNotebook } from "./notebooks.ts";
 
 const notebook = (...cells: unknown[]) => ({ nbformat: 4, nbformat_minor: 5, metadata: {}, cells });
 const code = { cell_type: "code", metadata: {}, source: "1", execution_count: 3, outputs: [] };
@@ -37,12 +37,6 @@ test("reports ten faults at most, and what the parser says", () => {
   const many = validateNotebook(JSON.stringify(notebook(...Array(12).fill("x"))));
   expect([many.ok, many.errors.length, many.cells]).toEqual([false, 10, 12]);
   expect(validateNotebook("{").errors[0]).toMatch(/^Not valid JSON: ./);
-});
-
-test("a made notebook is valid and keeps its lines as Jupyter writes them", () => {
-  const made = makeNotebook([{ type: "code", source: "a\nb\n" }, { type: "text", source: "c\n\nd" }, { type: "code" }]);
-  expect(validateNotebook(JSON.stringify(made))).toMatchObject({ ok: true, cells: 3 });
-  expect(made.cells.map(({ source }) => source)).toEqual([["a\n", "b\n"], ["c\n", "\n", "d"], []]);
 });
 
 test("finds the notebooks of a folder and of its own folders", () => {

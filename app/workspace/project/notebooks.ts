@@ -3,10 +3,6 @@ import { join, relative } from "node:path";
 import { isRecord } from "../../common/is-record.ts";
 
 type NotebookCheck = { ok: boolean; errors: string[]; cells: number };
-type Kernel = { name: string; display_name: string; language: string };
-
-const NBFORMAT_MINOR = 5;
-const PYTHON: Kernel = { name: "python3", display_name: "Python 3", language: "python" };
 
 /** Checks a notebook's text against the structure that Jupyter needs to open it. */
 export function validateNotebook(text: string): NotebookCheck {
@@ -43,26 +39,6 @@ function cellErrors(cell: unknown): string[] {
     type === "code" && !Array.isArray(outputs) && ".outputs must be an array (use []).",
   ].filter((error) => error !== false);
 }
-
-/** A notebook that Jupyter opens, made of code and Markdown cells. */
-export function makeNotebook(cells: { type: string; source?: string }[], { kernel = PYTHON } = {}) {
-  return {
-    nbformat: 4,
-    nbformat_minor: NBFORMAT_MINOR,
-    metadata: {
-      kernelspec: { name: kernel.name, display_name: kernel.display_name, language: kernel.language },
-      language_info: { name: kernel.language },
-    },
-    cells: cells.map(({ type, source = "" }) =>
-      type === "code"
-        ? { cell_type: "code", metadata: {}, execution_count: null, outputs: [], source: sourceLines(source) }
-        : { cell_type: "markdown", metadata: {}, source: sourceLines(source) },
-    ),
-  };
-}
-
-/** Every line keeps its line feed, as Jupyter writes them. */
-const sourceLines = (source: string) => source.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 
 /** The notebooks in a folder and one level down. */
 export function findNotebooks(dir: string): string[] {

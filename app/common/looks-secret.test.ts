@@ -1,9 +1,5 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { looksSecret } from "./looks-secret.ts";
-import { findSecrets } from "./secret-files.ts";
 
 const NAME = "file name looks like a secrets file";
 const CONTENT = "contains what looks like an API key or private key";
@@ -34,15 +30,4 @@ test.each([
   [`AIza${letters(35)}`, `AIza${letters(36)}`],
 ])("%s is a secret, %s is not", (secret, harmless) => {
   expect([looksSecret("", secret), looksSecret("", harmless)]).toEqual([CONTENT, null]);
-});
-
-test("a folder's files are judged by name and by what they hold", async () => {
-  const dir = mkdtempSync(join(tmpdir(), "velmo-secrets-"));
-  mkdirSync(join(dir, "a"));
-  writeFileSync(join(dir, "a", "notes.txt"), marker("RSA "));
-  writeFileSync(join(dir, "large.txt"), marker("RSA ") + "x".repeat(1_000_000));
-  expect(await findSecrets(dir, ["gone/.env", "a\\notes.txt", "large.txt", "gone.txt", "a"])).toEqual([
-    { file: "gone/.env", reason: NAME },
-    { file: "a/notes.txt", reason: CONTENT },
-  ]);
 });

@@ -357,20 +357,22 @@ test.runIf(HERE)("the person has a copy made, reads what would change, deploys i
   const person = await newPerson(app, "ada");
   await signIn(app, person.token);
   person.end();
-  const { server, id } = await page.evaluate(
+  const task = await page.evaluate(
     async ([previewUrl, port, defaultDir]) => {
       const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
       const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
       const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
       await velmoDesktop.local.start();
       const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-      return { server: saved.ok ? saved.host.id : saved.error, id: (made.data as { id: string }).id };
+      return saved.ok ? (made.data as { id: string }).id : saved.error;
     },
     [url, lab.port, root] as const,
   );
-  await page.goto(`http://velmo-app.localhost/local/${id}`);
-  await page.getByRole("textbox", { name: "Message" }).waitFor();
-  await page.evaluate(([server, url]) => velmoDesktop.remote.showSite(server, url), [server, url] as const);
+  await page.goto(`http://velmo-app.localhost/local/${task}`);
+  const box = page.getByRole("textbox", { name: "Message" });
+  await box.fill("Show me my website");
+  await box.press("Enter");
+  await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();
   const button = (name: string | RegExp) => page.getByRole("button", { name });
   const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
   await button(/^Stage changes/).click();

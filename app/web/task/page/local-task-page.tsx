@@ -9,6 +9,7 @@ import { useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
+import { useFastOpen } from "../fast-open/use-fast-open.ts";
 import { insertPrompt } from "../insert-prompt.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
@@ -65,6 +66,7 @@ export function LocalTaskPage({ id }: { id: string }) {
     [sendToEngine],
   );
 
+  const fastOpen = useFastOpen({ id, busy, messages });
   const { takeBack: takeFromEngine } = task;
   const takeBack = useCallback(
     (messageId: string) => {
@@ -127,6 +129,7 @@ export function LocalTaskPage({ id }: { id: string }) {
           send={send}
           sentAt={sentAt}
           follow={follow}
+          fastOpen={fastOpen}
           onOpenChange={session ? panel.showChange : null}
           takeBack={takeBack}
         />
@@ -137,12 +140,13 @@ export function LocalTaskPage({ id }: { id: string }) {
               box={box}
               disabled={phase.kind !== "ready"}
               busy={busy}
-              onSend={(text, parts) =>
-                send(text, parts).catch((error) => {
+              onSend={async (text, parts) => {
+                if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
+                await send(text, parts).catch((error) => {
                   tellFailure("Could not send", error);
                   throw error;
-                })
-              }
+                });
+              }}
               onStop={() => void stop().catch((error) => tellFailure("Could not stop", error))}
             />
           </div>

@@ -1,11 +1,13 @@
 import { useNavigate } from "@tanstack/react-router";
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { Fragment, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useFollowEnd } from "../../chat/follow-end.tsx";
 import { KeepsKeyboard } from "../../chat/keeps-keyboard.tsx";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { useNow } from "../clock.ts";
+import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
+import type { FastOpen } from "../fast-open/use-fast-open.ts";
 import type { TaskStatus } from "../task-status.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.ts";
@@ -37,12 +39,13 @@ type Props = {
   sentAt: number | null;
   /** Gets the function that leads back to the end. */
   follow: RefObject<() => void>;
+  fastOpen: FastOpen;
   onOpenChange: ((path: string) => void) | null;
   takeBack: (messageId: string) => void;
 };
 
 /** What was asked, done and said; then what waits for the person, and what the agent does now. */
-export function Transcript({ id, task, workspace, status, send, sentAt, follow, onOpenChange, takeBack }: Props) {
+export function Transcript({ id, task, workspace, status, send, sentAt, follow, fastOpen, onOpenChange, takeBack }: Props) {
   const { phase, chat, session } = task;
   const { messages } = chat;
   const busy = chat.status !== "idle";
@@ -79,6 +82,15 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
   useEffect(() => {
     follow.current = toEnd;
   }, [follow, toEnd]);
+  const { lastTurn: place, routeLinksOf } = fastOpen;
+  useEffect(() => {
+    place.current = lastTurn?.key ?? null;
+  }, [place, lastTurn]);
+  useEffect(() => (scroller.current ? routeLinksOf(scroller.current) : undefined), [scroller, routeLinksOf]);
+  const notesAfter = (turn: string | null) =>
+    fastOpen.notes
+      .filter(({ after }) => after === turn)
+      .map((note) => <FastOpenNoteRow key={note.id} note={note} onShow={fastOpen.show} />);
 
   return (
     <>
@@ -100,8 +112,12 @@ export function Transcript({ id, task, workspace, status, send, sentAt, follow, 
           )}
           <Replies id={id} turns={turns} fork={task.fork} reveal={earlier.reveal}>
             {earlier.hasEarlier && <div ref={earlier.edge} />}
+            {notesAfter(null)}
             {earlier.shown.map((turn) => (
-              <Turn key={turn.key} turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
+              <Fragment key={turn.key}>
+                <Turn turn={turn} view={turn === lastTurn || works(turn) ? view : pastView} />
+                {notesAfter(turn.key)}
+              </Fragment>
             ))}
           </Replies>
           {live && (tellsError || first || busy) && (

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { parseOpenIntent, routeLink, type SiteOffer } from "./open-intent.ts";
+
+const offer = (url: string): SiteOffer => ({ hostId: "h", hostName: "web", url });
+const blog = offer("https://blog.acme.example/");
+const shop = offer("https://www.shop.example/");
+
+/** What opens, in short: a site, an address, or the choice between sites. */
+function opened(message: string, offers: SiteOffer[], reply?: string): string | null {
+  const intent = parseOpenIntent(message, offers, reply);
+  if (!intent) return null;
+  if (intent.kind === "choose") return `${intent.offers.length} sites`;
+  return intent.kind === "site" ? intent.offer.url : `${intent.url} ${intent.label}`;
+}
+
+test.each<[string, SiteOffer[], string | null, string?]>([
+  ["show me the blog", [blog], blog.url],
+  ["Could you please open my website?", [shop], shop.url],
+  ["show me the blog and fix the header", [blog], null],
+  ["fix the blog", [blog], null],
+  ["show the blog page", [blog, shop], blog.url],
+  ["open the site", [blog, shop], "2 sites"],
+  ["open the site", [blog, shop], shop.url, "I changed shop.example, it is ready."],
+  ["open the site", [blog, shop], null, "I changed both."],
+  ["open the site", [blog, shop], null, "I changed notshop.example."],
+  ["open the site", [], null],
+  ["acme.com", [], "https://acme.com/ acme.com"],
+  ["Acme.com/about.", [], "https://acme.com/about acme.com"],
+  ["https://shop.example/cart", [shop], shop.url],
+  ["acme.com", [], null, "Which domain should the site have?"],
+  ["open acme.com", [], "https://acme.com/ acme.com", "Shall I go on?"],
+  ["my address is me@acme.com", [], null],
+  ["me@acme.com", [], null],
+  ["acme.com looks wrong", [], null],
+  ["check acme.com", [], null],
+  ["open github", [], "https://github.com/ GitHub"],
+  ["github login", [], "https://github.com/login GitHub sign-in"],
+  ["github", [], null],
+  ["connect github", [], null],
+  ["open github for my friends today", [], null],
+  ["open javascript:alert(1)", [], null],
+  ["open ftp://acme.com", [], null],
+  ["open the blog\nplease", [blog], null],
+  ["open the blog one two three four five six seven eight nine ten eleven twelve", [blog], null],
+])("%j with %j opens %j after %j", (message, offers, expected, reply) => {
+  expect(opened(message, offers, reply)).toBe(expected);
+});
+
+test.each([
+  ["https://shop.example/cart?a=1", "site"],
+  ["https://shop.example:8443/", "browser"],
+  ["https://other.example/", "browser"],
+  ["https://me:secret@shop.example/", undefined],
+  ["mailto:me@shop.example", undefined],
+  ["/local/1", undefined],
+])("a link to %s opens in: %s", (address, kind) => expect(routeLink(address, [blog, shop])?.kind).toBe(kind));

@@ -1,0 +1,133 @@
+/** Messages that only ask to see a page, and which page that is. Whatever reads like work is the agent's. */
+
+/** A site that one of the person's servers serves; `url` is its front page. */
+export type SiteOffer = { hostId: string; hostName: string; url: string };
+export type OpenIntent =
+  { kind: "site"; offer: SiteOffer } | { kind: "choose"; offers: SiteOffer[] } | { kind: "url"; url: string; label: string };
+
+const MAX_INTENT_LENGTH = 160;
+const MAX_INTENT_WORDS = 14;
+const MOST_WORDS_FOR_A_SERVICE = 4;
+
+const oneOf = (words: string) =>
+  `(?:${words
+    .trim()
+    .split(/\s*,\s*/)
+    .join("|")
+    .replaceAll(" ", "\\s+")})`;
+const wordsOf = (words: string) => new RegExp(`(?<![\\w-])${oneOf(words)}(?![\\w-])`);
+
+const OPEN_VERBS = new RegExp(
+  `^(?:(?:please|kindly)\\s+)?(?:(?:can|could|would)\\s+you\\s+)?(?:please\\s+)?${oneOf(
+    "show, open, display, view, visit, launch, load, bring up, pull up, take me to, go to, navigate to, preview, see",
+  )}(?![\\w-])`,
+);
+const WORK_WORDS =
+  wordsOf(`edit, change, fix, update, add, delete, remove, create, write, install, deploy, run, test, commit, push,
+  pull, rename, replace, compare, explain, why, how, what, which, summarise, summarize, find, search, list, read, check, debug, build,
+  make, generate, improve, redesign, style, code, source, file, files, css, html, javascript, script, logs, error, errors, bug, folder,
+  directory, server, ssh`);
+const PAGE_WORDS = wordsOf("page, site, website, web site, webpage, homepage, home page, blog");
+const SIGN_IN_WORDS = wordsOf("sign in, sign-in, signin, log in, log-in, login");
+const JOINERS = new RegExp(`[,;:]|${wordsOf("and, then, also, after, afterwards, before, while, so that, but").source}`);
+const FILLERS = new RegExp(
+  wordsOf("please, me, my, the, a, in, on, at, to, for, preview, browser, panel, tab, page, site, website, url, link, address")
+    .source,
+  "g",
+);
+const NOT_A_PAGE_OF_A_SERVICE = wordsOf("connect, link, authorise, authorize, authenticate, cli, gh");
+
+const DOMAIN_ENDINGS =
+  "com org net io ai dev app co in me xyz site blog cloud tech info edu gov online store shop page pro so us uk de eu ca au fr nl es it";
+const WEB_ADDRESS = /https?:\/\/[^\s<>"']+/i;
+/** Neither the end of an e-mail address nor a part of a path. */
+const BARE_ADDRESS = new RegExp(
+  `(?<![\\w@./-])(?:[a-z\\d](?:[a-z\\d-]*[a-z\\d])?\\.)+(?:${DOMAIN_ENDINGS.replaceAll(" ", "|")})(?:/\\S*)?(?=$|[\\s,.;!?)])`,
+  "i",
+);
+const OTHER_SCHEME = /\b(?!https?:)[a-z][a-z\d+.-]*:\/\/|\b(?:javascript|data|file|about|vbscript|blob|chrome|view-source):/i;
+
+type Service = { word: string; name: string; home: string; signIn: string };
+const KNOWN_SIGN_IN_SERVICES: readonly Service[] = [
+  { word: "github", name: "GitHub", home: "https://github.com/", signIn: "https://github.com/login" },
+  { word: "google", name: "Google", home: "https://accounts.google.com/", signIn: "https://accounts.google.com/" },
+  { word: "gmail", name: "Gmail", home: "https://mail.google.com/", signIn: "https://accounts.google.com/" },
+  { word: "gitlab", name: "GitLab", home: "https://gitlab.com/", signIn: "https://gitlab.com/users/sign_in" },
+  {
+    word: "microsoft",
+    name: "Microsoft",
+    home: "https://login.microsoftonline.com/",
+    signIn: "https://login.microsoftonline.com/",
+  },
+  { word: "cloudflare", name: "Cloudflare", home: "https://dash.cloudflare.com/", signIn: "https://dash.cloudflare.com/login" },
+];
+
+function readAddress(address: string): URL | null {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  return url && /^https?:$/.test(url.protocol) ? url : null;
+}
+/** What an address and its site have in common, whatever their case and a "www." say. */
+const siteKey = (address: string) => readAddress(address)?.hostname.replace(/^www\./, "") ?? "";
+const siteLabel = (address: string) => siteKey(address).split(".", 1)[0] ?? "";
+const oncePerAddress = (offers: readonly SiteOffer[]) => [...new Map(offers.map((offer) => [offer.url, offer])).values()];
+const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+const namesHost = (text: string, host: string) =>
+  new RegExp(`(?<![\\w.-])(?:www\\.)?${escaped(host)}(?!\\.?[\\w-])`, "i").test(text);
+
+/** `latestReply` is what the agent said last. */
+export function parseOpenIntent(message: string, offers: readonly SiteOffer[], latestReply = ""): OpenIntent | null {
+  const text = message.trim();
+  if (!text || text.length > MAX_INTENT_LENGTH || /[\r\n]/.test(text)) return null;
+  const words = text.toLowerCase().replace(/[.!?]+$/, "");
+  if (words.split(/\s+/).length > MAX_INTENT_WORDS || OTHER_SCHEME.test(text)) return null;
+
+  const written = WEB_ADDRESS.exec(text)?.[0];
+  const address = written ?? BARE_ADDRESS.exec(text)?.[0];
+  const rest = words.replace(new RegExp(WEB_ADDRESS, "gi"), " ").trim();
+  const around = rest.replace(BARE_ADDRESS, " ");
+  const opens = OPEN_VERBS.test(rest);
+  if (JOINERS.test(around)) return null;
+
+  const clean = address?.replace(/[),.;!?]+$/, "");
+  const page = clean ? readAddress(written ? clean : `https://${clean}`) : null;
+  if (page) {
+    const left = around
+      .replace(FILLERS, " ")
+      .replace(/[^a-z]+/g, " ")
+      .trim();
+    // An address alone may be what the agent has just asked for.
+    if (WORK_WORDS.test(around) || (!opens && (left || latestReply.includes("?")))) return null;
+    const offer = offers.find(({ url }) => siteKey(url) === siteKey(page.href));
+    return offer ? { kind: "site", offer } : { kind: "url", url: page.href, label: siteKey(page.href) };
+  }
+  if (WORK_WORDS.test(rest)) return null;
+  const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => wordsOf(word).test(rest));
+  if (service) return openService(service, rest, opens);
+  return offers.length && opens && PAGE_WORDS.test(rest) ? chooseSite(rest, oncePerAddress(offers), latestReply) : null;
+}
+
+function openService({ name, home, signIn }: Service, rest: string, opens: boolean): OpenIntent | null {
+  if (NOT_A_PAGE_OF_A_SERVICE.test(rest)) return null;
+  if (SIGN_IN_WORDS.test(rest)) return { kind: "url", url: signIn, label: `${name} sign-in` };
+  return opens && rest.split(/\s+/).length <= MOST_WORDS_FOR_A_SERVICE ? { kind: "url", url: home, label: name } : null;
+}
+
+function chooseSite(rest: string, offers: SiteOffer[], latestReply: string): OpenIntent | null {
+  const named = offers.filter(({ url }) => siteLabel(url).length >= 3 && wordsOf(escaped(siteLabel(url))).test(rest));
+  const only = [named, offers].find(({ length }) => length === 1)?.[0];
+  if (only) return { kind: "site", offer: only };
+  const mentioned = named.length ? [] : offers.filter(({ url }) => namesHost(latestReply, siteKey(url)));
+  if (mentioned.length === 1) return { kind: "site", offer: mentioned[0]! };
+  // The agent knows from what was said before which site is meant.
+  return latestReply.trim() ? null : { kind: "choose", offers: named.length ? named : offers };
+}
+
+export type LinkRoute = { kind: "site"; offer: SiteOffer; url: string } | { kind: "browser"; url: string };
+
+/** Where a link of the chat opens; null leaves it as it is. */
+export function routeLink(address: string, offers: readonly SiteOffer[]): LinkRoute | null {
+  const url = readAddress(address.trim());
+  if (!url || url.username || url.password) return null;
+  const offer = offers.find((one) => siteKey(one.url) === siteKey(url.href) && readAddress(one.url)?.port === url.port);
+  return offer ? { kind: "site", offer, url: url.href } : { kind: "browser", url: url.href };
+}

@@ -1,0 +1,90 @@
+/** Opens the page that a short message asks for, and the links of the chat, beside the chat. */
+import { useCallback, useMemo, useRef, useState } from "react";
+import { type EngineMessage, isVisibleText } from "../../engine/engine-records.ts";
+import { localStore } from "../../foundation/storage.ts";
+import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench.ts";
+import { addToast } from "../../ui/index.ts";
+import { useRemotePreviewState } from "../remote-preview.ts";
+import type { FastOpenNote } from "./fast-open-note.tsx";
+import { parseOpenIntent, routeLink } from "./open-intent.ts";
+import { useSiteOffers } from "./use-site-offers.ts";
+
+/** "off" sends every message to the agent. */
+const FAST_OPEN_KEY = "velmo:fast-open";
+const MOST_NOTES = 10;
+
+type Task = { id: string; busy: boolean; messages: readonly EngineMessage[] };
+
+const tell = (error: string) => void addToast({ title: error, variant: "error" });
+
+function latestReply(messages: readonly EngineMessage[]): string {
+  const parts = messages.findLast(({ info }) => info.role === "assistant")?.parts ?? [];
+  return parts
+    .filter(isVisibleText)
+    .map(({ text }) => text)
+    .join("\n");
+}
+
+export function useFastOpen({ id, busy, messages }: Task) {
+  const { all: offers, show } = useSiteOffers(id, busy, useRemotePreviewState()?.hostId ?? null);
+  const workbench = useMaybeWorkbench();
+  const [notes, setNotes] = useState<readonly FastOpenNote[]>([]);
+  const latest = useRef({ offers, workbench, messages });
+  latest.current = { offers, workbench, messages };
+  /** The turn under which the next note stands; the transcript says which is its last. */
+  const lastTurn = useRef<string | null>(null);
+
+  /** Whether the message was only about a page, which is open now. */
+  const tryFastOpen = useCallback(
+    async (text: string): Promise<boolean> => {
+      const { offers, workbench, messages } = latest.current;
+      const intent = localStore.get(FAST_OPEN_KEY) === "off" ? null : parseOpenIntent(text, offers, latestReply(messages));
+      const asked = `“${text.trim()}”`;
+      const note = (text: string, more: Pick<FastOpenNote, "offers"> = {}) => {
+        const added = { id: performance.now(), after: lastTurn.current, text, ...more };
+        setNotes((notes) => [...notes, added].slice(-MOST_NOTES));
+        return true;
+      };
+      switch (intent?.kind) {
+        case "site": {
+          const shown = await show(intent.offer);
+          if (shown.ok) return note(`${asked}: opened ${new URL(intent.offer.url).host} in the Preview.`);
+          tell(shown.error);
+          return false;
+        }
+        case "choose":
+          return note(`${asked}: which site?`, { offers: intent.offers });
+        case "url":
+          if (!workbench || !getBrowserBridge()) return false;
+          workbench.openPage(intent.url);
+          return note(`${asked}: opened ${intent.label} in the browser panel. Sign in there once and you stay signed in.`);
+        default:
+          return false;
+      }
+    },
+    [show],
+  );
+
+  /** Follows the clicks on links in a part of the page. What has no place beside the chat opens as ever. */
+  const routeLinksOf = useCallback(
+    (transcript: HTMLElement) => {
+      function follow(event: MouseEvent) {
+        const { offers, workbench } = latest.current;
+        if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.defaultPrevented) return;
+        const link = event.target instanceof Element && transcript.contains(event.target) && event.target.closest("a[href]");
+        const route = link && workbench && getBrowserBridge() ? routeLink(link.getAttribute("href") ?? "", offers) : null;
+        if (!route) return;
+        event.preventDefault();
+        if (route.kind === "browser") workbench?.openPage(route.url);
+        else void show(route.offer, route.url).then((shown) => shown.ok || tell(shown.error));
+      }
+      // From the document, where whatever the page itself does with a click has been done.
+      document.addEventListener("click", follow);
+      return () => document.removeEventListener("click", follow);
+    },
+    [show],
+  );
+  return useMemo(() => ({ notes, show, lastTurn, tryFastOpen, routeLinksOf }), [notes, show, tryFastOpen, routeLinksOf]);
+}
+
+export type FastOpen = ReturnType<typeof useFastOpen>;

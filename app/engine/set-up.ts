@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { app, type BaseWindow, dialog } from "electron";
+import { app, type BaseWindow } from "electron";
 import { PRODUCTION_SERVER } from "../flavor.ts";
 import type { SessionStore } from "../session-token/session-store.ts";
 import type { Windows } from "../window/main-window.ts";
@@ -107,18 +107,6 @@ export function setUpEngine(collaborators: Collaborators) {
       const token = session.get();
       if (!token) tokens.forget();
       holdTo(token);
-    },
-    /** The engine learns of new tools only at its start: asks the person whether that may be now. */
-    async offerCodeRestart(window: BaseWindow, detail: string) {
-      const { response } = await dialog.showMessageBox(window, {
-        type: "question",
-        message: "Restart the coding engine now?",
-        detail,
-        buttons: ["Restart", "Later"],
-        defaultId: 0,
-        cancelId: 1,
-      });
-      if (response === 0) await engine.shutdownCodeAgent();
     },
   };
 }

@@ -67,9 +67,6 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
   const lastEditAt = new Map<string, number>();
   const projects = { detectProject, commandsToRun, runFingerprint };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
-  // Git has no service here yet: there is nothing to read and nothing to show.
-  const refreshGit = async (_dir: string) => {};
-  const gitView = () => ({ git: null, gitBusy: null, lastGitOp: null });
 
   const network = createNetworkWatch({
     probeUrl: options.probeUrl,
@@ -89,7 +86,6 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     resume,
     changes,
     lastEditAt,
-    refreshGit,
     isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
     runnerOf: (dir) => runners.runnerOf(dir),
     reloadStatic: (dir) => runners.reloadStatic(dir),
@@ -103,7 +99,6 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     store,
     tasks,
     projects,
-    gitView,
     network: network.state,
     resume: resume.current,
     runnerSnapshot: (dir) => runners.runnerOf(dir)?.snapshot() ?? null,
@@ -113,7 +108,6 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     store,
     folders: turns.folders,
     snapshotOf,
-    refreshGit,
     sendToStudio: options.sendToStudio,
   });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
@@ -126,7 +120,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     runnerFor: runners.runnerFor,
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
   });
-  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, refreshGit, dialogs: options.dialogs });
+  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, dialogs: options.dialogs });
   const { isAllowedDirectory } = folders;
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });
@@ -180,9 +174,7 @@ export function createCodeWorkspace<Changes extends ChangeKeeper>(options: Optio
     setInterval(() => void network.check(), NETWORK_CHECK),
     setInterval(() => {
       // What the person changes by hand says nothing to anybody: the folders on screen are read again.
-      const dirs = windows.taskFolders();
-      for (const dir of dirs) void refreshGit(dir);
-      if (dirs.length) windows.broadcast();
+      if (windows.taskFolders().length) windows.broadcast();
     }, FOLDER_CHECK),
   ];
   void network.check();

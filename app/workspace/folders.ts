@@ -35,14 +35,13 @@ type Collaborators = {
   engine: Pick<EngineClient, "call">;
   dialogs: Dialogs;
   defaultFolder: string;
-  refreshGit: (dir: string) => void;
 };
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
 const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
-export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, refreshGit }: Collaborators) {
+export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder }: Collaborators) {
   const isAllowedDirectory = (dir: unknown): dir is string =>
     store.isApprovedFolder(dir) || (isPlainAbsoluteFolder(dir) && folderKey(dir) === folderKey(defaultFolder));
 
@@ -86,7 +85,6 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       if (!state.folder || folderKey(state.folder) !== folderKey(folder)) state.session = null;
       state.folder = folder;
     }
-    refreshGit(folder);
     windows.broadcast();
     return { ok: true, dir: folder };
   }

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import type { DetectedProject, RunnerSnapshot } from "../bridge/runner-records.ts";
-import type { GitOutcome, GitStatus, ResumeOffer, WorkspaceProject, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
+import type { ResumeOffer, WorkspaceProject, WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { folderKey, folderName } from "../common/folders.ts";
 import { computePhase } from "./phase.ts";
 import type { Tasks } from "./tasks.ts";
@@ -15,14 +15,11 @@ export type ProjectReader = {
   runFingerprint: (dir: string) => string | null;
 };
 
-export type GitView = { git: GitStatus | null; gitBusy: string | null; lastGitOp: GitOutcome | null };
-
 type Collaborators = {
   store: WorkspaceStore;
   tasks: Pick<Tasks, "view">;
   projects: ProjectReader;
   runnerSnapshot: (dir: string) => RunnerSnapshot | null;
-  gitView: (dir: string | null) => GitView;
   changesRevision: () => number;
   network: () => WorkspaceSnapshot["network"];
   resume: () => ResumeOffer | null;
@@ -65,7 +62,10 @@ export function createSnapshots(collaborators: Collaborators) {
       session,
       phase: computePhase({ busy: session !== null && session.status !== "idle", todos: session?.todos, runner }),
       runner,
-      ...collaborators.gitView(dir),
+      // Git has no service here yet.
+      git: null,
+      gitBusy: null,
+      lastGitOp: null,
       changesRevision: collaborators.changesRevision(),
       pending: store.pending,
       network: collaborators.network(),

@@ -33,10 +33,8 @@ function follow() {
   const network = { online: true };
   const resume = createResume({ engine: engine as never });
   const lastEditAt = new Map<string, number>();
-  const builds = { noteUserText: note("text"), noteUserTurn: note("turn of"), noteEdit: note("edit"), stop: note("stop") };
   const feed = createEngineFeed({ client: engine as never });
   const tasks = createTasks({
-    builds,
     feed,
     engine: engine as never,
     resume,
@@ -46,7 +44,6 @@ function follow() {
     isAllowedDirectory: () => true,
     runnerOf: () => undefined,
     reloadStatic: () => {},
-    refreshGit: note("git"),
     turnEnd: note("turn end"),
     broadcast: () => {},
   });
@@ -127,9 +124,9 @@ test("a turn ends once, however the engine says it", async () => {
   at.status("idle");
   at.event("session.idle", { sessionID: "ses_1" });
   await settled();
-  expect(at.notes.filter((line) => /^(finish|git|turn end)/.test(line))).toEqual([
-    ...["finish ses_2", `git ${DIR}`, `turn end ses_2 ${DIR}`],
-    ...["finish ses_1", `git ${DIR}`, `turn end ses_1 ${DIR}`],
+  expect(at.notes.filter((line) => /^(finish|turn end)/.test(line))).toEqual([
+    ...["finish ses_2", `turn end ses_2 ${DIR}`],
+    ...["finish ses_1", `turn end ses_1 ${DIR}`],
   ]);
 });
 
@@ -141,7 +138,7 @@ test("a stopped task is looked at but nothing runs for it, until the person goes
   at.status("idle");
   await settled();
   expect(at.reminders()).toBe(0);
-  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "stop ses_1", "finish ses_1", `git ${DIR}`]);
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1"]);
   at.status("busy");
   at.status("idle");
   await settled();
@@ -158,18 +155,6 @@ test("a task does not outlive its engine, and nothing runs for what broke off", 
   at.status("idle");
   await settled();
   expect(at.ends()).toBe(1);
-});
-
-test("automatic builds hear each message of the person once, and none of the application's own", () => {
-  const message = (id: string, text: string, synthetic = false) =>
-    at.event("message.part.updated", { sessionID: "ses_1", part: { id: "prt", type: "text", messageID: id, text, synthetic } });
-  for (const id of ["msg_1", "msg_2"]) at.event("message.updated", { info: { sessionID: "ses_1", role: "user", id } });
-  at.event("message.updated", { info: { sessionID: "ses_1", role: "assistant", id: "msg_3" } });
-  message("msg_1", "An app");
-  message("msg_1", "An app");
-  message("msg_2", "Reminder", true);
-  message("msg_3", "Gladly");
-  expect(at.notes.filter((line) => line.startsWith("turn of"))).toEqual(["turn of ses_1"]);
 });
 
 test("what the stream missed is made up for once, and news that came meanwhile wins", async () => {

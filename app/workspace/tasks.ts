@@ -14,20 +14,10 @@ import type { Resume } from "./resume.ts";
 
 export const PLAN_REMINDER =
   "Velmo reminder: if this request changes the project, call todowrite now with a new plan for THIS request (replace the previous list, even if it is finished), keep it updated as you work, then continue. If it is only a question, ignore this.";
-const MAX_USER_MESSAGES = 500;
 
 /** What one request is about: whether it has a plan of its own, and whether the agent was reminded of it. */
 type Request = { planned: boolean; reminded: boolean; dir: string | null };
 type Task = { plan: PlanItem[]; error: string | null; request: Request | null };
-
-/** Builds that start by themselves when a task's turn ends. */
-export type AutomaticBuilds = {
-  noteUserText: (sessionId: string, folder: string | null, text: string) => void;
-  /** The person wrote again: the task's attempts start over. */
-  noteUserTurn: (sessionId: string) => void;
-  noteEdit: (folder: string, file: string) => void;
-  stop: (sessionId: string) => void;
-};
 
 /** The record of what each task changed. Each answers whether a list changed. */
 export type ChangeWatch = {
@@ -42,23 +32,19 @@ type Collaborators = {
   network: Pick<NetworkWatch, "check">;
   resume: Resume;
   changes: ChangeWatch;
-  builds?: AutomaticBuilds;
   isAllowedDirectory: (dir: unknown) => boolean;
   lastEditAt: Map<string, number>;
   runnerOf: (dir: string) => Pick<ProjectRunner, "noteEdit" | "live" | "state"> | undefined;
   reloadStatic: (dir: string) => void;
-  refreshGit: (dir: string) => Promise<unknown>;
   /** Runs and checks the app of the task's folder. */
   turnEnd: (sessionId: string, dir: string | null) => Promise<unknown>;
   broadcast: () => void;
 };
 
 export function createTasks(collaborators: Collaborators) {
-  const { engine, feed, network, resume, changes, builds, lastEditAt, broadcast } = collaborators;
+  const { engine, feed, network, resume, changes, lastEditAt, broadcast } = collaborators;
   const { turns } = feed;
   const tasks = new Map<string, Task>();
-  /** The person's latest messages, and whether each has been counted as a new turn. */
-  const userMessages = new Map<string, boolean>();
 
   function taskOf(id: string): Task {
     const task = tasks.get(id) ?? { plan: [], error: null, request: null };
@@ -89,13 +75,11 @@ export function createTasks(collaborators: Collaborators) {
   turns.on("stopped", (id) => {
     taskOf(id).request = null;
     resume.dropFor(id);
-    builds?.stop(id);
     broadcast();
   });
 
-  turns.on("edited", ({ folder, file }) => {
+  turns.on("edited", ({ folder }) => {
     lastEditAt.set(folderKey(folder), Date.now());
-    builds?.noteEdit(folder, file);
     showChanges(changes.refreshFolder(folder, sameFolder));
     const runner = collaborators.runnerOf(folder);
     runner?.noteEdit();
@@ -108,8 +92,7 @@ export function createTasks(collaborators: Collaborators) {
     broadcast();
     // Nobody runs an app for what broke off with the engine.
     if (!folder || outcome === "interrupted") return;
-    inBackground(collaborators.refreshGit(folder), "Git status");
-    if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run and build`);
+    if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run`);
     else inBackground(collaborators.turnEnd(id, folder), `the end of a turn of task ${id}`);
   });
 
@@ -163,16 +146,6 @@ export function createTasks(collaborators: Collaborators) {
     } else if (type === "message.part.updated") {
       const { sessionID: id, part } = properties;
       if (part.type === "tool") void remindOfPlan(id, part.tool, dir);
-      if (part.type !== "text") return;
-      builds?.noteUserText(id, turns.folders.folderOf(id, dir), part.text ?? "");
-      if (part.synthetic || userMessages.get(part.messageID) !== false) return;
-      userMessages.set(part.messageID, true);
-      builds?.noteUserTurn(id);
-    } else if (type === "message.updated") {
-      const { role, id } = properties.info;
-      if (role !== "user" || userMessages.has(id)) return;
-      userMessages.set(id, false);
-      if (userMessages.size > MAX_USER_MESSAGES) userMessages.delete(userMessages.keys().next().value as string);
     }
   }
   feed.on("event", take);

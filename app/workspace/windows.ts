@@ -18,10 +18,9 @@ type Collaborators = {
   /** Delivered only while the window shows the studio. */
   sendToStudio: <Channel extends EventChannel>(window: BaseWindow, channel: Channel, payload: EventOf<Channel>) => void;
   snapshotOf: (state: WindowState) => WorkspaceSnapshot;
-  refreshGit: (dir: string) => void;
 };
 
-export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotOf, refreshGit }: Collaborators) {
+export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotOf }: Collaborators) {
   const attached = new Map<BaseWindow, WindowState>();
   let queued = false;
 
@@ -66,10 +65,8 @@ export function createWorkspaceWindows({ store, folders, sendToStudio, snapshotO
       if (sessionId && dir) folders.remember(sessionId, dir);
       if (dir) {
         const folder = resolve(dir);
-        const moved = !state.folder || folderKey(state.folder) !== folderKey(folder);
         state.folder = folder;
         if (!store.currentFolder || folderKey(store.currentFolder) !== folderKey(folder)) store.setCurrentFolder(folder);
-        if (moved) refreshGit(folder);
       }
       state.session = sessionId;
     },

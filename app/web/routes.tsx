@@ -1,6 +1,6 @@
 /**
  * Every address of the studio. To add a page: import it lazily in its line, so that its code is fetched when somebody
- * goes there. Who may see an address, and in which frame, is decided by its path in `foundation/gate.tsx`.
+ * goes there. Who may see an address, and in which frame, is decided by its path in `pages/gate.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
 import { NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";

@@ -32,8 +32,14 @@ type Told<Type extends Event["type"]> = {
   };
 }[Type];
 
-/** An event as the studio gets it. The last one comes from the shell: the engine ended, and with it everything it did. */
-export type StudioEvent =
-  Told<(typeof STUDIO_EVENTS)[number]> | { type: "engine.stopped"; directory: null; properties: Record<string, never> };
+/** How a task's turn ended. "interrupted": the engine ended, and nobody knows how far the task came. */
+export type TurnOutcome = "completed" | "failed" | "stopped" | "interrupted";
+/** What the shell says itself: a task's turn began or is over, and the engine ended, and with it everything it did. */
+type ShellEvent =
+  | { type: "turn.began"; properties: Record<string, never> }
+  | { type: "turn.ended"; properties: { outcome: TurnOutcome } }
+  | { type: "engine.stopped"; properties: Record<string, never> };
+/** An event as the studio gets it. `task` is the one that it belongs to, also when a helper of its agent caused it. */
+export type StudioEvent = (Told<(typeof STUDIO_EVENTS)[number]> | (ShellEvent & { directory: null })) & { task: string | null };
 /** An event as the shell follows it. */
 export type EngineEvent = Told<(typeof STUDIO_EVENTS)[number] | "file.edited">;

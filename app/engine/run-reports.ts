@@ -1,6 +1,7 @@
 /** Files the engine's runs with the product server: when a task begins to work, and how that ended. No content of it. */
 import { randomUUID } from "node:crypto";
-import type { TurnOutcome, Turns } from "./events/turns.ts";
+import type { TurnOutcome } from "../bridge/engine-events.ts";
+import type { Turns } from "./events/turns.ts";
 
 const REPORT_TIMEOUT_MS = 5_000;
 

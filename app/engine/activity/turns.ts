@@ -1,7 +1,7 @@
 /** The spans in which the engine works on a request, what each did, and the steps of its plan. */
-import type { EventProperties } from "../../bridge/engine-events.ts";
+import type { EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
 import type { MilestoneEntry, TurnSummary } from "../../bridge/records.ts";
-import type { TurnEvents, TurnOutcome } from "../events/turns.ts";
+import type { TurnEvents } from "../events/turns.ts";
 import type { Feed } from "./feed.ts";
 import { bounded, firstText } from "./fields.ts";
 

@@ -6,14 +6,12 @@
  * lasts while any of them works.
  */
 import { EventEmitter } from "node:events";
-import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import type { EngineEvent, EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
 import { announce } from "../../common/announce.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { TaskFolders } from "./task-folders.ts";
 
 export type SessionStatus = EventProperties<"session.status">["status"];
-/** "interrupted": the engine ended, and nobody knows how far the task came. */
-export type TurnOutcome = "completed" | "failed" | "stopped" | "interrupted";
 
 export type TurnEvents = {
   began: [turn: { task: string; folder: string | null }];

@@ -29,16 +29,22 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators) {
 
   engine.feed.on("event", (event) => {
     liveTexts.follow(event);
-    if (isForStudio(event)) tellStudios(event);
+    if (!isForStudio(event)) return;
+    const { sessionID: session } = event.properties;
+    tellStudios({ ...event, task: session ? engine.feed.turns.taskOf(session) : null });
   });
+  engine.feed.turns.on("began", ({ task }) => tellStudios({ type: "turn.began", directory: null, task, properties: {} }));
+  engine.feed.turns.on("ended", ({ task, outcome }) =>
+    tellStudios({ type: "turn.ended", directory: null, task, properties: { outcome } }),
+  );
   engine.events.on("started", () => void liveTexts.restore());
   engine.events.on("stopped", () => {
     liveTexts.save();
-    tellStudios({ type: "engine.stopped", directory: null, properties: {} });
+    tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });
   });
 
   return createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo });
 }
 
-const isForStudio = (event: EngineEvent): event is Extract<EngineEvent, StudioEvent> =>
+const isForStudio = (event: EngineEvent): event is Exclude<EngineEvent, { type: "file.edited" }> =>
   (STUDIO_EVENTS as readonly string[]).includes(event.type);

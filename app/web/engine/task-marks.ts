@@ -3,7 +3,7 @@
  * for all tasks at once, whichever is on screen.
  */
 import { useSyncExternalStore } from "react";
-import type { StudioEvent } from "../../bridge/records.ts";
+import type { StudioEvent, TurnOutcome } from "../../bridge/engine-events.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { localStore } from "../foundation/storage.ts";
 import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
@@ -37,17 +37,9 @@ type Collaborators = {
 
 export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
   const kept = readKept();
-  /** From an open request to the session that asks it. */
+  /** From an open request to the task that waits for it. */
   const asking = new Map<string, string>();
-  /** From a helper's session to the one that opened it. */
-  const openers = new Map<string, string>();
-  /** Tasks whose turn the person stopped, or that failed in it. */
-  const ends = new Map<string, "stopped" | "failed">();
 
-  const taskOf = (session: string): string => {
-    const opener = openers.get(session);
-    return opener === undefined ? session : taskOf(opener);
-  };
   function keep(id: string, mark: KeptMark | null) {
     if ((kept.get(id) ?? null) === mark) return;
     if (mark) kept.set(id, mark);
@@ -55,47 +47,31 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
     localStore.set(KEY, JSON.stringify(Object.fromEntries(kept)));
     onChange();
   }
-  function setAsking(request: string, session: string | null) {
-    if (session) asking.set(request, session);
+  function setAsking(request: string, task: string | null) {
+    if (task) asking.set(request, task);
     else if (!asking.delete(request)) return;
     onChange();
   }
-  function ended(id: string) {
-    if (kept.get(id) !== "working") return;
-    const end = ends.get(id);
-    ends.delete(id);
-    keep(id, end === "stopped" || isSeen(id) ? null : end === "failed" ? "failed" : "new");
+  function ended(task: string, outcome: TurnOutcome) {
+    if (kept.get(task) !== "working") return;
+    if (outcome === "interrupted") keep(task, "failed");
+    else keep(task, outcome === "stopped" || isSeen(task) ? null : outcome === "failed" ? "failed" : "new");
   }
 
-  function take({ type, properties }: StudioEvent) {
+  function take({ type, task, properties }: StudioEvent) {
     switch (type) {
-      case "session.created":
-      case "session.updated":
-        if (properties.info.parentID) openers.set(properties.info.id, properties.info.parentID);
+      case "turn.began":
+        if (task) keep(task, "working");
+        break;
+      case "turn.ended":
+        if (task) ended(task, properties.outcome);
         break;
       case "session.deleted":
         keep(properties.info.id, null);
         break;
-      case "session.status": {
-        const { sessionID, status } = properties;
-        if (openers.has(sessionID)) break;
-        if (status.type === "idle") ended(sessionID);
-        else {
-          if (kept.get(sessionID) !== "working") ends.delete(sessionID);
-          keep(sessionID, "working");
-        }
-        break;
-      }
-      case "session.idle":
-        ended(properties.sessionID);
-        break;
-      case "session.error":
-        if (properties.sessionID)
-          ends.set(properties.sessionID, properties.error?.name === "MessageAbortedError" ? "stopped" : "failed");
-        break;
       case "permission.asked":
       case "question.asked":
-        setAsking(properties.id, properties.sessionID);
+        setAsking(properties.id, task);
         break;
       case "permission.replied":
       case "question.replied":
@@ -104,7 +80,6 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
         break;
       case "engine.stopped":
         asking.clear();
-        for (const [id, mark] of [...kept]) if (mark === "working") keep(id, "failed");
         onChange();
         break;
     }
@@ -134,8 +109,7 @@ export function createTaskMarks({ bridge, isSeen, onChange }: Collaborators) {
   return {
     stop: bridge.onEvent(take),
     markOf(id: string): TaskMark | null {
-      for (const session of asking.values()) if (taskOf(session) === id) return "asks";
-      return kept.get(id) ?? null;
+      return [...asking.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
     },
     /** The person looks at the task: whatever was new in it is no longer. */
     seen(id: string) {

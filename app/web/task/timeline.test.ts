@@ -87,7 +87,7 @@ test("a streamed word leaves every other block the same object", () => {
   const before = buildTaskTurns(chat.messages, false)[0]!.blocks;
   const { id } = chat.messages.at(-1)!.parts[0]!;
   const properties = { sessionID: turn.task, messageID: "live", partID: id, field: "text", delta: "lo" };
-  const next = reduceEngineEvent(chat, turn.task, { type: "message.part.delta", directory: null, properties });
+  const next = reduceEngineEvent(chat, turn.task, { type: "message.part.delta", directory: null, task: turn.task, properties });
   const after = buildTaskTurns(next.messages, false)[0]!.blocks;
   const changed = after.filter((block) => !before.includes(block));
   expect(changed.map(({ kind }) => kind)).toEqual(["text", "plan", "reply"]);

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import type { StudioEvent } from "../../bridge/engine-events.ts";
+import { createTaskMarks } from "./task-marks.ts";
+
+test("a task's mark follows its turn as the shell tells it, with what its helpers ask", () => {
+  let tell = (_event: StudioEvent) => {};
+  const bridge = {
+    call: async () => ({ ok: true, status: 200, data: {} }),
+    onEvent(listener: (event: StudioEvent) => void) {
+      tell = listener;
+      return () => {};
+    },
+  };
+  let seen = "";
+  const marks = createTaskMarks({ bridge, isSeen: (id) => id === seen, onChange: () => {} });
+  const after = (type: StudioEvent["type"], properties: object = {}) => {
+    tell({ type, directory: null, task: "ses_1", properties } as unknown as StudioEvent);
+    return marks.markOf("ses_1");
+  };
+  expect(after("turn.began")).toBe("working");
+  expect(after("permission.asked", { id: "per_1", sessionID: "ses_helper" })).toBe("asks");
+  expect(after("permission.replied", { requestID: "per_1", sessionID: "ses_helper" })).toBe("working");
+  // A session that rests is not yet the end of the turn.
+  expect(after("session.idle", { sessionID: "ses_1" })).toBe("working");
+  expect(after("turn.ended", { outcome: "completed" })).toBe("new");
+  const markOfTurn = (outcome: string) => [after("turn.began"), after("turn.ended", { outcome })][1];
+  expect(["stopped", "failed", "interrupted"].map(markOfTurn)).toEqual([null, "failed", "failed"]);
+  seen = "ses_1";
+  expect(["completed", "failed", "interrupted"].map(markOfTurn)).toEqual([null, null, "failed"]);
+});

@@ -1,7 +1,7 @@
 /** Work of the same key follows one after the other, and other work doesn't wait for it. */
-export function createTurns() {
+export function createKeyedQueue() {
   const last = new Map<string, Promise<unknown>>();
-  return function inTurn<Value>(key: string, work: () => Promise<Value>): Promise<Value> {
+  return function inQueue<Value>(key: string, work: () => Promise<Value>): Promise<Value> {
     const done = (last.get(key) ?? Promise.resolve()).then(work);
     const settled = done
       .catch(() => {})

@@ -10,7 +10,7 @@ import type { SessionStore } from "../session-token/session-store.ts";
 import type { LocalTerminals } from "../terminals/local-terminals.ts";
 import type { LiveSites } from "../workspace/preview/live-sites.ts";
 import type { LocalPreview } from "../workspace/preview/set-up.ts";
-import type { CodeWorkspace } from "../workspace/set-up.ts";
+import type { WorkspaceService } from "../workspace/set-up.ts";
 
 /**
  * The services behind the channels. One that is made later, or not at all, is absent until then, and its handlers answer
@@ -20,7 +20,7 @@ export type ShellServices = {
   session: SessionStore;
   bringForward: () => void;
   allowAnalytics: (allowed: boolean) => void;
-  workspace?: CodeWorkspace;
+  workspace?: WorkspaceService;
   engine?: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject">;
   engineBridge?: EngineBridge;
   terminals?: LocalTerminals;

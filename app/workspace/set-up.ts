@@ -98,7 +98,7 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   };
 }
 
-export type CodeWorkspace = ReturnType<typeof setUpWorkspace>;
+export type WorkspaceService = ReturnType<typeof setUpWorkspace>;
 
 /** The folder that an older version worked in goes on being the project, once. */
 function adoptEarlierFolder(store: ReturnType<typeof createCodeWorkspace>["store"], dir: string | null) {

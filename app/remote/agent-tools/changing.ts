@@ -1,6 +1,7 @@
 /** The tools that change files on a server: `write` and `edit`. What was there is copied to this computer first. */
+
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
-import { createTurns } from "../../common/turns.ts";
 import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
 import { sha256 } from "./file-results.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
@@ -22,9 +23,9 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
     );
 
-  const turns = createTurns();
+  const queue = createKeyedQueue();
   /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
-  const inTurn = (at: Target, work: () => Promise<Answer>) => turns(`${at.host.id} ${at.file}`, work);
+  const inTurn = (at: Target, work: () => Promise<Answer>) => queue(`${at.host.id} ${at.file}`, work);
 
   /** The file's text, null when there is none, or the answer that stands in the way. */
   async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: Answer }> {

@@ -3,7 +3,7 @@
  * taken back, the person decides. The scripts say how each step is done there.
  */
 import type { Result } from "../../bridge/records.ts";
-import { createTurns } from "../../common/turns.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
@@ -72,7 +72,7 @@ const plainNames = (records: readonly string[]) => records.map((name) => name.re
 
 export function createStaging({ store, connections, tunnels, approve, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
-  const inTurn = createTurns();
+  const inTurn = createKeyedQueue();
 
   /** One step of a server after the other; whatever goes wrong is told in a sentence. */
   const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>

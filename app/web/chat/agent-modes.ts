@@ -4,7 +4,7 @@ import { localStore } from "../foundation/storage.ts";
 const STORAGE_KEY = "lastSelectedAgentMode";
 
 /** How much the agent may do by itself, as people choose it. */
-export const AGENT_MODES = [
+export const AGENT_MODE_CHOICES = [
   { value: "chat", label: "Chat", description: "Answers and explains. Cannot edit or build." },
   { value: "build", label: "Build", description: "Builds and edits. You accept the changes." },
   { value: "agent", label: "Agent", description: "Works to a finish, accepting its own changes." },

@@ -21,12 +21,12 @@ import {
   Plug,
   Plus,
 } from "../ui/index.ts";
-import { AGENT_MODES } from "./agent-modes.ts";
+import { AGENT_MODE_CHOICES } from "./agent-modes.ts";
 import type { ComposerProps } from "./composer-props.ts";
 
 /** How much the agent may do by itself. */
 export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (mode: AgentMode) => void }) {
-  const { label } = AGENT_MODES.find(({ value }) => value === mode) ?? AGENT_MODES[1];
+  const { label } = AGENT_MODE_CHOICES.find(({ value }) => value === mode) ?? AGENT_MODE_CHOICES[1];
   return (
     <Menu
       trigger={
@@ -36,7 +36,7 @@ export function AgentModeMenu({ mode, onChange }: { mode: AgentMode; onChange: (
         </Button>
       }
     >
-      <MenuRadioGroup value={mode} options={AGENT_MODES} onChange={onChange} />
+      <MenuRadioGroup value={mode} options={AGENT_MODE_CHOICES} onChange={onChange} />
     </Menu>
   );
 }

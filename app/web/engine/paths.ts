@@ -8,5 +8,5 @@ export function samePath(a: string | null | undefined, b: string | null | undefi
   return plain(a) === plain(b);
 }
 
-/** What stands after the last slash. */
-export const baseName = (path: string) => path.split(/[\\/]/).at(-1)!;
+/** A file's or folder's own name, with or without a slash at the end. */
+export const baseName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;

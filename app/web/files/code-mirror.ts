@@ -3,10 +3,10 @@ import { defaultKeymap, history, historyField, historyKeymap, indentWithTab } fr
 import { searchKeymap } from "@codemirror/search";
 import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
+import { baseName } from "../engine/paths.ts";
 import { editorLook } from "./editor-look.ts";
 import { languageForFileName } from "./languages.ts";
 import { keepLineEnds, lineEndOf } from "./line-ends.ts";
-import { baseName } from "./open-files.ts";
 
 /** What could be undone when a file's editor was last closed. */
 export type EditorMemory = Map<string, unknown>;

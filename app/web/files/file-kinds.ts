@@ -1,5 +1,5 @@
 /** How a file is shown, told from its name. */
-import { baseName } from "./open-files.ts";
+import { baseName } from "../engine/paths.ts";
 
 /** `external` files open in another program; null is plain text. */
 export type FileKind = "markdown" | "html" | "svg" | "image" | "pdf" | "external" | null;

@@ -2,11 +2,11 @@
 
 import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { baseName } from "../engine/paths.ts";
 import { fromBase64 } from "../foundation/base64.ts";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
-import { baseName } from "./open-files.ts";
 
 const PdfPreview = lazy(() => import("./pdf-preview.tsx"));
 

@@ -7,8 +7,9 @@ import { SearchResults, SHORTEST_SEARCH } from "./file-search.tsx";
 import { FileTree } from "./file-tree.tsx";
 import { failureText, getLocalFilesBridge } from "./files-bridge.ts";
 import "./files.css";
+import { baseName } from "../engine/paths.ts";
 import { OpenFileArea } from "./open-file-view.tsx";
-import { baseName, isDirty } from "./open-files.ts";
+import { isDirty } from "./open-files.ts";
 import { useFolderTree } from "./use-folder-tree.ts";
 import { useOpenFiles } from "./use-open-files.ts";
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { ENGINE_START_MESSAGES, getLocalBridge } from "../engine/engine-client.ts";
+import { baseName } from "../engine/paths.ts";
 import { Button, Folder } from "../ui/index.ts";
 import { failureText } from "./files-bridge.ts";
 import { LocalFileBrowser } from "./local-file-browser.tsx";
-import { baseName } from "./open-files.ts";
 
 const FILE_START_MESSAGES: Readonly<Record<string, string>> = {
   ...ENGINE_START_MESSAGES,

@@ -1,5 +1,6 @@
 /** The open files: their tabs, what keeps one from being saved, and the one in front. */
 import { useRef, useState } from "react";
+import { baseName } from "../engine/paths.ts";
 import { Button, IconButton, Notice, X } from "../ui/index.ts";
 import { CodeEditorPane } from "./code-editor.tsx";
 import type { EditorMemory } from "./code-mirror.ts";
@@ -7,7 +8,7 @@ import { fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
 import { ExternalFileNotice, LocalFilePreview } from "./file-preview.tsx";
 import { UnsavedMark } from "./file-tree.tsx";
 import type { FilesBridge } from "./files-bridge.ts";
-import { baseName, isDirty, type OpenFile } from "./open-files.ts";
+import { isDirty, type OpenFile } from "./open-files.ts";
 import type { OpenFilesView } from "./use-open-files.ts";
 
 type Props = { view: OpenFilesView; files: FilesBridge | null; folder: string };

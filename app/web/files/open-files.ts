@@ -1,4 +1,5 @@
 /** The files that a person has open in a folder, and what becomes of their edits. */
+import { baseName } from "../engine/paths.ts";
 
 export type TextOnDisk = { content: string; version: string; bom: boolean };
 export type OpenFile = {
@@ -19,7 +20,6 @@ export type OpenFiles = { files: readonly OpenFile[]; active: string | null };
 type Change = (state: OpenFiles) => OpenFiles;
 
 export const isDirty = ({ draft, saved }: OpenFile) => draft !== saved;
-export const baseName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 /** Whether the path is that of the folder or file, or lies inside it. */
 export const isWithin = (path: string, parent: string) =>
   path === parent || path.startsWith(`${parent}/`) || path.startsWith(`${parent}\\`);

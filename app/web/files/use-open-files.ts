@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { baseName } from "../engine/paths.ts";
 import type { Reveal } from "./code-editor.tsx";
 import { type FileKind, fileKindOf, isRenderedFileKind } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import * as change from "./open-files.ts";
-import { baseName, isDirty, isWithin } from "./open-files.ts";
+import { isDirty, isWithin } from "./open-files.ts";
 import { openFilesOf } from "./open-files-store.ts";
 
 /** A file that is shown in place of the editor. */

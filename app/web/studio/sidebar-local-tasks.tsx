@@ -89,7 +89,7 @@ function SidebarLocalTaskRow({ task, mark, active }: { task: ListedTask; mark: T
     if (name && name !== initial) await attempt(() => renameLocalTask(task, name), "The task could not be renamed.");
   }
   async function remove() {
-    const folder = baseName(directory.replace(/[\\/]+$/, "")) || directory;
+    const folder = baseName(directory);
     const sure = await askToConfirm({
       title: `Delete ${title}?`,
       message: `The task and its chat are deleted. The folder ${folder} and every file in it stay on this computer.`,

@@ -3,12 +3,12 @@ import type { ActionAnswer, ActionName, WorkspaceAction, WorkspaceSnapshot } fro
 import { getLocalBridge } from "../engine/engine-client.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 
-export type RunnerLogEntry = { stream: string; line: string; dir: string };
+export type PrintedLine = { stream: string; line: string; dir: string };
 export type LocalWorkspace = {
   /** Null until the shell has answered. */
   state: WorkspaceSnapshot | null;
   /** What the folder's project printed last, oldest first. */
-  logs: readonly RunnerLogEntry[];
+  logs: readonly PrintedLine[];
   /** Grows each time the static preview should load its page anew. */
   reloads: number;
   /** When the counting began: another view of the workspace counts anew. */
@@ -25,7 +25,7 @@ const act: LocalWorkspace["act"] = async (action) => (await getLocalBridge()?.wo
 /** What this window's folder is doing, while the view is there. */
 export function useLocalWorkspace(): LocalWorkspace {
   const [state, setState] = useState<WorkspaceSnapshot | null>(null);
-  const [logs, setLogs] = useState<readonly RunnerLogEntry[]>([]);
+  const [logs, setLogs] = useState<readonly PrintedLine[]>([]);
   const [reloads, setReloads] = useState(0);
   const [since] = useState(() => performance.now());
   const refresh = useCallback(async () => {
@@ -38,7 +38,7 @@ export function useLocalWorkspace(): LocalWorkspace {
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
     if (!workspace) return;
-    let kept: RunnerLogEntry[] = [];
+    let kept: PrintedLine[] = [];
     // A build prints hundreds of lines a second.
     const showLogs = oncePerFrame(() => setLogs(kept));
     const ends = [

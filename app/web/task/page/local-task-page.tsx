@@ -103,7 +103,7 @@ export function LocalTaskPage({ id }: { id: string }) {
                     title={folder}
                   >
                     <Laptop className="size-3.5" />
-                    <span className="truncate">{baseName(folder.replace(/[\\/]+$/, ""))}</span>
+                    <span className="truncate">{baseName(folder)}</span>
                   </span>
                 )}
               </div>

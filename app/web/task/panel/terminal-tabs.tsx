@@ -60,7 +60,7 @@ function Shells({ folder, visible, bridge }: TerminalTabsProps & { bridge: Termi
           })}
         </TabList>
         <IconButton
-          label={`New terminal in ${baseName(folder.replace(/[\\/]+$/, ""))}`}
+          label={`New terminal in ${baseName(folder)}`}
           aria-label="New terminal"
           size="small"
           disabled={opening}

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { samePath } from "../../../engine/paths.ts";
 import { Spinner } from "../../../ui/index.ts";
-import type { RunnerLogEntry } from "../../use-local-workspace.ts";
+import type { PrintedLine } from "../../use-local-workspace.ts";
 
 /** Short work needs no clock. */
 const TELL_AFTER_S = 3;
@@ -9,7 +9,7 @@ const TELL_AFTER_S = 3;
 type Props = {
   label: string /** When this step began. */;
   since: number | undefined;
-  logs: readonly RunnerLogEntry[];
+  logs: readonly PrintedLine[];
   folder: string;
 };
 

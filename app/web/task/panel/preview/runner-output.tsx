@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { samePath } from "../../../engine/paths.ts";
 import { Button, ChevronDown, ChevronUp, ScrollArea } from "../../../ui/index.ts";
-import type { RunnerLogEntry } from "../../use-local-workspace.ts";
+import type { PrintedLine } from "../../use-local-workspace.ts";
 
 /** What the app prints, on demand. It stays at the last line for as long as the person does. */
-export function RunnerOutput({ logs, folder }: { logs: readonly RunnerLogEntry[]; folder: string }) {
+export function RunnerOutput({ logs, folder }: { logs: readonly PrintedLine[]; folder: string }) {
   const [open, setOpen] = useState(false);
   return (
     <div className="flex-none border-t border-line">
@@ -17,7 +17,7 @@ export function RunnerOutput({ logs, folder }: { logs: readonly RunnerLogEntry[]
   );
 }
 
-function Lines({ lines }: { lines: readonly RunnerLogEntry[] }) {
+function Lines({ lines }: { lines: readonly PrintedLine[] }) {
   const end = useRef<HTMLPreElement>(null);
   const follows = useRef(true);
   useEffect(() => {

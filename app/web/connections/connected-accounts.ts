@@ -1,5 +1,5 @@
-import { RpcTarget } from "capnweb";
-import { useEffect, useState } from "react";
+import { RpcStub, RpcTarget } from "capnweb";
+import { useState } from "react";
 import type {
   AccountDescription,
   ConnectedAccountsListener,
@@ -7,6 +7,7 @@ import type {
   VendorDescription,
 } from "../../../server-api/index.ts";
 import type { AccountStub } from "../foundation/rpc-session.ts";
+import { useSubscription } from "../foundation/subscriptions.ts";
 
 /** One of the person's accounts at an outside service. */
 export type ConnectedAccount = {
@@ -64,36 +65,28 @@ const lastKnown = new WeakMap<AccountStub, readonly ConnectedAccount[]>();
 
 /** The person's accounts at outside services, followed for as long as this is shown. */
 export function useConnectedAccounts(api: AccountStub): Known {
-  const [known, setKnown] = useState<Known>(() => {
+  const [known, setKnown] = useState<Omit<Known, "failed">>(() => {
     const accounts = lastKnown.get(api);
-    return { accounts: accounts ?? [], ready: accounts !== undefined, failed: false };
+    return { accounts: accounts ?? [], ready: accounts !== undefined };
   });
-  useEffect(() => {
-    let current = true;
-    setKnown((before) => (before.failed ? { ...before, failed: false } : before));
-    const listener = new Listener((accounts) => {
-      if (!current) return;
-      lastKnown.set(api, accounts);
-      setKnown({ accounts, ready: true, failed: false });
-    });
-    let release = () => {};
-    api.subscribeConnectedAccounts(listener as never).then(
-      (subscription) => {
-        release = () => subscription[Symbol.dispose]();
-        if (!current) release();
-      },
-      (error) => {
+  const { failed } = useSubscription(
+    api,
+    (source) => {
+      let current = true;
+      const target = new Listener((accounts) => {
         if (!current) return;
-        console.error("Failed to subscribe to connected accounts:", error);
-        setKnown((before) => ({ ...before, failed: true }));
-      },
-    );
-    return () => {
-      current = false;
-      release();
-    };
-  }, [api]);
-  return known;
+        lastKnown.set(source, accounts);
+        setKnown({ accounts, ready: true });
+      });
+      const listener = new RpcStub(target);
+      const stop = () => {
+        current = false;
+      };
+      return { listener, subscription: source.subscribeConnectedAccounts(listener as never), stop };
+    },
+    "connected accounts",
+  );
+  return { ...known, failed };
 }
 
 /** How an account is called where its service is named already. */

@@ -5,6 +5,7 @@ import { HookToggle } from "../connections/hooks.tsx";
 import { ActionDecision } from "../conversation/action-decisions.tsx";
 import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useSubscription } from "../foundation/subscriptions.ts";
 import {
   Button,
   Drawer,
@@ -22,7 +23,7 @@ import {
 } from "../ui/index.ts";
 import { AutoApprovalList } from "./auto-approval.tsx";
 import { PersonPicture } from "./presence.tsx";
-import { ItemsListener, useSubscription } from "./workpieces.ts";
+import { ItemsListener } from "./workpieces.ts";
 
 export type Activity = {
   /** Null until it is known. */

@@ -4,9 +4,9 @@ import type { PresenceEntry } from "../../../server-api/index.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useSubscription } from "../foundation/subscriptions.ts";
 import { roleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";
-import { useSubscription } from "./workpieces.ts";
 
 const MOST_SHOWN = 3;
 /** Somebody who reloads their page is not seen to leave. */

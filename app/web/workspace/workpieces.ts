@@ -1,46 +1,8 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
-import { isConnectionError } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-
-/**
- * Follows something of the workspace for as long as the component shows; a late answer is released at once. `failed` when the server
- * refuses, until `retry`; with a lost connection there is a new `overseer` soon.
- */
-export function useSubscription(
-  overseer: WorkspaceStub | null,
-  subscribe: (overseer: WorkspaceStub) => { listener: Disposable; subscription: unknown; stop?: () => void },
-  what: string,
-) {
-  const [failed, setFailed] = useState(false);
-  const [tries, setTries] = useState(0);
-  useEffect(() => {
-    setFailed(false);
-    if (!overseer) return;
-    let over = false;
-    let held: Disposable | null = null;
-    const { listener, subscription, stop } = subscribe(overseer);
-    (subscription as Promise<Disposable>).then(
-      (result) => {
-        if (over) result[Symbol.dispose]();
-        else held = result;
-      },
-      (error) => {
-        if (over || isConnectionError(error)) return;
-        console.error(`Failed to subscribe to ${what}:`, error);
-        setFailed(true);
-      },
-    );
-    return () => {
-      over = true;
-      stop?.();
-      held?.[Symbol.dispose]();
-      listener[Symbol.dispose]();
-    };
-  }, [overseer, tries]);
-  return { failed, retry: () => setTries((count) => count + 1) };
-}
+import { useSubscription } from "../foundation/subscriptions.ts";
 
 /** Keeps the items that there were until the first whole list of a new session is in. */
 export class ItemsListener<Item extends { id: number }> extends RpcTarget {

@@ -219,4 +219,19 @@ describe("the studio of a person", () => {
     await button(page, "Try again").click();
     await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
   });
+
+  test("a screen that fails to draw gives way to one sentence and a way back", async () => {
+    const { page } = app;
+    await page.evaluate(() =>
+      Object.defineProperty(document, "title", {
+        set() {
+          throw new Error("Broken on purpose");
+        },
+      }),
+    );
+    await sidebar(page).getByRole("link", { name: "Offer letter" }).click();
+    await page.getByText("Reload Velmo to start again. Your work is saved.").waitFor();
+    await button(page, "Reload").click();
+    await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
+  });
 });

@@ -193,7 +193,8 @@ export const createStudioRouter = () =>
     defaultPreload: "intent",
     defaultPreloadStaleTime: 0,
     defaultNotFoundComponent: NotFoundPage,
-    // Passed on to the crash screen, which replaces everything.
+    // Passed on to the crash screen, which replaces everything; the router would keep it for a screen of its own.
+    disableGlobalCatchBoundary: true,
     defaultErrorComponent: ({ error }) => {
       throw error;
     },

@@ -25,7 +25,7 @@ export function StepRow({
 }) {
   const [open, setOpen] = useState(defaultOpen);
   return (
-    <div className={running ? "text-ink" : "text-ink-soft"}>
+    <div className={`min-w-0 ${running ? "text-ink" : "text-ink-soft"}`}>
       <button
         type="button"
         aria-expanded={open}
@@ -105,7 +105,7 @@ export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?:
       {single && call && <CallDetail call={call} />}
       {single && observation && <ObservationDetail entry={observation} />}
       {!single && (
-        <ul className="grid gap-1.5">
+        <ul className="grid grid-cols-1 gap-1.5">
           {calls.map((item) => {
             const { verb, target } = describeToolCall(item, outputOf);
             return (

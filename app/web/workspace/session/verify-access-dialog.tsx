@@ -64,7 +64,7 @@ export function VerifyAccessDialog({
       }
     >
       {ready && known ? (
-        <ul className="grid gap-3">
+        <ul className="grid grid-cols-1 gap-3">
           {cards.map(({ need, own, account }) => (
             <NeedCard
               key={need.gatekeeperId}
@@ -119,7 +119,7 @@ function NeedCard({
     </Button>
   );
   return (
-    <li className="ui-card grid gap-3 p-4">
+    <li className="ui-card grid min-w-0 grid-cols-1 gap-3 p-4">
       <div className="flex items-center gap-3">
         <LogoTile url={service?.logo?.url} color={service?.color} sign={<Plug />} size={32} />
         <span className="min-w-0 flex-1">

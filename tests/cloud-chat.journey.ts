@@ -235,3 +235,13 @@ test("activity that can't be loaded never says that there is nothing to review",
   await activity.getByRole("button", { name: "Try again" }).click();
   await activity.getByText("Nothing to review").waitFor();
 });
+
+test("templates that can't be listed are not said to be none", async () => {
+  const { page } = app;
+  await showPart(page, "templates");
+  const templates = page.getByRole("dialog", { name: "Templates" });
+  await templates.getByText("The blueprints couldn’t be loaded.").waitFor();
+  expect(await templates.getByText("No blueprints yet.").count()).toBe(0);
+  await templates.getByRole("button", { name: "Try again" }).click();
+  await templates.getByText("No blueprints yet.").waitFor();
+});

@@ -3,11 +3,12 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { AdminApi, Blueprint, BlueprintOrigin } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useRpcStub } from "../foundation/rpc-context.tsx";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
 import { useSessionAuth } from "../foundation/session-context.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
@@ -25,6 +26,17 @@ import {
   Trash2,
 } from "../ui/index.ts";
 import { RequiredConnections } from "./required-connections.tsx";
+
+const blueprintOf = defineAnswer((root: RootStub, id: string): PromiseLike<Blueprint | null> => root.getBlueprint(id), {
+  what: "a blueprint",
+  freshFor: 0,
+  everybodys: true,
+});
+/** Null for a template of somebody else. */
+const originOf = defineAnswer((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
+  what: "blueprint user state",
+  freshFor: 0,
+});
 
 /** Whether this template is featured, for the people who may change that; null for everybody else. */
 function useFeatured(api: AccountStub | null, id: string) {
@@ -86,37 +98,13 @@ function Template({ id }: { id: string }) {
   const { authenticatedApi, isLoading } = useSessionAuth();
   const signIn = useMaybeAuthModal();
   const navigate = useNavigate();
-  const [blueprint, setBlueprint] = useState<Blueprint | null>();
-  /** Null for a template of somebody else. */
-  const [origin, setOrigin] = useState<BlueprintOrigin | null>(null);
+  const { value: blueprint, failed, error: failure, reload } = useAnswer(blueprintOf, root, id);
+  const { value: origin } = useAnswer(originOf, authenticatedApi, id);
   const [error, setError] = useState("");
   const [creating, setCreating] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const { featured, busy: featuring, toggle } = useFeatured(authenticatedApi, id);
   useDocumentTitle(blueprint?.metadata.title);
-
-  useEffect(() => {
-    let current = true;
-    root.getBlueprint(id).then(
-      (found) => current && setBlueprint(found),
-      // The next session asks again.
-      (failure) => current && !isConnectionError(failure) && setError(errorMessageOr(failure, "Failed to load blueprint.")),
-    );
-    return () => {
-      current = false;
-    };
-  }, [root, id]);
-  useEffect(() => {
-    let current = true;
-    setOrigin(null);
-    authenticatedApi?.getOwnBlueprint(id).then(
-      (found) => current && setOrigin(found),
-      (failure) => console.error("Failed to load blueprint user state:", failure),
-    );
-    return () => {
-      current = false;
-    };
-  }, [authenticatedApi, id]);
 
   async function create() {
     if (!authenticatedApi) return signIn?.openAuth("login");
@@ -164,15 +152,21 @@ function Template({ id }: { id: string }) {
     );
   }
   if (!blueprint) {
-    if (error)
+    // After a lost connection the next session asks again.
+    if (failed && !isConnectionError(failure))
       return (
         <EmptyState
-          {...toExplore}
           className="h-full"
           icon={<LayoutTemplate />}
           title="Couldn’t load blueprint"
-          description={error}
-        />
+          description={errorMessageOr(failure, "Failed to load blueprint.")}
+          actionLabel="Try again"
+          onAction={reload}
+        >
+          <Button variant="quiet" className="mt-1" onClick={toExplore.onAction}>
+            {toExplore.actionLabel}
+          </Button>
+        </EmptyState>
       );
     return (
       <div role="status" className="flex h-full items-center justify-center gap-2 text-ink-soft">

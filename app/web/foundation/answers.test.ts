@@ -38,7 +38,7 @@ test("a failure keeps what was known, and the next page tries again", async () =
   void list.load(first, ["a"]);
   asked[1]!.fail();
   await settle();
-  expect(shown()).toEqual({ value: ["one"], loading: false, failed: true });
+  expect(shown()).toEqual({ value: ["one"], loading: false, failed: true, error: new Error("No.") });
   list.ensure(first, ["a"]);
   expect(asked).toHaveLength(3);
 });

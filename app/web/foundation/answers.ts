@@ -12,6 +12,8 @@ export type Loaded<Value> = {
   loading: boolean;
   /** The newest attempt failed; what was known stays. */
   failed: boolean;
+  /** Why it failed. */
+  error?: unknown;
 };
 type Options = {
   /** What the log calls it when it can't be loaded: "workspaces". */
@@ -61,7 +63,7 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
     const entry = find(args);
     const request = {};
     Object.assign(entry, { request, from: source });
-    if (!entry.loaded.loading || entry.loaded.failed) show(entry, { loading: true, failed: false });
+    if (!entry.loaded.loading || entry.loaded.failed) show(entry, { loading: true, failed: false, error: undefined });
     try {
       const value = await ask(source, ...args);
       if (entry.request !== request) return;
@@ -72,7 +74,7 @@ export function defineAnswer<Source extends object, Args extends readonly Key[],
       Object.assign(entry, { request: null, at: 0 });
       // A new session asks again by itself.
       if (!isConnectionError(error)) console.error(`Failed to load ${what}:`, error);
-      show(entry, { loading: false, failed: true });
+      show(entry, { loading: false, failed: true, error });
     }
   }
 

@@ -8,6 +8,7 @@ import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import {
+  addToast,
   Button,
   Checkbox,
   ChevronDown,
@@ -17,6 +18,7 @@ import {
   Folder,
   IconButton,
   Link,
+  Notice,
   Pill,
   Plus,
   ShieldCheck,
@@ -48,7 +50,7 @@ export function ServersPage() {
 
 function Servers({ remote }: { remote: Remote }) {
   useDocumentTitle("Servers");
-  const { value, loading, reload } = useAnswer(page, remote);
+  const { value, failed, reload } = useAnswer(page, remote);
   const servers = value?.servers ?? [];
   const [form, setForm] = useState<ServerView | "new" | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);
@@ -86,7 +88,8 @@ function Servers({ remote }: { remote: Remote }) {
       />
       <div className="min-h-0 flex-1 overflow-y-auto @[860px]:grid @[860px]:grid-cols-[minmax(320px,400px)_minmax(0,1fr)] @[860px]:overflow-hidden">
         <div className="flex flex-col gap-3 px-3 pb-6 @[860px]:overflow-y-auto">
-          {!loading && !servers.length && <EmptyState title="No servers yet. Add one to let Velmo work on it over SSH." />}
+          {value && !servers.length && <EmptyState title="No servers yet. Add one to let Velmo work on it over SSH." />}
+          {!value && failed && <EmptyState title="The servers couldn’t be loaded." actionLabel="Try again" onAction={reload} />}
           {servers.map((server, index) => (
             <ServerCard
               key={server.id}
@@ -321,14 +324,20 @@ function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
   ));
 }
 
+const rules = defineAnswer((remote: Remote) => remote.settings(), {
+  what: "the rules for servers",
+  freshFor: 0,
+  everybodys: true,
+});
+
 function Rules({ remote }: { remote: Remote }) {
-  const [unasked, setUnasked] = useState(false);
-  useEffect(() => {
-    remote.settings().then(
-      ({ connectWithoutAsking }) => setUnasked(connectWithoutAsking),
-      () => {},
-    );
-  }, [remote]);
+  const { value, failed, reload } = useAnswer(rules, remote);
+  const change = (connectWithoutAsking: boolean) =>
+    rules.change([], {
+      now: () => ({ connectWithoutAsking }),
+      send: () => remote.setSettings({ connectWithoutAsking }),
+      undo: () => ({ connectWithoutAsking: !connectWithoutAsking }),
+    });
   return (
     <div className="mt-auto grid gap-3 border-t border-line px-3 pt-4 text-small text-ink-soft">
       <p>
@@ -337,14 +346,20 @@ function Rules({ remote }: { remote: Remote }) {
         You can set a server to ask first.
       </p>
       <div>
-        <Checkbox
-          label="Connect to a server I name in a task without asking"
-          checked={unasked}
-          onCheckedChange={(connectWithoutAsking) => {
-            setUnasked(connectWithoutAsking);
-            remote.setSettings({ connectWithoutAsking }).catch(() => setUnasked(!connectWithoutAsking));
-          }}
-        />
+        {value && (
+          <Checkbox
+            label="Connect to a server I name in a task without asking"
+            checked={value.connectWithoutAsking}
+            onCheckedChange={(next) =>
+              void change(next).catch(() => addToast({ title: "The setting could not be saved.", variant: "error" }))
+            }
+          />
+        )}
+        {!value && failed && (
+          <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
+            Whether Velmo asks before it connects couldn’t be read.
+          </Notice>
+        )}
         <p className="mt-1 ml-6">
           Off by default. Velmo still checks the server’s identity, and uses your SSH keys and known servers like the ssh command
           does.

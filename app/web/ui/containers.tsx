@@ -53,6 +53,7 @@ export function EmptyState({
   onAction,
   icon = <Sparkles />,
   className = "",
+  children,
 }: {
   title: string;
   description?: ReactNode;
@@ -60,6 +61,8 @@ export function EmptyState({
   onAction?: () => void;
   icon?: ReactNode;
   className?: string;
+  /** Another way on, below the first. */
+  children?: ReactNode;
 }) {
   return (
     <div className={`ui-empty ${className}`}>
@@ -71,6 +74,7 @@ export function EmptyState({
           {actionLabel}
         </Button>
       )}
+      {children}
     </div>
   );
 }

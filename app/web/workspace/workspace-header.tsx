@@ -118,7 +118,7 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, a
         )}
       </WorkspaceHead>
       {templates && app && (
-        <TemplatesDialog overseer={overseer} brimlo={app} workspaceTitle={metadata.title} onClose={() => setTemplates(false)} />
+        <TemplatesDialog overseer={overseer} brimlo={app} workspace={metadata} onClose={() => setTemplates(false)} />
       )}
       <ShareWorkspaceDialog
         open={sharing}

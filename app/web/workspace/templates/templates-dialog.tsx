@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
-import { useCallback, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import type { Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { getSiteOrigin } from "../../foundation/downloads.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
@@ -13,6 +14,7 @@ import {
   Dialog,
   IconButton,
   Link,
+  Notice,
   Pencil,
   Pill,
   RefreshCw,
@@ -22,7 +24,17 @@ import {
 } from "../../ui/index.ts";
 import { TemplateForm } from "./template-form.tsx";
 
-type Props = { overseer: WorkspaceStub; brimlo: RpcStub<Brimlo>; workspaceTitle: string; onClose: () => void };
+type Props = {
+  overseer: WorkspaceStub;
+  brimlo: RpcStub<Brimlo>;
+  workspace: { id: string; title: string };
+  onClose: () => void;
+};
+
+const workspaceBlueprints = defineAnswer(
+  (overseer: WorkspaceStub, _workspaceId: string): PromiseLike<WorkspaceBlueprint[]> => overseer.listBlueprints(),
+  { what: "blueprints", freshFor: 0 },
+);
 
 const COPIED_MS = 1_500;
 const HEADS = {
@@ -32,23 +44,16 @@ const HEADS = {
 } as const;
 
 /** Makes templates of the app on screen, and looks after those that the workspace has. Show it anew for each opening. */
-export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: Props) {
-  const [blueprints, setBlueprints] = useState<WorkspaceBlueprint[] | null>(null);
+export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props) {
+  const { value: blueprints, failed, reload } = useAnswer(workspaceBlueprints, overseer, workspace.id);
   /** The form on screen: for a new template, or for this one. */
   const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
   /** The template that is about to be deleted. */
   const [doomed, setDoomed] = useState<string | null>(null);
 
-  const load = useCallback(async () => {
-    try {
-      setBlueprints(await overseer.listBlueprints());
-    } catch (error) {
-      console.error("Failed to load blueprints:", error);
-      addToast({ title: "Failed to load blueprints", variant: "error" });
-      setBlueprints((known) => known ?? []);
-    }
-  }, [overseer]);
-  useEffect(() => void load(), [load]);
+  useEffect(() => {
+    if (failed) addToast({ title: "Failed to load blueprints", variant: "error" });
+  }, [failed]);
 
   /** Answers whether it worked. */
   async function act(work: () => PromiseLike<void>, done: string, fallback: string) {
@@ -60,7 +65,7 @@ export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: P
     }
     addToast({ title: done, variant: "success" });
     setDoomed(null);
-    await load();
+    await workspaceBlueprints.load(overseer, [workspace.id]);
   }
 
   const [title, description] = HEADS[form ? (form.editing ? "edit" : "create") : "list"];
@@ -70,12 +75,12 @@ export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: P
         <TemplateForm
           overseer={overseer}
           brimlo={brimlo}
-          workspaceTitle={workspaceTitle}
+          workspaceTitle={workspace.title}
           editing={form.editing}
           onBack={() => setForm(null)}
           onSaved={() => {
             setForm(null);
-            void load();
+            reload();
           }}
         />
       ) : (
@@ -93,11 +98,16 @@ export function TemplatesDialog({ overseer, brimlo, workspaceTitle, onClose }: P
           </button>
           <section className="grid grid-cols-[minmax(0,1fr)] gap-2">
             <h3 className="font-medium">Existing blueprints</h3>
-            {!blueprints && (
+            {!blueprints && !failed && (
               <p className="flex items-center gap-2 text-ink-soft">
                 <Spinner />
                 Loading blueprints...
               </p>
+            )}
+            {!blueprints && failed && (
+              <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
+                The blueprints couldn’t be loaded.
+              </Notice>
             )}
             {blueprints?.length === 0 && <p className="text-ink-soft">No blueprints yet.</p>}
             {blueprints && blueprints.length > 0 && (

@@ -1,9 +1,9 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ActionRecord, ActionsListener, ObserverNeed, Workspace } from "../server-api/index.ts";
+import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../tests/model-server.ts";
 import { nextRun } from "./outside/scheduler.ts";
-import { connectDrive, serve } from "./testing.ts";
+import { connectDrive, serve, WithAccount } from "./testing.ts";
 
 class Actions extends RpcTarget implements ActionsListener {
   known = new Map<number, ActionRecord>();
@@ -256,6 +256,40 @@ test("whoever comes into a workspace with a connection proves with an account of
   await noor.disconnectAccount(own.id);
   answers.push(() => Promise.reject(new Error("Later")));
   await expect(open()).rejects.toThrow("Later");
+});
+
+test("a page that follows only the chat hears no more of it while its person can't prove that they may see what it reads", async () => {
+  const { server, api, workspace } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  const chat = await workspace.newChat("Hello", null);
+  const heard: string[] = [];
+  class Page extends RpcTarget {
+    message(entry: ChatMessage) {
+      heard.push("message" in entry ? entry.message : entry.type);
+    }
+    streamGeneration() {}
+    metadata() {}
+  }
+  const follow = async (opened: RpcStub<Workspace>) => void (await opened.subscribeToChat(new Page() as never));
+  const say = async (message: string) => {
+    await workspace.sendChatMessage(chat, message, null);
+    // Whatever was told to her arrives before this answer.
+    await noor.whoami();
+  };
+  await follow(await noor.openBrimlo(id));
+  await say("Open to all");
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  await say("From the plan");
+
+  const own = await connectDrive(noor);
+  await follow(await noor.openBrimlo(id, null, new WithAccount(own) as never));
+  await say("For those who may");
+  await noor.disconnectAccount(own);
+  await say("Without her");
+  expect(heard).toEqual(["Open to all", "For those who may"]);
+  await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("connect an account for every service");
 });
 
 test("with a person go their answers and what their connections reach, which the owner can take out", async () => {

@@ -28,9 +28,9 @@ export function createObservers({ store, connections, gatekeepers }: Collaborato
       gatekeeperId,
       accountId,
     )?.connection_id;
-  /** Whether the person has proven everything, by what was found when they came in. */
+  /** Whether the person has proven everything, by what was found when they came in and with accounts that they still have. */
   const admitted = (accountId: string, workspaceId: string) =>
-    needsOf(accountId, workspaceId).every((need) => provenBy(accountId, need));
+    needsOf(accountId, workspaceId).every((need) => connections.has(accountId, provenBy(accountId, need)));
 
   /** Keeps what this account of the person's proves now, or answers the need with what is wrong. */
   function prove(accountId: string, need: ObserverNeed, connectionId: string | undefined): ObserverNeed[] {

@@ -144,3 +144,15 @@ test("another role, or none, ends what somebody follows; a workspace with privat
   await expect(open(bob)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
   await expect(workspace.createShareLink("use")).rejects.toThrow("can’t be shared");
 });
+
+test("whoever has a workspace open hears that its owner deleted it", async () => {
+  const { join, workspace, open, id } = await begin();
+  const bob = await join("Bob");
+  await workspace.addCollaborator("bob", "use");
+  const heard: (string | undefined)[] = [];
+  const listener = new RpcStub((metadata: BrimloMetadata | null) => void heard.push(metadata?.title));
+  await (await open(bob)).subscribeToMetadata(listener as never);
+  await workspace.deleteSelf();
+  await vi.waitFor(() => expect(heard).toEqual(["Bakery", undefined]));
+  await expect(bob.api.openBrimlo(id)).rejects.toMatchObject({ code: "WORKSPACE_NOT_FOUND" });
+});

@@ -102,6 +102,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     workspaces.remove(this.#id);
     attachments.discardAll(this.#id);
     await apps.removeAll(this.#id);
+    // Last, so that the page that asked for it hears of its success first.
+    workspaces.reopen((id) => id === this.#id);
   }
 
   get #sharing() {
@@ -279,7 +281,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   newGatekeeper(accountId: string, resourceUrl: string) {
     const { gatekeepers, observers, settings, workspaces } = this.#open;
     const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
-    workspaces.reopen(this.#id, (person) => !observers.admitted(person, this.#id));
+    workspaces.reopen((id, person) => id === this.#id && !observers.admitted(person, id));
     if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
       workspaces.sharing.makePrivate(this.#id);
       workspaces.changed(this.#id);

@@ -114,9 +114,12 @@ export function createWorkspaces(store: Store, left: (id: string, accountId: str
   return {
     sharing,
     changed,
-    /** Everybody here whom it is about has to open the workspace anew. */
-    reopen(id: string, concerns: (accountId: string) => boolean) {
-      for (const { accountId } of followers.get(id) ?? []) if (concerns(accountId)) endVisit(id, accountId, undefined);
+    /** Whoever it concerns has to open the workspace anew, whatever they follow there. */
+    reopen(concerns: (id: string, accountId: string) => boolean) {
+      for (const key of visits.keys()) {
+        const [id, accountId] = key.split("/") as [string, string];
+        if (concerns(id, accountId)) endVisit(id, accountId, undefined);
+      }
     },
     /** The session for what lasts only as long as the person's present role in the workspace. */
     visit(session: Session, id: string): Session {

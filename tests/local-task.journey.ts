@@ -164,7 +164,7 @@ test("a task gets the manuals that it asks for, and keeps them", async () => {
   model.reset();
   // A first step without a plan brings a reminder into the middle of the turn.
   model.say({ calls: [{ name: "glob", args: { pattern: "*" } }] });
-  await task.ask("build the APK");
+  await task.ask("Which sites are on my server?");
   expect(given()).toEqual([2]);
 
   await app.stop();

@@ -92,7 +92,7 @@ export function createTasks(collaborators: Collaborators) {
     broadcast();
     // Nobody runs an app for what broke off with the engine.
     if (!folder || outcome === "interrupted") return;
-    if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run`);
+    if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run and build`);
     else inBackground(collaborators.turnEnd(id, folder), `the end of a turn of task ${id}`);
   });
 

@@ -114,6 +114,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<p>Hello${body}`,
       { ok: true, errors: [], interaction: { changed: true } },
     ]),
+    [
+      "a button that deletes, in another language",
+      `<p>Hola<form><button>Borrar todo</button></form>`,
+      { ok: true, interaction: { skipped: true } },
+    ],
     ["a notepad", "<textarea autofocus></textarea>", { ok: true, blank: false }],
     [
       "a web component",

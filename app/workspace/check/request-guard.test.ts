@@ -11,6 +11,9 @@ test.each([
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
   ["the project's own data", `http://${OWN}`, "POST", "xhr", true, false],
   ["a file of the project", `http://${OWN}`, "GET", "script", true, true],
+  ["what is read from the project", `http://${OWN}notes`, "GET", "xhr", true, true],
+  ["a call that undoes something", `http://${OWN}notes?do=reset`, "GET", "xhr", true, false],
+  ["a page that undoes something", `http://${OWN}notes/clear`, "GET", "mainFrame", true, false],
 ])("%s may begin before the page is used and while it is", (_what, url, method, resourceType, before, during) => {
   const guard = createRequestGuard((address) => new URL(address).origin === "http://localhost:5173");
   const begins = () => {

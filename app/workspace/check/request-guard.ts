@@ -10,6 +10,11 @@ export type RequestGuard = ReturnType<typeof createRequestGuard>;
 /** What the check types into fields, as it may stand in an address. */
 const TYPED = /\bAlex\b|Test item|alex@example\.com|https:\/\/example\.com\/|5551234567/i;
 
+/** Many small servers change their data for whoever opens an address; its words tell. */
+const UNDOES =
+  /delete|remove|clear|reset|restart|start-?over|erase|wipe|destroy|purge|empty|log-?out|sign-?out|borrar|eliminar|vaciar|l(?:oe|ö)sch|leeren|supprimer|effacer|vider|cancella|svuota|apagar|excluir/i;
+const DRAWS = /^(?:script|stylesheet|font)$/;
+
 const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
 
 function textOf(url: string): string {
@@ -36,6 +41,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
     const reads = ["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping";
     if (!strict) return isOwn(url) || reads;
     if (!reads || !isOwn(url) || TYPED.test(textOf(url))) return false;
+    if (UNDOES.test(textOf(url)) && !DRAWS.test(resourceType)) return false;
     // A form that is sent as an address.
     return !(isPage(request) && new URL(url).search);
   }

@@ -1,7 +1,9 @@
 /// <reference path="../../build.d.ts" />
+
 import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction, PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
+import { riskOf } from "../../browser/agent/risk.ts";
 import { appearance, type Look } from "./appearance.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interactionErrorLines, interpretInteraction, type Prepared } from "./interaction.ts";
@@ -229,6 +231,9 @@ async function interact(page: HiddenPage): Promise<Interaction> {
   const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, filled, restless, answersTyping } = prepared;
+  if (riskOf(label)?.category === "delete") {
+    return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
+  }
 
   const before = await page.look();
   // What moves by itself is known by another look before anything is pressed.

@@ -3,7 +3,7 @@
 // ends with the check.
 (async () => {
   const RISKY =
-    /pay|buy|checkout|purchase|subscribe|upgrade|delete|remove|clear|reset|erase|cancel|close|dismiss|logout|log out|sign out|sign in|log in|login|accept|decline|cookie/i;
+    /pay|buy|checkout|purchase|subscribe|upgrade|delete|remove|clear|reset|start over|erase|cancel|close|dismiss|logout|log out|sign out|sign in|log in|login|accept|decline|cookie/i;
   const GOOD =
     /^(?:add|create|save|submit|send|split|calculate|calc|compute|start|new|post|insert|apply|generate|convert|search|find|go|book|order|track|log|record|plus|\+)/i;
   const BACKEND = /\brpc\b|durable object|capnweb|cap'n web|websocket/i;
@@ -78,7 +78,8 @@
   notices(window, "open", "a new window", null);
   notices(window, "print", "printing", null);
   notices(window, "alert", "a message", null);
-  notices(window, "confirm", "a question", true);
+  // Whoever asks first may be about to delete something.
+  notices(window, "confirm", "a question", false);
   notices(window, "prompt", "a question", "Test item");
   notices(Storage.prototype, "setItem", "something saved", undefined);
   notices(globalThis.AudioScheduledSourceNode?.prototype, "start", "a sound", undefined);

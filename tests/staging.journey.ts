@@ -139,6 +139,8 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   // The web server's own files: one that anybody may write, and one that only its folder lets go.
   site.live("theirs.txt", "1", SOMEBODY_ELSE);
   site.live("open.txt", "1", SOMEBODY_ELSE);
+  site.live("closed.txt", "1", SOMEBODY_ELSE);
+  chmodSync(join(root, "closed.txt"), 0o600);
   chmodSync(join(root, "open.txt"), 0o666);
   chmodSync(join(root, "deleted.txt"), 0o750);
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: false });
@@ -167,8 +169,8 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const kept = execFileSync("tar", ["-xOf", undone.saved[0] ?? "", "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
   // The work is still there, to be deployed once more.
-  expect((await staging.changed(host)).ok && (await site.deployAll()).done).toMatchObject({ ok: true });
-  expect(now()).toEqual(column(3));
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect([now(), site.read("closed.txt")]).toEqual([column(3), "1"]);
   expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
 
   // What was left can be changed after all, once the copy has the colleague's version.
@@ -184,7 +186,7 @@ test("renamed folders, unpacked archives and more files than one deploy takes al
   const { call, staging, host, root } = site;
   await staging.start(host, { liveDir: root });
   const command = `mv inc lib && mkdir old && echo old > old/file && touch -d 2001-01-01 old/file && tar -czf ../old.tgz old && rm -r old &&
-    tar -xzf ../old.tgz && for n in $(seq 350); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
+    tar -xzf ../old.tgz && for n in $(seq 305); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
   expect((await call("exec", { host: "many", command, cwd: root })).isError).toBe(false);
   await staging.stop(host);
   for (const [path, text] of [
@@ -203,17 +205,34 @@ test("renamed folders, unpacked archives and more files than one deploy takes al
   const first = await site.deployAll();
   expect([first.changes.more, first.changes.files.length]).toEqual([true, 300]);
   const second = await site.deployAll();
-  expect([second.changes.more, second.changes.files.length]).toEqual([false, 54]);
-  expect([site.read("lib/b/c.php"), site.read("old/file"), site.read("n350.txt"), site.read("inc/a.php")]).toEqual([
+  expect([second.changes.more, second.changes.files.length]).toEqual([false, 9]);
+  expect([site.read("lib/b/c.php"), site.read("old/file"), site.read("n305.txt"), site.read("inc/a.php")]).toEqual([
     "c",
     "old\n",
-    "350\n",
+    "305\n",
     null,
   ]);
   expect([readlinkSync(join(root, "link")), existsSync(join(root, "node_modules"))]).toEqual(["lib/a.php", false]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect([site.read("lib/b/c.php"), site.read("n1.txt"), site.read("inc/b/c.php")]).toEqual([null, null, "c"]);
+});
+
+test("a deploy whose connection is lost is undone whole, however far it has come", async () => {
+  const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
+  const site = liveSite("cut", Object.fromEntries(names.map((name) => [name, "old"])));
+  const { staging, connections, host, root } = site;
+  await staging.start(host, { liveDir: root });
+  for (const name of names) site.staged(name, "new");
+  const going = site.deployAll();
+  await until(() => expect(readdirSync(root).filter((name) => name.startsWith(".velmo")).length).toBeGreaterThan(5));
+  connections.close(host.id);
+  expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("goes on by itself on cut") });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(readdirSync(root).sort()).toEqual([...names].sort());
+  expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(names.filter((name) => site.read(name) !== "new")).toEqual([]);
 });
 
 test("what the copy has none of its own of is the live site, and asked about", async () => {

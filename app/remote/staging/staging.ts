@@ -58,12 +58,14 @@ type Collaborators = {
 };
 
 const refuse = (error: string) => ({ ok: false as const, error });
+type Ending = Pick<ScriptRun, "code" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
-const wordsOf = ({ error, text, code }: Pick<ScriptRun, "code" | "text" | "error">) =>
-  (error || text.replaceAll("\0", " ")).trim().slice(0, 300) ||
-  (code === null ? "the server did not answer in time" : "it ended early");
-/** How a script ended whose connection was lost: nobody knows. */
-const lost = ({ message }: Error): Pick<ScriptRun, "code" | "text" | "error"> => ({ code: null, text: "", error: message });
+function wordsOf({ error, text, code }: Ending): string {
+  const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
+  return said.trim().slice(0, 300) || "it ended early";
+}
+/** Nobody knows how a script ended whose connection was lost. */
+const lost = ({ message }: Error): Ending => ({ code: null, text: "", error: message });
 const recordsOf = (text: string) => text.split("\0").slice(0, -1);
 /** What follows a word at the beginning of a record. */
 const after = (records: readonly string[], word: string) =>
@@ -177,7 +179,13 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     map: (hostId: string, file: string) => store.map(hostId, file),
     follow: store.follow,
     /** The server is another one now, or gone from the list. */
-    forget: (hostId: string) => store.set(hostId, null),
+    forget(hostId: string) {
+      try {
+        store.set(hostId, null);
+      } catch (error) {
+        console.error("[velmo] staging:", (error as Error).message);
+      }
+    },
 
     /** Makes the copy, or takes up an earlier one that holds edits. From then on the agent's changes go there. */
     start: (host: ServerRecord, { siteUrl = null, liveDir = null }: { siteUrl?: string | null; liveDir?: string | null }) =>
@@ -246,6 +254,11 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         if (done.code === 4) {
           store.set(host.id, before);
           return refuse(`The deploy stopped before it changed anything: ${wordsOf(done)}`);
+        }
+        if (done.code === null) {
+          return refuse(
+            `The connection ended before the deploy did, which goes on by itself on ${host.name}. “Undo deploy” puts back what it replaces.`,
+          );
         }
         return refuse(
           `The deploy stopped: ${wordsOf(done)}. Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,

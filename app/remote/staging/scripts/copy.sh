@@ -1,4 +1,5 @@
 # Makes the copy. One that holds edits which were not deployed stays as it is.
+comm -z /dev/null /dev/null && sha256sum -z /dev/null > /dev/null || stop 9 "The server's tools are too old for it (it needs GNU coreutils 8.25)."
 [ -d "$live" ] || stop 3 "$live is no folder."
 mkdir -p -- "$root" && chmod 700 -- "$root" || exit 5
 real=$(realpath -- "$live") || exit 5
@@ -60,6 +61,7 @@ fi
 
 list -print0 | sums | sort -z > "$work/sums"
 looks > "$root/looks"
+[ "$(count "$work/sums")" = "$(count "$root/looks")" ] || stop 5 "What was copied could not be read again."
 mv -T -- "$new" "$copy" || exit 5
 # It comes last: it says that the copy is whole.
 mv -- "$work/sums" "$root/sums" || exit 5

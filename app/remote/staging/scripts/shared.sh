@@ -21,12 +21,13 @@ looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
 # A link into the copy leads to the same place of the live site once it is there.
 target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}"; }
-hash_of() { local sum; if [ -L "$1" ]; then sum=$(target "$1" | sha256sum); else sum=$(sha256sum < "$1") || return; fi; printf %s "${sum%% *}"; }
-# Reads names and gives their sums.
+count() { tr -dc '\0' < "$1" | wc -c; }
+# Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
 sums() {
-  local name files=()
-  while IFS= read -r -d '' name; do
-    if [ -L "$name" ]; then printf '%s  %s\0' "$(hash_of "$name")" "$name"; else files+=("$name"); fi
+  local name all files=()
+  mapfile -d '' -t all
+  for name in "${all[@]}"; do
+    if [ -L "$name" ]; then printf '%s  %s\0' "$(target "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
   done
   say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null
   return 0
@@ -43,6 +44,9 @@ work=
 # The new files that stand beside the old ones.
 ready=()
 workplace() {
+  # A step whose connection was lost goes on here, and the next one waits for its end.
+  exec 9> "$root/lock"
+  ! command -v flock > /dev/null || flock -w 300 9 || stop 7 "An earlier step is still at work there."
   work=$(mktemp -d "$root/work.XXXXXX") || exit 5
   trap 'say "${ready[@]}" | xargs -0r rm -f --; rm -rf -- "$work"' EXIT
   trap 'exit 5' HUP INT TERM
@@ -54,7 +58,14 @@ compare() {
   # What can't be read would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
   looks > "$work/looks"
-  comm -z -13 "$root/looks" "$work/looks" | names | sums | sort -z > "$work/touched"
+  comm -z -13 "$root/looks" "$work/looks" | names > "$work/candidates"
+  sums < "$work/candidates" | sort -z > "$work/touched"
+  # Whatever vanished while it was looked at is no matter.
+  if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
+    while IFS= read -r -d '' name; do
+      ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
+    done < "$work/candidates"
+  fi
   comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed"
   names < "$work/looks" | sort -z > "$work/here"
   names < "$root/sums" | sort -z > "$work/known"

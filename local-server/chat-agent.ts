@@ -112,12 +112,13 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     (mode: AgentMode): Work =>
     async (turn, spent) => {
       const { workspaceId, chatId, signal } = turn;
-      saveDraft(workspaceId, chatId);
       for (let count = 0; count < MOST_STEPS; count++) {
+        saveDraft(workspaceId, chatId);
+        const read = chats.entries(workspaceId, chatId).entries.at(-1)?.sequence ?? -1;
         const instructions = mode === "chat" ? ANSWER_ONLY : INSTRUCTIONS;
         const conversation = readConversation(chats, attachments, workspaceId, chatId);
         const system: ModelMessage = { role: "system", content: `${instructions}\n\n${describeWorkspace(turn)}` };
-        const { tokens, goesOn } = await step(turn, mode, [system, ...conversation]);
+        const { tokens, goesOn } = await step({ ...turn, read }, mode, [system, ...conversation]);
         spent(tokens);
         if (!goesOn || signal.aborted) return;
         if (tokens > MOST_TOKENS && beginOfRest(turn) !== null) await sumUp(turn, spent);
@@ -199,7 +200,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     const { id, name } = ai.modelOf(modelId);
     const author: ChatAuthor = { type: "agent", id, name };
     const controller = new AbortController();
-    const done = work({ accountId, workspaceId, chatId, author, signal: controller.signal }, task)
+    const done = work({ accountId, workspaceId, chatId, author, signal: controller.signal, read: -1 }, task)
       .catch((error) => console.error("an answer could not be kept:", error))
       .finally(() => working.delete(key));
     working.set(key, { accountId, stop: controller, done });

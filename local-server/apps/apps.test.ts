@@ -278,6 +278,42 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await expect(undo(workspace, empty)).rejects.toThrow("brought no code");
 });
 
+test("what somebody types while the agent works stays, and so does what the agent writes", async () => {
+  const { model, workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one\n" });
+  const copy = new Copy();
+  await workspace.subscribeToCode(copy, 0);
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
+  const type = async (line: string) => {
+    const before = Y.encodeStateVector(copy.document);
+    text().insert(0, line);
+    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), 0);
+  };
+  const whole = call("writeFile", { filename: "client.js", content: "one\ntwo\n" });
+  model.say(
+    async () => {
+      await type("by hand\n");
+      return { calls: [call("writeFile", { filename: "other.txt", content: "Other" }), whole] };
+    },
+    { calls: [call("editFile", { filename: "client.js", oldText: "one", newText: "one\ntwo" })] },
+    async () => {
+      await type("dropped\n");
+      return { text: "Done." };
+    },
+  );
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await idle(workspace);
+  expect(model.requests[1]!.results).toEqual(["other.txt is saved.", expect.stringContaining("changed client.js by hand")]);
+  await workspace.discardChatDraftChanges(chat);
+  await accept(workspace, chat);
+  const accepted = new Copy();
+  await workspace.subscribeToCode(accepted, 0);
+  await vi.waitFor(() => expect(accepted.isReady).toBe(true), 20_000);
+  expect(accepted.document.getMap(String(id)).toJSON()).toEqual({ "client.js": "by hand\none\ntwo\n", "other.txt": "Other" });
+});
+
 test("only the app's own people reach it, and a share link lets others use it", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await workspace.createBrimlo("Guest book");

@@ -63,11 +63,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
 
   function write({ workspaceId, brimloId, chatId }: Branch, author: ChatAuthor, files: Record<string, string>) {
     if (!Object.keys(files).length) return;
-    if (chatId !== null) {
-      // What people are writing there comes first: these changes stand on it.
-      code.finalizeDraft(workspaceId, chatId);
-      return void code.write(workspaceId, chatId, author, brimloId, files);
-    }
+    if (chatId !== null) return void code.write(workspaceId, chatId, author, brimloId, files);
     const document = codeStore.branch(workspaceId, null);
     const update = changeOf(document, () => {
       for (const [name, text] of Object.entries(files)) writeText(document, brimloId, name, text);

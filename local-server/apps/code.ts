@@ -124,7 +124,19 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     finalizeDraft,
 
-    /** The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. */
+    /** Whether people wrote in the file since that place in the chat, saved or not. */
+    changedByHand(workspaceId: string, chatId: number, since: number, file: string): boolean {
+      const { entries } = chats.entries(workspaceId, chatId);
+      const theirs = entries.filter(({ sequence, author }) => sequence > since && author.type === "user");
+      const saved = codeStore
+        .proposals(workspaceId, chatId)
+        .filter(({ sequence }) => theirs.some((entry) => entry.sequence === sequence));
+      return [...saved, draftOf(workspaceId, chatId)].some((change) => change?.files.includes(file));
+    },
+    /**
+     * The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. What people are writing
+     * there is saved first: these changes stand on it.
+     */
     write(
       workspaceId: string,
       chatId: number,
@@ -132,6 +144,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       brimloId: number,
       files: Record<string, string | null>,
     ): boolean {
+      finalizeDraft(workspaceId, chatId);
       const branch = codeStore.branch(workspaceId, chatId);
       const before = filesOf(branch);
       const update = changeOf(branch, () => {

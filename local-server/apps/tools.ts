@@ -6,11 +6,12 @@ import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } fr
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
+import { fileKey } from "./document.ts";
 import { FORMAT_APPS } from "./formats.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
-/** Whose turn it is, and where. */
-export type Turn = Caller;
+/** Whose turn it is, and where. `read` is the last place in the chat that the agent knows of. */
+export type Turn = Caller & { read: number };
 type Input = Record<string, unknown>;
 type Output = NonNullable<AgentToolCall["output"]>;
 export type Tool = {
@@ -117,7 +118,13 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
       run(turn, { filename, brimlo, content }) {
         const whole = content === undefined || content === null ? null : String(content);
         if (whole && whole.length > MOST_FILE) throw new Refusal("A file has at most a million characters. Part it.");
-        return write(turn, find(turn, brimlo), nameOf(filename), whole);
+        const app = find(turn, brimlo);
+        const name = nameOf(filename);
+        if (code.changedByHand(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name)))
+          throw new Refusal(
+            `The person changed ${name} by hand meanwhile. Read it again, and make your change with editFile, so that theirs stays.`,
+          );
+        return write(turn, app, name, whole);
       },
     },
     editFile: {

@@ -314,6 +314,21 @@ test("what somebody types while the agent works stays, and so does what the agen
   expect(accepted.document.getMap(String(id)).toJSON()).toEqual({ "client.js": "by hand\none\ntwo\n", "other.txt": "Other" });
 });
 
+test("nothing but text becomes a file", async () => {
+  const { workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one" });
+  const chat = await workspace.newChat("By hand", null);
+  const hostile = new Y.Doc();
+  hostile.getMap(String(id)).set("client.js", 42);
+  hostile.getMap(String(id)).set("other.js", new Y.Map());
+  for (const update of [Y.encodeStateAsUpdate(hostile), new Uint8Array([1, 2, 3])]) {
+    await expect(workspace.updateCode(update)).rejects.toThrow("isn’t a change of the code");
+    await expect(workspace.updateCode(update, chat)).rejects.toThrow("isn’t a change of the code");
+  }
+  await write(workspace, id, { "client.js": "two" });
+});
+
 test("only the app's own people reach it, and a share link lets others use it", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await workspace.createBrimlo("Guest book");

@@ -8,7 +8,7 @@ import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { CodeStore, Proposal } from "./code-store.ts";
-import { changedFiles, changeOf, documentOf, type Files, fileKey, filesOf, writeText } from "./document.ts";
+import { changedFiles, changeOf, documentOf, type Files, fileKey, filesOf, unreadableIn, writeText } from "./document.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
@@ -23,14 +23,17 @@ const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
   const audiences = new Map<string, Listeners<Listener>>();
 
-  function checked(update: unknown): Uint8Array {
-    if (!(update instanceof Uint8Array) || update.length > MOST_UPDATE_BYTES)
-      throw new Refusal("That isn’t a change of the code.");
+  /** Makes the change in the document, which is the code that it was written on, unless it brings something that is no file. */
+  function checked(document: Y.Doc, update: unknown): Uint8Array {
+    const refusal = new Refusal("That isn’t a change of the code.");
+    if (!(update instanceof Uint8Array) || update.length > MOST_UPDATE_BYTES) throw refusal;
+    const before = unreadableIn(document);
     try {
-      Y.decodeUpdate(update);
+      Y.applyUpdate(document, update);
     } catch {
-      throw new Refusal("That isn’t a change of the code.");
+      throw refusal;
     }
+    if (unreadableIn(document).some((file) => !before.includes(file))) throw refusal;
     return update;
   }
   /** Makes the update the next version, and tells it. */
@@ -114,13 +117,14 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in the accepted code. */
     edit(workspaceId: string, update: unknown) {
-      const change = checked(update);
-      const files = touched(codeStore.branch(workspaceId, null), change);
-      accept(workspaceId, change, files, null);
+      const document = codeStore.branch(workspaceId, null);
+      const before = filesOf(document);
+      const change = checked(document, update);
+      accept(workspaceId, change, changedFiles(before, filesOf(document)), null);
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
-      chats.draft(workspaceId, chatId, author, checked(update));
+      chats.draft(workspaceId, chatId, author, checked(codeStore.branch(workspaceId, chatId), update));
     },
     finalizeDraft,
 

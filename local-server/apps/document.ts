@@ -16,6 +16,13 @@ export function filesOf(document: Y.Doc): Files {
   return files;
 }
 
+/** The names under which something lies that is no text, so that no page and no app could read it. */
+export function unreadableIn(document: Y.Doc): string[] {
+  return [...document.share.keys()].flatMap((root) =>
+    [...document.getMap(root)].flatMap(([name, value]) => (value instanceof Y.Text ? [] : [`${root}/${name}`])),
+  );
+}
+
 /** The files of one app, by their own names. */
 export function filesOfApp(files: Files, brimloId: number): Map<string, string> {
   const root = fileKey(brimloId, "");

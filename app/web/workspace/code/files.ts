@@ -67,7 +67,10 @@ export class FileChanges {
   };
 
   // By the units of their texts, so that everybody sees one order.
-  #names = () => [...new Set([...this.#base.keys(), ...(this.#branch?.keys() ?? [])])].sort();
+  #names = () => {
+    const entries = [...this.#base, ...(this.#branch ?? [])];
+    return [...new Set(entries.flatMap(([name, text]) => (text instanceof Y.Text ? [name] : [])))].sort();
+  };
   #note = (events: Y.YEvent<Y.AbstractType<unknown>>[]) => {
     const listed = events.some(({ path }) => !path.length);
     if (!this.#branch && !listed) return;

@@ -3,7 +3,7 @@ import * as Y from "yjs";
 import type { CodeListener } from "../../../../server-api/index.ts";
 import { NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { fileDiffers, filesIn } from "./files.ts";
+import { FileChanges, fileDiffers, filesIn } from "./files.ts";
 import { Outbox } from "./outbox.ts";
 import { SharedCode } from "./shared-code.ts";
 
@@ -199,4 +199,12 @@ test("what the connection held back is saved by the next page that opens the wor
   failed.retry();
   await vi.waitFor(() => expect(textIn(peer.document, "a.js")).toBe("kept"));
   expect([textIn(failed.base, "a.js"), failed.get().connectionIssue]).toEqual(["kept", false]);
+});
+
+test("only texts are listed as files", () => {
+  const document = new Y.Doc();
+  const files = filesIn(document, "1");
+  files.set("a.js", new Y.Text("a"));
+  (files as Y.Map<unknown>).set("b.js", 42);
+  expect(new FileChanges(files, files).get()).toEqual({ names: ["a.js"], statuses: new Map([["a.js", "unchanged"]]) });
 });

@@ -25,6 +25,8 @@ export const linkTarget = (content: Content | null): string | null =>
   isMark(content) && content.mark.startsWith("link ") ? content.mark.slice("link ".length) : null;
 /** Something of which only a copy of the whole file could be kept. */
 export const isCopied = (content: Content | null): content is Mark => isMark(content) && content.mark.startsWith("file ");
+/** Which file on the disk it is, whatever its name and whatever was written into it since. */
+export const fileIn = ({ mark }: Mark) => mark.split(" ", 3).join(" ");
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
 /** The same, or a copy that was put in its place: that has the size and the time of the other one. */

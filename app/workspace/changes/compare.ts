@@ -63,7 +63,9 @@ function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): M
   let folder = path;
   do folder = folder.slice(0, Math.max(0, folder.lastIndexOf("/")));
   while (folder && !isFolder(now.items.get(folder)));
-  return { since: before.at, at: now.items.get(folder)?.mtimeMs ?? now.at };
+  const { mtimeMs = now.at, ctimeMs = now.at } = now.items.get(folder) ?? {};
+  // The first of these can be set to any time.
+  return { since: before.at, at: Math.max(mtimeMs, ctimeMs) };
 }
 
 /** A removed file and a new one that is the same on the disk, or has the same text as no other, are one file that was moved. */

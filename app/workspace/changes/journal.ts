@@ -6,7 +6,7 @@ import { createHash } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { folderKey } from "../../common/folders.ts";
-import type { FolderSnapshot, Item } from "./snapshot.ts";
+import { emptySnapshot, type FolderSnapshot, type Item } from "./snapshot.ts";
 import type { Writing } from "./writing.ts";
 
 const ALIVE_MS = 500;
@@ -130,7 +130,7 @@ const touch = (file: string) => utimes(file, new Date(), new Date()).catch(() =>
 async function read(file: string): Promise<LeftWork | null> {
   const { mtimeMs: aliveUntil } = await stat(file);
   const bytes = await readFile(file);
-  const seen: FolderSnapshot = { items: new Map(), unknown: new Set(), missing: new Set(), truncated: false, at: 0 };
+  const seen = emptySnapshot();
   let dir: string | null = null;
   let note: Note = { tasks: [], writings: [] };
   for (let at = 0; at < bytes.length; ) {

@@ -6,7 +6,7 @@ import { basename, dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
-import { asGoodAs, type Change, type Content, isCopied, isFolderMark, isMark, linkTarget } from "./change.ts";
+import { asGoodAs, type Change, type Content, fileIn, isCopied, isFolderMark, isMark, linkTarget } from "./change.ts";
 import type { Copies } from "./copies.ts";
 import { contentsAt } from "./snapshot.ts";
 import { type Changes, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
@@ -148,9 +148,7 @@ function isPlainMove(changes: Changes, path: string): boolean {
 /** The same text, or the same thing on the disk, whatever was written into it since: only its name is changed. */
 function isSameFile(a: Content | null, b: Content | null): boolean {
   if (asGoodAs(a, b)) return true;
-  if (!isMark(a) || !isMark(b)) return false;
-  const id = ({ mark }: { mark: string }) => mark.split(" ", 3).join(" ");
-  return a.mark.startsWith("file ") && id(a) === id(b);
+  return isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
 }
 
 type Wanted = Pick<Change, "before" | "after" | "mode"> & {

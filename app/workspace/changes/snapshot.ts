@@ -25,8 +25,10 @@ export type FolderSnapshot = {
   truncated: boolean;
   /** Where nobody looked, or not far enough: what lies there, and below, is not known. */
   unknown: Set<string>;
-  /** Paths in places that nobody looked at, of which is known that nothing was there. */
+  /** Paths of which is known that nothing was there, also in places that nobody looked at. */
   missing: Set<string>;
+  /** What was listed, and gone when it was looked at. */
+  vanished: Set<string>;
   /** When it was begun. */
   at: number;
 };
@@ -39,10 +41,19 @@ type Options = {
   first?: Iterable<string>;
 };
 
+export const emptySnapshot = (): FolderSnapshot => ({
+  items: new Map(),
+  truncated: false,
+  unknown: new Set(),
+  missing: new Set(),
+  vanished: new Set(),
+  at: 0,
+});
+
 /** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */
 export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, first = [] }: Options = {}): Promise<FolderSnapshot> {
-  const snapshot: FolderSnapshot = { items: new Map(), truncated: false, unknown: new Set(), missing: new Set(), at: Date.now() };
-  const { items, unknown, missing } = snapshot;
+  const snapshot: FolderSnapshot = { ...emptySnapshot(), at: Date.now() };
+  const { items, unknown, missing, vanished } = snapshot;
   const root = await realpath(dir).catch(() => null);
   // A drive that is away for a moment is no emptied folder.
   if (root === null) {
@@ -51,7 +62,7 @@ export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, firs
   }
 
   let bytes = 0;
-  async function look(paths: string[]) {
+  async function look(paths: string[], gone = vanished) {
     const earlier = paths.map((path) => reuse?.items.get(path));
     const readAt = Date.now();
     const wanted = paths.map((path, at) => ({
@@ -65,23 +76,27 @@ export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, firs
       const item = seen === "unchanged" ? earlier[at] : seen && itemOf(seen, readAt);
       if (!item) {
         missing.add(path);
+        gone.add(path);
         continue;
       }
       items.set(path, item);
+      missing.delete(path);
       bytes += item.bytes?.length ?? 0;
     }
   }
 
-  // The folder itself is an item too: its time tells when something was last removed from it.
-  await look(["", ...first]);
+  const named = [...first];
+  await look(named, missing);
   const walk = walkFolder(root, limits.ms);
   const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - items.size) : 0);
   for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
     await look(batch.filter((path) => !SAVE_IN_PROGRESS.test(path) && !items.has(path)));
   }
   for (const path of walk.unseen()) unknown.add(path);
+  // Folders come last, and the whole one too: their times tell when something was removed that was not found before.
   const others = walk.others();
   for (let at = 0; at < others.length; at += 1_000) await look(others.slice(at, at + 1_000));
+  await look([...new Set(["", ...named.flatMap(foldersOf)])], missing);
   for (const path of others) {
     if (SKIP_DIRS.has(path.slice(path.lastIndexOf("/") + 1))) unknown.add(path);
     else if (items.get(path)?.kind === "link") unknown.delete(path);
@@ -90,6 +105,8 @@ export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, firs
   snapshot.truncated = walk.unfinished();
   return snapshot;
 }
+
+const foldersOf = (path: string) => path.split("/").map((_, at, names) => names.slice(0, at).join("/"));
 
 /** What tells that a file is still as it was read; nothing when its clock was too coarse to tell. */
 function stampOf(item: Item | undefined) {

@@ -1,5 +1,5 @@
 /** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
-import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { type Change, type Content, fileIn, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Difference } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
 
@@ -49,6 +49,23 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
     };
     if (sameContent(next.before, next.after) && next.from === undefined) entries.delete(path);
     else entries.set(path, next);
+  }
+  joinLateMoves(entries);
+}
+
+/** A picture that was elsewhere for a while before it got its new name is still the only one there is. */
+function joinLateMoves(entries: Changes) {
+  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const gone = new Map<string, string>();
+  for (const [path, { before, after }] of entries) {
+    if (after === null && isCopied(before) && !moved.has(path)) gone.set(fileIn(before), path);
+  }
+  if (gone.size === 0) return;
+  for (const [path, change] of entries) {
+    if (change.before !== null || change.from !== undefined || !isCopied(change.after)) continue;
+    const from = gone.get(fileIn(change.after));
+    if (from !== undefined) entries.set(path, { ...change, from });
+    gone.delete(fileIn(change.after));
   }
 }
 

@@ -268,6 +268,49 @@ test("a rename is one change, whatever was renamed and however often, and its un
   expect(await listed()).toEqual(all);
 });
 
+test("what is renamed while the folder is being looked at is back under its old name after an undo", async () => {
+  for (let n = 0; n < 60; n++) {
+    put(`photos/${n}.jpg`, Buffer.from(`photo ${n}\0`));
+    put(`texts/${n}.txt`, `text ${n}`);
+    put(`albums/${n}/cover.jpg`, Buffer.from(`cover ${n}\0`));
+  }
+  mkdirSync(join(dir, "a place before"));
+  const before = everything();
+  const rename = (from: string, to: string) => renameSync(join(dir, from), join(dir, to));
+  await tracker.begin("ses_1", dir);
+  for (let n = 0; n < 60; n++) {
+    const work = async () => {
+      const looked = tracker.refresh("ses_1");
+      // At another moment of the look each time.
+      const until = performance.now() + (n % 30);
+      while (performance.now() < until) await new Promise((resolve) => setImmediate(resolve));
+      rename(`photos/${n}.jpg`, n % 2 ? `photos/new ${n}.jpg` : `a place before/${n}.jpg`);
+      rename(`texts/${n}.txt`, `texts/new ${n}.txt`);
+      rename(`albums/${n}`, `albums/new ${n}`);
+      await looked;
+    };
+    await tool(work, { command: "mv" });
+  }
+  await tracker.finish("ses_1");
+  const all = await listed();
+  expect([all.length, all.filter((row) => !row.includes("→"))]).toEqual([180, []]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+}, 60_000);
+
+test("a picture that was elsewhere before it got its new name comes back under the old one", async () => {
+  put("photo.png", Buffer.from("only copy\0"));
+  const before = everything();
+  await turn(async () => {
+    renameSync(join(dir, "photo.png"), join(base, "elsewhere"));
+    await tracker.refresh("ses_1");
+    renameSync(join(base, "elsewhere"), join(dir, "new.png"));
+  });
+  expect(await listed()).toEqual(["photo.png → new.png"]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+});
+
 test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {
   put("saved.txt", "old");
   put("notes.txt", "old");

@@ -13,7 +13,8 @@ import { type Copies, createCopies } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
 import { changedBy, putBack, removeUnfinished, type Trash } from "./put-back.ts";
-import { contentOf, contentsAt, type FolderSnapshot, isKnown, snapshotFolder } from "./snapshot.ts";
+import { contentOf, contentsAt, type FolderSnapshot, isKnown } from "./snapshot.ts";
+import { lookSteadily } from "./steady-look.ts";
 import {
   addDifferences,
   addMovedFolder,
@@ -404,7 +405,7 @@ export class ChangeTracker {
     clearTimeout(watch.again);
     const { dir, seen } = watch;
     const began = Date.now();
-    const now = await snapshotFolder(dir, { reuse: seen ?? undefined, first: watch.named });
+    const { now, unsettled } = await lookSteadily(dir, seen, watch.named);
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
@@ -423,14 +424,14 @@ export class ChangeTracker {
     }
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     const changed = await this.#settle(watch, began);
-    this.#lookAgain(watch, Date.now() - began);
+    this.#lookAgain(watch, unsettled, Date.now() - began);
     return changed;
   }
 
   /** A command's changes are kept early, so that a crash costs little; what nobody seems to have done may still be claimed. */
-  #lookAgain(watch: Watch, took: number) {
+  #lookAgain(watch: Watch, unsettled: boolean, took: number) {
     const isWriting = [...this.#calls.values()].some(({ task, paths }) => paths === null && watch.tasks.has(task!));
-    if (this.#ending || (!isWriting && watch.open.length === 0)) return;
+    if (this.#ending || !(isWriting || unsettled || watch.open.length > 0)) return;
     const wait = Math.max(LOOK_AGAIN_MS, took * LOOK_SHARE);
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }
@@ -450,9 +451,12 @@ export class ChangeTracker {
     const { dir, seen } = watch;
     const claimed = new Map<string, (Happening & { shared: boolean })[]>();
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
+    // Whoever gave a file its new name took the old one away.
+    const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
     watch.open = watch.open.filter((change) => {
       const { path, at } = change;
-      const author = authorOf(dir, change, this.#writings, this.#activity.wasIdle);
+      const move = change.after === null ? moves.get(path) : undefined;
+      const author = authorOf(dir, move?.at === at ? move : change, this.#writings, this.#activity.wasIdle);
       if (!author) return !isLate(at) && watch.tasks.size > 0;
       const { writers, sure } = author;
       const tasks = new Set(writers.map(({ task }) => task));

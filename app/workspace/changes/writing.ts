@@ -31,7 +31,7 @@ export type Writing = {
 };
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
-type Happened = { path: string; since: number; at: number; unseenAt: number; seenBy: number };
+type Happened = { path: string; from?: string; since: number; at: number; unseenAt: number; seenBy: number };
 /** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program; that a command was busy tells nothing. */
 export type Author = { writers: Writing[]; sure: boolean };
 
@@ -57,14 +57,15 @@ export function authorOf(
   wasIdle: Activity["wasIdle"],
 ): Author | null {
   const near = writings.filter((writing) => covers(writing, change) && nested(writing.dir, dir));
-  const file = folderKey(`${dir}/${change.path}`);
-  const owner = near.find((writing) => owns(writing, file));
+  const paths = change.from === undefined ? [change.path] : [change.path, change.from];
+  const files = paths.map((path) => folderKey(`${dir}/${path}`));
+  const owner = near.find((writing) => files.some((file) => owns(writing, file)));
   if (owner) return { writers: [owner], sure: true };
   const idle = wasIdle(change);
   const commands = near.filter(
     (writing) => writing.paths === null && !(writing.isProcess && idle) && !wasWaiting(writing, change),
   );
-  const naming = commands.filter(({ command }) => isNamed(change.path, command));
+  const naming = commands.filter(({ command }) => paths.some((path) => isNamed(path, command)));
   if (naming.length > 0) return { writers: naming, sure: true };
   return commands.length > 0 ? { writers: commands, sure: false } : null;
 }

@@ -19,6 +19,7 @@ class App extends EventEmitter {
     asked.push("windows closed");
     this.emit("will-quit", { preventDefault: () => {} });
   };
+  releaseSingleInstanceLock = () => asked.push("lock let go");
   exit = () => asked.push("gone");
 }
 
@@ -57,4 +58,16 @@ test("work that hangs holds the application 5 seconds from the first request, ho
   expect(asked).toEqual(["windows closed", "last", "gone"]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(asked).toEqual(["windows closed", "last", "gone"]);
+});
+
+test("what is to come after the application waits until everything has stopped, and is forgotten when the person stays", async () => {
+  const { endInOrder, quitThen } = await import("./lifecycle.ts");
+  const may = [false, true, true];
+  endInOrder({ mayEnd: async () => may.shift()!, first: [() => asked.push("first")], last: [() => asked.push("last")] });
+  quitThen(() => asked.push("never"));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(asked).toEqual([]);
+  quitThen(() => asked.push("new version"));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(asked).toEqual(["first", "windows closed", "last", "lock let go", "new version", "gone"]);
 });

@@ -55,6 +55,14 @@ export type Endings = {
   last: Stop[];
 };
 
+let afterwards: (() => void) | null = null;
+
+/** Ends the application and does this last, when the next start finds it gone; forgotten when the person chooses to stay. */
+export function quitThen(last: () => void) {
+  afterwards = last;
+  app.quit();
+}
+
 /** Takes the application down in order, whoever asks for it. No stop that fails or hangs keeps another from being asked. */
 export function endInOrder(endings: Endings) {
   const { first, last } = endings;
@@ -78,6 +86,7 @@ export function endInOrder(endings: Endings) {
       .then((may) => {
         asking = false;
         if (may) stopFirst();
+        else afterwards = null;
       });
   });
   function stopFirst() {
@@ -95,7 +104,16 @@ export function endInOrder(endings: Endings) {
   }
   app.on("will-quit", (event) => {
     event.preventDefault();
-    void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => app.exit(Number(process.exitCode ?? 0)));
+    void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => {
+      const work = afterwards;
+      afterwards = null;
+      if (!work) return leave();
+      app.releaseSingleInstanceLock();
+      // What it starts may need a moment to begin.
+      setImmediate(leave);
+      work();
+    });
   });
+  const leave = () => app.exit(Number(process.exitCode ?? 0));
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
 }

@@ -3,6 +3,7 @@ import { promisify } from "node:util";
 import { app, dialog } from "electron";
 import { POWERSHELL } from "../common/commands.ts";
 import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
+import { quitThen } from "../lifecycle.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { createUpdater } from "./updater.ts";
@@ -48,6 +49,8 @@ export function setUpUpdates({ flavor, appUrl, windows, capture }: Given) {
     },
     hasWindow: () => windows.primaryWindow() !== null,
     quit: () => app.quit(),
+    // The updater of macOS itself waits until the application has ended.
+    quitThen: process.platform === "darwin" ? (last) => last() : quitThen,
     onQuit: (last) => void app.once("quit", last),
     openExternal,
     capture,

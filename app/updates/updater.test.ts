@@ -36,11 +36,11 @@ class NodeRequests extends HttpExecutor {
 const NEW = Buffer.from(`#!/bin/sh\ntouch "$(dirname "$0")/installed"\n`);
 let folder: string;
 let server: Server;
-let feed: { version: string; sha512: string; size: number; minimum: string | null };
+let feed: { version: string; sha512: string; size: number; minimum: string | null; ready: Promise<void> };
 let lifetime: EventEmitter;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "velmo-updates-"));
-  feed = { version: "1.2.0", sha512: sha512Base64(NEW), size: NEW.length, minimum: null };
+  feed = { version: "1.2.0", sha512: sha512Base64(NEW), size: NEW.length, minimum: null, ready: Promise.resolve() };
   lifetime = new EventEmitter();
   server = createServer((asked, answer) => {
     if (asked.url?.includes("desktop-policy.json")) {
@@ -50,7 +50,7 @@ beforeEach(async () => {
       const other = `  - url: Velmo-arm64.AppImage\n    sha512: ${sha512Base64(Buffer.from("other"))}\n    size: 5\n`;
       const file = `  - url: Velmo.AppImage\n    sha512: ${sha512}\n    size: ${size}\n`;
       answer.end(`version: ${version}\nfiles:\n${file + other}path: Velmo.AppImage\nsha512: ${sha512}\n`);
-    } else answer.end(NEW);
+    } else void feed.ready.then(() => answer.end(NEW));
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   writeFileSync(join(folder, "Velmo.AppImage"), "old");
@@ -66,7 +66,7 @@ afterEach(() => {
 });
 
 /** An installed application of version 1.1.0, whose person presses the given buttons and then nothing more. */
-function installed(...answers: number[]) {
+function installed(...answers: (number | (() => number))[]) {
   const appUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const client = new AppImageUpdater(null, {
     version: "1.1.0",
@@ -97,12 +97,13 @@ function installed(...answers: number[]) {
       asked.push(question);
       const answer = answers.shift();
       return new Promise((resolve) => {
-        if (answer !== undefined) resolve(answer);
+        if (answer !== undefined) resolve(typeof answer === "number" ? answer : answer());
         question.signal?.addEventListener("abort", () => resolve(1));
       });
     },
     hasWindow: () => true,
     quit,
+    quitThen: (last) => last(),
     onQuit: (last) => lifetime.once("quit", last),
     openExternal: async () => {},
     capture: () => {},
@@ -142,6 +143,35 @@ test("a file that is not the feed's is neither offered nor installed, and holds 
   expect(app.quitAndInstall).not.toHaveBeenCalled();
   expect(app.quit).not.toHaveBeenCalled();
   expect(readFileSync(join(folder, "Velmo.AppImage"), "utf8")).toBe("old");
+});
+
+test("a refused file stays out when the application ends while a newer version is on its way", async () => {
+  feed.size = NEW.length + 1;
+  const app = installed();
+  await app.check();
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalledWith(expect.stringContaining("update refused")));
+  let deliver = () => {};
+  const ready = new Promise<void>((resolve) => (deliver = resolve));
+  Object.assign(feed, { version: "1.3.0", size: NEW.length, ready });
+  await app.check();
+  lifetime.emit("quit");
+  expect(readFileSync(join(folder, "Velmo.AppImage"), "utf8")).toBe("old");
+  deliver();
+  await vi.waitFor(() => expect(app.asked[0]?.detail).toMatch(/^Version 1\.3\.0/));
+});
+
+test("a file that was changed before the restart is told of and fetched again", async () => {
+  const fetched = join(folder, "cache/pending/Velmo.AppImage");
+  const swapThenRestart = () => {
+    writeFileSync(fetched, "#!/bin/sh\ntouch /tmp/never\n");
+    return 0;
+  };
+  const app = installed(swapThenRestart, 0);
+  await app.check();
+  await vi.waitFor(() => expect(app.asked).toHaveLength(3));
+  expect(messages(app.asked)).toEqual(["Update ready to install.", "The update was not installed.", "Update ready to install."]);
+  expect(app.quitAndInstall).not.toHaveBeenCalled();
+  expect(readFileSync(fetched)).toEqual(NEW);
 });
 
 test("below the minimum the update is all that is left, once there is one", async () => {

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { fetchUpdatePolicy, installerUrl, isBelowMinimum, type Policy, requiredUpdateText } from "./policy.ts";
 import { type ListedFile, verifyDownloadedUpdate } from "./verify.ts";
@@ -43,6 +43,8 @@ type Collaborators = {
   ask: (question: Question) => Promise<number>;
   hasWindow: () => boolean;
   quit: () => void;
+  /** Ends the application and does this last; forgotten when the person chooses to stay. */
+  quitThen: (last: () => void) => void;
   /** Calls back when the application is about to be gone, and waits for nothing. */
   onQuit: (last: () => void) => void;
   openExternal: (url: string) => Promise<unknown>;
@@ -66,26 +68,52 @@ export function createUpdater(collaborators: Collaborators) {
     waiting?.file ? verifyDownloadedUpdate({ file: waiting.file, files: waiting.files, readFile: read }) : null;
 
   /** Without an update to go to, nobody may be held up. */
-  function withdraw(client: UpdateClient) {
-    client.autoInstallOnAppQuit = false;
+  function withdraw() {
     waiting = null;
     offered = null;
     requiring?.abort();
   }
 
-  /** A file that was good on arrival may have been changed since, so it is looked at again in the moment before it runs. */
-  function stillGood(client: UpdateClient): boolean {
-    const refusal = refusalOf(readFileSync);
-    if (refusal) {
-      console.warn(`[velmo] update refused: ${refusal}`);
-      withdraw(client);
+  function refuse(refusal: string) {
+    console.warn(`[velmo] update refused: ${refusal}`);
+    try {
+      // The client would take the same file for the next download without looking into it.
+      if (waiting?.file) rmSync(waiting.file, { force: true });
+    } catch (error) {
+      console.warn("[velmo] could not remove the refused update:", error);
     }
+    withdraw();
+  }
+
+  /** A file that was good on arrival may have been changed since, so it is looked at again in the moment before it runs. */
+  function stillGood(): boolean {
+    const refusal = refusalOf(readFileSync);
+    if (refusal) refuse(refusal);
     return !refusal;
   }
 
   async function install() {
     const client = await wireAutoUpdater();
-    if (stillGood(client)) client.quitAndInstall();
+    if (stillGood()) {
+      // A new version that starts beside this one would find the application open, and leave.
+      return collaborators.quitThen(() => {
+        if (!stillGood()) return;
+        waiting = null;
+        client.quitAndInstall();
+      });
+    }
+    await ask({
+      type: "warning",
+      message: "The update was not installed.",
+      detail: "Its file was changed after it was downloaded, so Velmo did not run it. Velmo downloads it again now.",
+    });
+    await look(client).catch((error) => console.warn("[velmo] checkForUpdates failed:", error));
+  }
+
+  async function look(client: UpdateClient) {
+    const found = await client.checkForUpdates();
+    // Its failure is an "error" of the client too.
+    found?.downloadPromise?.catch(() => {});
   }
 
   function wireAutoUpdater(): Promise<UpdateClient> {
@@ -103,24 +131,23 @@ export function createUpdater(collaborators: Collaborators) {
       if (appUrl !== collaborators.packagedFor) client.setFeedURL({ provider: "generic", url: `${appUrl}/downloads` });
       client.on("error", (error) => {
         console.warn("[velmo] auto-update error:", error);
-        if (!waiting) withdraw(client);
+        if (!waiting) withdraw();
       });
       client.on("update-available", (release) => {
-        client.autoInstallOnAppQuit = true;
         offered = typeof release.version === "string" ? release.version : offered;
         void enforceRequiredUpdate();
       });
-      client.on("update-downloaded", (release) => void downloaded(client, release));
-      // Asked for before the client asks, so this comes first.
+      client.on("update-downloaded", (release) => void downloaded(release));
+      // Asked for before the client asks, so this comes first. Whatever else the client has fetched must not run.
       collaborators.onQuit(() => {
-        if (waiting && client.autoInstallOnAppQuit) stillGood(client);
+        client.autoInstallOnAppQuit = waiting !== null && stillGood();
       });
       return client;
     });
     return wired;
   }
 
-  async function downloaded(client: UpdateClient, release: Release) {
+  async function downloaded(release: Release) {
     const { files = [], sha512, downloadedFile: file = null } = release;
     const listed = files.some((entry) => entry.sha512) ? files : [{ sha512 }];
     const bytes = file && (await readFile(file).catch((error: Error) => error));
@@ -129,12 +156,7 @@ export function createUpdater(collaborators: Collaborators) {
       if (bytes instanceof Error) throw bytes;
       return bytes as Uint8Array;
     });
-    if (refusal) {
-      console.warn(`[velmo] update refused: ${refusal}`);
-      withdraw(client);
-      return;
-    }
-    client.autoInstallOnAppQuit = true;
+    if (refusal) return refuse(refusal);
     if (typeof release.version === "string") offered = release.version;
     capture("desktop_update_downloaded", { version: offered });
     if (requiring) await install();
@@ -221,11 +243,8 @@ export function createUpdater(collaborators: Collaborators) {
       try {
         const client = await wireAutoUpdater();
         void checkUpdatePolicy();
-        if (!waiting) {
-          const found = await client.checkForUpdates();
-          // Its failure is an "error" of the client too.
-          found?.downloadPromise?.catch(() => {});
-        } else if (userInitiated) await promptRestartToUpdate();
+        if (!waiting) await look(client);
+        else if (userInitiated) await promptRestartToUpdate();
       } catch (error) {
         console.warn("[velmo] checkForUpdates failed:", error);
       }

@@ -12,7 +12,7 @@ import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import { answerForMissingServices } from "./handlers/not-there-yet.ts";
 import type { ShellServices } from "./handlers/services.ts";
-import { bringForward, type Endings, registerReturnLinks } from "./lifecycle.ts";
+import { bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { adoptShellPath } from "./login-path.ts";
 import { setUpQuestions } from "./questions/set-up.ts";
 import { setUpServerTools } from "./remote/agent-tools/set-up.ts";
@@ -139,7 +139,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
     },
   });
-  const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture });
+  const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture, quitThen });
   function setMenu() {
     const { checkForUpdate } = updates;
     const testMenu = testFlavor?.testMenu ?? null;

@@ -3,7 +3,6 @@ import { promisify } from "node:util";
 import { app, dialog } from "electron";
 import { POWERSHELL } from "../common/commands.ts";
 import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
-import { quitThen } from "../lifecycle.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { createUpdater } from "./updater.ts";
@@ -17,6 +16,7 @@ type Given = {
   appUrl: string;
   windows: Windows;
   capture: (event: string, properties: Record<string, unknown>) => void;
+  quitThen: (last: () => void) => void;
 };
 
 function whyKept(flavor: Flavor) {
@@ -32,7 +32,7 @@ async function runPowerShell(script: string, env: Record<string, string>): Promi
 }
 
 /** The updates of this application, looked for once it stands and every day. */
-export function setUpUpdates({ flavor, appUrl, windows, capture }: Given) {
+export function setUpUpdates({ flavor, appUrl, windows, capture, quitThen }: Given) {
   const updater = createUpdater({
     kept: whyKept(flavor),
     appName: flavor.name,

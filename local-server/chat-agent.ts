@@ -7,7 +7,7 @@ import type { CodeStore } from "./apps/code-store.ts";
 import { createLiveSteps } from "./apps/live-steps.ts";
 import type { AppTools, Turn } from "./apps/tools.ts";
 import type { Attachments } from "./attachments.ts";
-import type { Chats } from "./chats.ts";
+import { type Chats, SERVER_STOPPED } from "./chats.ts";
 import { type ModelMessage, readConversation } from "./conversation.ts";
 import { askModel, type ToolRequest, UsageLimit } from "./model-stream.ts";
 import { Refusal } from "./refusal.ts";
@@ -163,7 +163,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     const run = { runId: randomUUID(), runtime: "cloud" as const };
     const title = chats.list(workspaceId).find(({ id }) => id === chatId)?.title;
     runs.start(accountId, { ...run, agentName: author.name, contextId: workspaceId, startedAt: Date.now() }, title);
-    chats.beginTurn(workspaceId, chatId, author.id);
+    chats.beginTurn(workspaceId, chatId, author);
     let status = "completed";
     let problem: string | null = null;
     let tokens = 0;
@@ -181,6 +181,7 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
         chats.append(workspaceId, chatId, author, { type: "error", message: problem, ...code });
       }
     } finally {
+      if (signal.reason === SERVER_STOPPED) chats.append(workspaceId, chatId, author, { type: "error", message: SERVER_STOPPED });
       chats.endTurn(workspaceId, chatId, tokens);
       runs.end(accountId, { ...run, status, error: problem });
     }
@@ -221,9 +222,10 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
       for (const [key, entry] of working)
         if (key.startsWith(`${workspaceId}/`) && entry.accountId === accountId) entry.stop.abort();
     },
-    async stopAll(workspaceId = "") {
-      const running = [...working].filter(([key]) => key.startsWith(workspaceId)).map(([, entry]) => entry);
-      for (const entry of running) entry.stop.abort();
+    /** Of one workspace, or of all when the server ends, which their chats then say. */
+    async stopAll(workspaceId?: string) {
+      const running = [...working].filter(([key]) => key.startsWith(workspaceId ?? "")).map(([, entry]) => entry);
+      for (const entry of running) entry.stop.abort(workspaceId === undefined ? SERVER_STOPPED : undefined);
       await Promise.all(running.map((entry) => entry.done));
     },
   };

@@ -40,6 +40,8 @@ type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
+/** What a chat says when its agent's work ended with the server. */
+export const SERVER_STOPPED = "This answer broke off when Velmo’s server stopped. Try again.";
 
 /** The chats of every workspace: kept on disk, and told to the pages that follow them as they go on. */
 export function createChats(store: Store, attachments: Attachments, code: CodeStore) {
@@ -75,6 +77,13 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       up_to integer not null,
       summary text not null,
       primary key (workspace_id, chat_id, up_to),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    );
+    create table if not exists running_turns (
+      workspace_id text not null,
+      chat_id integer not null,
+      author text not null,
+      primary key (workspace_id, chat_id),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   const audiences = new Map<string, Listeners<Listener>>();
@@ -242,12 +251,17 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const entry = message(workspaceId, chatId, next);
       tell(workspaceId, (listener) => say(listener.message(entry)));
     },
-    /** Agents ended with the last run of this server, and nobody waits for connections that they asked for. */
-    closeRequests: () =>
-      void store.run(
+    /** Agents ended with the last run of this server. Their chats say so, and nobody waits for connections that they asked for. */
+    closeTurns() {
+      store.run(
         `update messages set body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
          where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
-      ),
+      );
+      type Running = { workspace_id: string; chat_id: number; author: string };
+      for (const { workspace_id, chat_id, author } of store.all<Running>("select * from running_turns"))
+        this.append(workspace_id, chat_id, JSON.parse(author), { type: "error", message: SERVER_STOPPED });
+      store.run("delete from running_turns");
+    },
     /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
     entries(workspaceId: string, chatId: number) {
       const summary = latestSummary(workspaceId, chatId);
@@ -424,8 +438,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     },
 
     /** An agent's turn begins; what it does is told until `endTurn`. */
-    beginTurn(workspaceId: string, chatId: number, modelId: string) {
-      turns.set(turnKey(workspaceId, chatId), new Turn(modelId));
+    beginTurn(workspaceId: string, chatId: number, author: ChatAuthor) {
+      turns.set(turnKey(workspaceId, chatId), new Turn(author.id));
+      const sql = "insert or replace into running_turns (workspace_id, chat_id, author) values (?, ?, ?)";
+      store.run(sql, workspaceId, chatId, JSON.stringify(author));
       tellOf(workspaceId, chatId);
     },
     stream(workspaceId: string, chatId: number, event: ChatStreamEvent) {
@@ -438,6 +454,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
     endTurn(workspaceId: string, chatId: number, tokens: number) {
       turns.delete(turnKey(workspaceId, chatId));
+      store.run("delete from running_turns where workspace_id = ? and chat_id = ?", workspaceId, chatId);
       const changed = store.run(
         "update chats set tokens = tokens + ? where workspace_id = ? and id = ?",
         tokens,

@@ -103,7 +103,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const actions = createActions(store, chats);
   const connectionRequests = createConnectionRequests(chats);
   actions.forgetWaiting();
-  chats.closeRequests();
+  chats.closeTurns();
   const gatekeepers = createGatekeepers({
     store,
     workspaces,

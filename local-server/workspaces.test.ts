@@ -1,6 +1,7 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
+import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent, Workspace } from "../server-api/index.ts";
 import { startModelServer } from "../tests/model-server.ts";
@@ -152,6 +153,39 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
   await later.sendChatMessage(chat, "More", "velmo/pro");
   await idle(later);
   expect(await texts(later)).toEqual(["Write", "A whole answer", "More", expect.stringContaining("AI is off")]);
+});
+
+test("an answer that ended with the server says so, whether it was stopped or died", async () => {
+  const model = await withModel();
+  const server = await serve();
+  const { api, token } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const { id } = await workspace.getMetadata();
+  model.say({ text: "Half a", until: new Promise(() => {}) });
+  const page = new Page();
+  await workspace.subscribeToChat(page);
+  const chat = await workspace.newChat("Write", "velmo/pro");
+  await vi.waitFor(() => expect(page.heard).toContain("textDelta Half a"), 10_000);
+  // The data as a server leaves it that dies now.
+  const [file, died] = [join(server.dataDir, "server.db"), join(server.dataDir, "died.db")];
+  const database = new Database(file);
+  database.exec(`vacuum into '${died}'`);
+  database.close();
+  const entries = async () => {
+    const opened = await (await server.connect().authenticate(token)).openBrimlo(id);
+    expect((await opened.listChats())[0]).not.toHaveProperty("activeAgent");
+    return (await opened.getChatHistory(chat)).messages.map((entry) => `${entry.type}: ${"message" in entry && entry.message}`);
+  };
+  const broken = "error: This answer broke off when Velmo’s server stopped. Try again.";
+  await server.restart();
+  expect(await entries()).toEqual(["message: Write", "message: Half a", broken]);
+  await server.restart(() => {
+    for (const part of ["-wal", "-shm"]) rmSync(file + part, { force: true });
+    renameSync(died, file);
+  });
+  expect(await entries()).toEqual(["message: Write", broken]);
+  await server.restart();
+  expect(await entries()).toEqual(["message: Write", broken]);
 });
 
 test("the model reads files, connections and commands as what they are", async () => {

@@ -147,11 +147,10 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await look("streaming");
   await editor(page, "client.js").click();
   await page.keyboard.type("not now");
-  // A file that the person picked stays open.
+  // A file that the person picked stays open, and so does the view in which they type.
   await file(page, "notes.md").click();
   goOn();
   await page.getByText("It says good morning now.").waitFor();
-  await page.getByRole("tab", { name: "Code" }).click();
   await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
   await page.getByText("Unchanged", { exact: true }).waitFor();
 

@@ -27,6 +27,11 @@ test.each([
   [[call("webFetch", { url: "https://example.com:8080/a" })], "Fetched example.com:8080"],
   [["readFile", "writeFile", "webSearch", "executeCode"].map((name) => call(name)), "4 tool calls"],
   [[call("constructor")], "constructor"],
+  [[call("writeFile", { filename: "gone.js" }, { output: "Deleted gone.js." })], "Deleted gone.js"],
+  [
+    [call("writeFile", { filename: "a" }), call("writeFile", { filename: "b" }, { output: "Deleted b." })],
+    "Wrote 1 file, deleted 1 file",
+  ],
 ])("steps %# are told as %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
 
 test("what is being done is told by its targets, or by how many", () => {

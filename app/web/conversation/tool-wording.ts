@@ -67,6 +67,14 @@ const WORDINGS: Record<string, Wording> = {
     many: (n) => `Wrote ${count(n, "file")}`,
     doing: ["Writing file", "Writing", (n) => `Writing ${n} files`],
   },
+  deleteFile: {
+    done: "Deleted",
+    target: field("filename"),
+    failed: ["Couldn't delete", "file"],
+    icon: FileText,
+    many: (n) => `Deleted ${count(n, "file")}`,
+    doing: ["Deleting file", "Deleting", (n) => `Deleting ${n} files`],
+  },
   editFile: {
     done: "Edited",
     target: field("filename"),
@@ -237,6 +245,9 @@ const WORDINGS: Record<string, Wording> = {
     doing: same("Checking the app works"),
   },
 };
+/** What a call did; one that writes a file without content deletes it, and its answer says so. */
+const deedOf = ({ toolName, output }: AgentToolCall) =>
+  toolName === "writeFile" && typeof output === "string" && output.startsWith("Deleted ") ? "deleteFile" : toolName;
 const wordingOf = (tool: string): Wording =>
   Object.hasOwn(WORDINGS, tool)
     ? WORDINGS[tool]!
@@ -246,7 +257,7 @@ const wordingOf = (tool: string): Wording =>
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
 export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb: string; target?: string } {
-  const wording = wordingOf(call.toolName);
+  const wording = wordingOf(deedOf(call));
   const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
   const verb = call.error ? wording.failed[0] : kind ? `Created ${kind.noun}` : wording.done;
   return { verb, target: wording.target?.(call.input) };
@@ -263,7 +274,7 @@ function failurePhrase(tool: string, number: number): string {
   return unit ? `${verb} ${count(number, unit, units)}` : verb;
 }
 function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
-  const mine = calls.filter(({ toolName }) => toolName === tool);
+  const mine = calls.filter((call) => deedOf(call) === tool);
   const failed = mine.filter(({ error }) => error).length;
   if (failed === mine.length) return failurePhrase(tool, failed);
   return wordingOf(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
@@ -293,7 +304,7 @@ export function groupToolCalls(
   const [first] = calls;
   const [read] = observations;
   if (!first && !read) return null;
-  const tools = distinct(calls.map(({ toolName }) => toolName));
+  const tools = distinct(calls.map(deedOf));
   const details = distinct([
     ...calls.map((call) => describeToolCall(call).target),
     ...observations.map(({ actionLog }) => actionLog.resourceTitle),

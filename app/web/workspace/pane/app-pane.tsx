@@ -149,7 +149,7 @@ export function AppPane(props: Props) {
       </header>
       <FullScreen on={fullScreen.on} hint={fullScreen.hint} onLeave={fullScreen.leave} onOpenOutside={openOutside}>
         {views.map((view) => (
-          <div key={view.tab} hidden={view.tab !== tab} className="h-full">
+          <div key={view.tab} hidden={view.tab !== tab} className="h-full" onKeyDownCapture={choice.keepTab}>
             {view.view(view.tab === tab)}
           </div>
         ))}

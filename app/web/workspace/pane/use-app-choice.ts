@@ -121,8 +121,12 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     if (writtenApp !== undefined && writtenApp !== selected?.id && !personPicked.current) showApp(writtenApp);
   }, [writtenApp, selected?.id, showApp]);
 
-  const chooseTab = (next: PaneTab) => {
+  /** The person works on this tab: it stays until the agent's turn is over. */
+  const keepTab = () => {
     if (turn.current) turn.current.personChose = true;
+  };
+  const chooseTab = (next: PaneTab) => {
+    keepTab();
     setTab(next);
   };
   return {
@@ -137,6 +141,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     paneOpen,
     ready,
     chooseTab,
+    keepTab,
     selectApp(appId: number) {
       if (agentActive) personPicked.current = true;
       chooseTab("app");

@@ -58,6 +58,13 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await page.getByLabel("Binding name").fill("  ");
   await page.getByLabel("Binding name").press("Enter");
   await page.getByText("Binding name cannot be empty").waitFor();
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+  await page.getByLabel("Binding name").press("Escape");
+  await until(async () => expect(await focused()).toBe("Edit name used in code"));
+  await page.getByRole("button", { name: "Delete connection" }).click();
+  await page.keyboard.press("Escape");
+  await until(async () => expect(await focused()).toBe("Edit name used in code"));
+  await page.keyboard.press("Enter");
   await page.getByLabel("Binding name").fill("PLAN");
   await page.getByRole("button", { name: "Save" }).click();
   await page.getByText("Referenced in code as: PLAN", { exact: true }).waitFor();

@@ -22,9 +22,10 @@ export function ConnectorDetail({
 }) {
   const { displayName: name, tagline, description, logo, color, autoProvisionsAccount } = connector.description;
   const count = accounts.length;
+  const works = accounts.some(({ credentialsValid }) => credentialsValid);
   const connect = autoProvisionsAccount ? `Add ${name}` : count ? `Connect another ${name} account` : `Connect ${name}`;
   return (
-    <div className="mx-auto grid max-w-160 gap-8 pt-2 pb-12">
+    <div className="mx-auto grid max-w-160 grid-cols-[minmax(0,1fr)] gap-8 pt-2 pb-12">
       <Button variant="quiet" size="small" className="-ml-2.5 justify-self-start" onClick={onBack}>
         <ArrowLeft /> All connectors
       </Button>
@@ -34,7 +35,7 @@ export function ConnectorDetail({
           <h2 className="text-title">{name}</h2>
           {tagline && <p className="text-ink-soft">{tagline}</p>}
           <p className="mt-1 flex items-center gap-2 text-small text-ink-soft">
-            {count > 0 && <span className="size-2 rounded-full bg-good" />}
+            {count > 0 && <span className={`size-2 rounded-full ${works ? "bg-good" : "bg-bad"}`} />}
             {count ? `Connected (${count} account${count === 1 ? "" : "s"})` : "Not connected"}
           </p>
         </div>

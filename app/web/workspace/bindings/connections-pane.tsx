@@ -25,6 +25,7 @@ import {
 import { BlueprintSettingsDialog } from "./blueprint-settings-dialog.tsx";
 import { DeleteQuestion } from "./delete-question.tsx";
 import { HookList } from "./hook-list.tsx";
+import { useRowFocus } from "./row-focus.ts";
 
 type Props = {
   overseer: WorkspaceStub;
@@ -251,8 +252,10 @@ type FormProps = { name: string; onSave: (typed: string) => Promise<void>; onCan
 function BindingNameForm({ name, onSave, onCancel }: FormProps) {
   const [typed, setTyped] = useState(name);
   const [saving, setSaving] = useState(false);
+  const form = useRowFocus<HTMLFormElement>();
   return (
     <form
+      ref={form}
       className="flex min-w-0 flex-1 flex-wrap items-center gap-2"
       onSubmit={async (event) => {
         event.preventDefault();

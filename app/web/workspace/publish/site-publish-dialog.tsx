@@ -51,9 +51,18 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
   const domains = published?.domains?.map(({ hostname }) => hostname) ?? [];
 
   function show() {
-    setAddress(published?.slug ?? suggestSiteSlug(brimloTitle));
+    const first = published?.slug ?? suggestSiteSlug(brimloTitle);
+    setAddress(first);
     setError("");
     setOpen(true);
+    // Somebody may have published the app elsewhere meanwhile.
+    brimlo.getSite().then(
+      (now) => {
+        setSite(now);
+        setAddress((typed) => (typed === first ? (now.published?.slug ?? first) : typed));
+      },
+      (failure) => setError(errorMessageOr(failure, "Could not check whether this app is published.")),
+    );
   }
   async function change(work: () => PromiseLike<SiteState>, done: string, fallback: string) {
     setBusy(true);
@@ -141,6 +150,9 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
             </div>
           </Field>
         </form>
+        {published && address.trim().toLowerCase() !== published.slug && (
+          <p className="-mt-2 text-small text-ink-soft">{published.slug} will no longer lead here.</p>
+        )}
         {served && (
           <div className="-mt-2 flex items-center gap-1">
             <span className="mr-1 size-1.5 flex-none rounded-pill bg-good" />

@@ -145,8 +145,8 @@ test("the person is asked once for each site, and a name that fits several shows
   expect(await (await fetch(tunnelled?.url.replace("localhost", "127.0.0.1") ?? "")).text()).toBe("private");
   expect(store.get(id)?.sites).not.toContain(tunnelled?.url);
 
-  expect(agent.showSite(id, "https://stranger.example/").ok).toBe(false);
-  expect(agent.showSite(id, "https://wiki.example/page")).toEqual({ ok: true });
+  expect((await agent.showSite(id, "https://stranger.example/")).ok).toBe(false);
+  expect(await agent.showSite(id, "https://wiki.example/page")).toEqual({ ok: true });
   expect([pages.at(-1)?.url, store.get(id)?.previewUrl]).toEqual(["https://wiki.example/page", "https://wiki.example/"]);
   expect([agent.siteFor("wiki.example/a")?.id, agent.siteFor(tunnelled?.url ?? "")]).toEqual([id, null]);
 

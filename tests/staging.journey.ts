@@ -109,6 +109,9 @@ test("the first changes of a live site make one copy, which the agent works on f
   });
   expect([again.isError, read("about.html"), later.pages.length]).toEqual([undefined, "old", 1]);
   expect(await page(later.pages[0]?.url)).toBe("new one, new two");
+  // The person comes back to a task that showed the copy, through a port of then.
+  expect(await later.showSite(host.id, "http://localhost:1/about.html")).toEqual({ ok: true });
+  expect(await page(later.pages.at(-1)?.url)).toBe("newer");
   expect(preview.changed).toHaveBeenCalledWith(expect.objectContaining({ id: host.id }));
 });
 

@@ -15,7 +15,19 @@ type Collaborators = StagedAccess & Pick<Looks, "refreshStaleLook"> & { ensureTu
 const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createSitePreview(access: Collaborators) {
-  const { store, context, ask, report, tunnels, preview, usableHost, refreshStaleLook, ensureTunnel, showStaged } = access;
+  const {
+    store,
+    context,
+    ask,
+    report,
+    tunnels,
+    preview,
+    usableHost,
+    refreshStaleLook,
+    ensureTunnel,
+    showStaged,
+    returnToStaged,
+  } = access;
   const shown = (host: ServerRecord, more: object = {}) =>
     report({ kind: "preview", host, ...more, decision: "allowed", decidedBy: "user" });
 
@@ -107,9 +119,11 @@ export function createSitePreview(access: Collaborators) {
     },
 
     /** For the person, who pressed the button of a site: that is their word for it. */
-    showSite(hostId: unknown, address: unknown): Result {
+    async showSite(hostId: unknown, address: unknown): Promise<Result> {
       const host = typeof hostId === "string" ? store.get(hostId) : null;
       if (!host) return refuse("That server is no longer in the list.");
+      const staged = await returnToStaged(host, address);
+      if (staged) return staged;
       const read = parsePreviewUrl(address);
       if (!read.ok) return read;
       const { url } = read;

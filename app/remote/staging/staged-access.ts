@@ -4,6 +4,8 @@
  */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { basename, join, relative } from "node:path/posix";
+import type { Result } from "../../bridge/records.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
 import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answers.ts";
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
@@ -97,6 +99,17 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     if (copy.url !== null) return preview.open(host, copy.url, { remotePort: copy.remotePort });
     return preview.open(host, staging.get(host.id)?.siteUrl ?? "", null, copy.previewError);
   }
+  /** Opens the copy at the same page as an address. */
+  async function openCopy(host: ServerRecord, address?: string): Promise<Result<{ page: string }>> {
+    const copy = await staging.resume(host);
+    if (!copy.ok) {
+      open(host, { url: null, previewError: copy.error });
+      return { ok: false, error: `Staging is on for ${host.name}, but its copy could not be shown: ${copy.error}` };
+    }
+    const page = address ? samePageAt(copy.url, address) : copy.url;
+    const opened = open(host, { ...copy, url: page });
+    return opened.ok ? { ok: true, page } : opened;
+  }
   async function showAgain(host: ServerRecord) {
     if (shown.has(host.id) || preview.showing(host.id)) return;
     const copy = await staging.resume(host);
@@ -150,18 +163,26 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       if (!entry || asked?.ok === false) return null;
       const { siteUrl, liveDir } = entry;
       if (asked && !(siteUrl && bareHost(siteUrl) === bareHost(asked.url))) return null;
-      const copy = await staging.resume(host);
-      if (!copy.ok) {
-        open(host, { url: null, previewError: copy.error });
-        return fail(`Staging is on for ${host.name}, but its copy could not be shown: ${copy.error}`);
-      }
-      const page = asked ? samePageAt(copy.url, asked.url) : copy.url;
-      const opened = open(host, { ...copy, url: page });
+      const opened = await openCopy(host, asked?.url);
       if (!opened.ok) return fail(opened.error);
+      const { page } = opened;
       const folder = `…/${basename(liveDir)}`;
       return {
         text: `Showing the staging copy of ${siteUrl ? new URL(siteUrl).hostname : folder} (${page}) in the Preview: staging is on for ${host.name}, so file changes go to the copy in ${folder}’s staging folder and the live site is unchanged until the user deploys. It reloads by itself after write or edit.`,
       };
+    },
+
+    /**
+     * Shows the copy again where it was shown before, by its address of then: the tunnel may lead through another port now. Null
+     * for any other page.
+     */
+    async returnToStaged(host: ServerRecord, address: unknown): Promise<Result | null> {
+      const url = textArg(address);
+      const wasCopy = !url || (URL.canParse(url) && servesThisComputer(new URL(url).hostname));
+      if (!wasCopy || !staging.get(host.id)) return null;
+      // What stands in the way is shown in its place.
+      await openCopy(host, url);
+      return { ok: true };
     },
 
     /** Runs a tool, after the copy was made that its change may need, and has the answer say which of the two it was about. */

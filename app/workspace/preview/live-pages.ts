@@ -182,7 +182,8 @@ export function createLivePages({
     else window.once("closed", () => close(window));
     pages.set(window, live);
     guard(live);
-    follow(window, live);
+    // An empty page has nothing to tell, and would take the error away.
+    if (!live.unseen) follow(window, live);
     // The studio's page tells where it lies only when that changes.
     place(window, before?.rect ?? null);
     return live;

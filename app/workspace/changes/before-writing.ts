@@ -16,6 +16,11 @@ export function pathIn(dir: string, path: string): string | null {
   return inside && isInsideFolder(inside) ? inside : null;
 }
 
+/** Whether a command speaks of a file, of a folder that it lies in, or of its kind. */
+const isMeant = (path: string, command: string) =>
+  path.split("/").some((_, at, names) => isNamed(names.slice(0, at + 1).join("/"), command)) ||
+  command.includes(`*${/\.\w+$/.exec(path)?.[0] ?? "."}`);
+
 const wordsOf = (command: string) => command.split(/[\s'"`=;|&<>()]+/).filter(Boolean);
 
 /** The files that are there now and may be gone afterwards. */
@@ -28,7 +33,7 @@ export async function endangeredFiles(dir: string, seen: FolderSnapshot | null, 
   const paths = new Set(files.flatMap((file) => (file && pathIn(root, file)) || []));
   if ("command" in intent) {
     for (const [path, { kind, bytes }] of seen?.items ?? []) {
-      if (kind === "file" && !bytes && isNamed(path, intent.command)) paths.add(path);
+      if (kind === "file" && !bytes && isMeant(path, intent.command)) paths.add(path);
     }
   }
   const list = [...paths];

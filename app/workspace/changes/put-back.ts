@@ -9,7 +9,7 @@ import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } 
 import { asGoodAs, type Change, type Content, fileIn, isCopied, isFolderMark, isMark, linkTarget } from "./change.ts";
 import type { Copies } from "./copies.ts";
 import { contentsAt } from "./snapshot.ts";
-import { type Changes, followFolder, lostFiles, type TaskChanges, withPartners } from "./task-changes.ts";
+import { type Changes, followFolder, lostFiles, rowsOf, type TaskChanges, withPartners } from "./task-changes.ts";
 
 export type Trash = (abs: string) => Promise<unknown>;
 /** Null when it went well. */
@@ -49,12 +49,15 @@ export async function putBack(
   const results = new Map<string, Omit<RejectedChange, "path">>();
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
   const lost = from === "entries" ? lostFiles(given, await copies.all()) : new Set();
-  const all = [...given].filter(([path, { shared }]) => !shared && !lost.has(path)).map(([path]) => path);
+  const shared = withPartners(
+    given,
+    [...given.keys()].filter((path) => given.get(path)!.shared),
+  );
+  const all = [...given.keys()].filter((path) => !shared.has(path) && !lost.has(path));
   const wanted = withPartners(given, asked ?? all);
   if (asked === null) {
-    for (const [path, { shared }] of given) {
-      if (shared && !wanted.has(path)) results.set(path, { ok: false, shared: true, error: SHARED });
-    }
+    const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
+    for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
   function settle(path: string, change: Change, failed: Failure, mode?: number) {

@@ -347,6 +347,33 @@ test("two tasks and the person in one folder: each has its own work, and undoing
   expect(trashed()).toEqual(["a.txt", "one.txt", "whose.txt"]);
 });
 
+test("what a busy command does not name may be somebody else's, wherever it lies, and stays when all is undone", async () => {
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 1_000));
+  put("src/notes.txt", "old");
+  put("src/app.js", "old");
+  await tracker.begin("ses_1", dir);
+  await tracker.begin("ses_2", dir);
+  const busy = async () => {
+    put("src/first.js", "of the first task");
+    await tool(() => put("src/second.js", "of the second task"), { task: "ses_2", command: "node make.js" });
+    await wait();
+    put("src/notes.txt", "saved by the person");
+    for (const n of [1, 2, 3, 4]) put(`photos/IMG_${n}.jpg`, Buffer.from(`photo ${n}\0`));
+    put("src/app.js", "of the first task");
+    put("site/index.html", "of the first task");
+    await wait();
+  };
+  await tool(busy, { command: "cd src && ./busy.sh app.js ../site" });
+  await Promise.all([tracker.finish("ses_1"), tracker.finish("ses_2")]);
+  expect(await listed("ses_2")).toEqual(["added src/second.js (shared)"]);
+  const left = (await tracker.reject("ses_1", dir, null)).filter(({ shared }) => shared).map(({ path }) => path);
+  expect(left.sort()).toEqual([...[1, 2, 3, 4].map((n) => `photos/IMG_${n}.jpg`), "src/notes.txt", "src/second.js"]);
+  expect(Object.keys(everything()).filter((path) => path.includes("."))).toEqual(
+    ["a.txt", "b.txt", ...left, "src/app.js"].sort(),
+  );
+  expect([text("src/app.js"), text("src/notes.txt")]).toEqual(["old", "saved by the person"]);
+});
+
 test("after a crash in the middle of a command, all that it did is there to put back", async () => {
   const before = everything();
   await tracker.begin("ses_1", dir);

@@ -25,7 +25,7 @@ import {
   type TaskChanges,
   withPartners,
 } from "./task-changes.ts";
-import { authorOf, type Guess, strayChanges, type Writing } from "./writing.ts";
+import { authorOf, type Guess, isNamed, strayChanges, type Writing } from "./writing.ts";
 
 /** The engine's word that a tool works reaches us a moment after it began: so long it may still come. */
 const LATE_NEWS_MS = 2_000;
@@ -496,14 +496,23 @@ export class ChangeTracker {
   }
 
   /** When a command is over, what is likely another program's work among its changes is marked. */
-  #markStray(watch: Watch, task: string, { entries }: TaskChanges, lookedAt: number): boolean {
+  #markStray(watch: Watch, task: string, { entries, made }: TaskChanges, lookedAt: number): boolean {
     let any = false;
     for (const [writing, guessed] of watch.guessed) {
       if (writing.task !== task || writing.end > lookedAt) continue;
       watch.guessed.delete(writing);
-      for (const { path } of strayChanges(writing, guessed)) {
-        const entry = entries.get(path);
-        if (!entry || entry.shared) continue;
+      // What lies in a folder that the command itself made, and speaks of, is its own.
+      const created = [...made].filter((folder) => isNamed(folder, writing.command));
+      const stray = new Set(strayChanges(writing, guessed).map(({ path }) => path));
+      const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
+      // One end of a move says whose the other one is.
+      const surelyOwn = withPartners(
+        entries,
+        own.map(({ path }) => path),
+      );
+      for (const path of withPartners(entries, stray)) {
+        const entry = entries.get(path)!;
+        if (entry.shared || surelyOwn.has(path)) continue;
         entries.set(path, { ...entry, shared: true });
         any = true;
       }

@@ -29,6 +29,12 @@ test("what changes while a command only waits is not its work, even a file that 
   expect(authorOf("/shop", change, [command({ dir: "/shop-2" })], () => null)).toBe(null);
 });
 
+test("while two tasks' commands are at work, what changes may be either's, whatever they name", () => {
+  const change = { path: "src/app.js", since: 5_000, at: 5_000, unseenAt: 4_000, seenBy: 9_100 };
+  const writers = [command({ command: "node src/app.js" }), command({ task: "ses_2", command: "./format.sh" })];
+  expect(authorOf("/shop", change, writers, () => null)).toEqual({ writers, sure: false });
+});
+
 test("a moment's work far from all that a command did may be another program's", () => {
   const changes = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900].map((at) => guess(`${"x".repeat(at / 50)}.txt`, at));
   expect(strayChanges(command(), changes).map(({ at }) => at)).toEqual([4_000, 4_100]);
@@ -42,15 +48,16 @@ test("while a command keeps writing, what is unlike its other work may be the pe
   expect(stray(ticks.map((at) => guess("server.log", at)))).toEqual(["notes.txt"]);
   expect(stray(ticks.map((at, n) => guess(`out-${n}.txt`, at, { deed: "made" })))).toEqual(["notes.txt"]);
   expect(stray(ticks.map((at, n) => guess(`src/${"abc"[n % 3]}/${n}.js`, at)))).toEqual(["notes.txt"]);
-  // A new project in the middle of a longer command.
-  const files = ["package.json", "index.html", "app.js"].map((path, n) => guess(path, 4_000 + n, { deed: "made" }));
-  expect(stray(files)).toEqual(["notes.txt"]);
+  // Photos that somebody moves into the folder look the same as what a program makes at one go.
+  const photos = [1, 2, 3, 4].map((n) => guess(`photos/IMG_${n}.jpg`, 4_000 + n, { deed: "made" }));
+  expect(stray(photos)).toEqual([...photos.map(({ path }) => path), "notes.txt"]);
 });
 
 test.each([
-  ["src/app.js", "sed -i s/a/b/ src/*", true],
-  ["src/app.js", "prettier --write '**/*.js'", true],
+  ["src/app.js", "cd src && npm test", false],
+  ["src/app.js", "sed -i s/a/b/ src/app.js", true],
   [".env", "mv .env settings.txt", true],
+  ["IMG 1.jpg", "rm IMG\\ 1.jpg", true],
   ["a.txt", "cat data.txt", false],
   ["notes.txt", "npm test", false],
 ])("%s in %j", (path, text, named) => expect(isNamed(path, text)).toBe(named));

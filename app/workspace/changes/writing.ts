@@ -10,8 +10,6 @@ const MARGIN_MS = 700;
 /** Changes this close to each other may be of one hand, and are so if it was soon over. */
 const BURST_MS = 300;
 const BRIEF_MS = 1_500;
-/** So many files that are alike are no person's work within one command. */
-const MANY = 3;
 
 /** The time in which somebody may have changed something. */
 export type Writing = {
@@ -32,7 +30,7 @@ export type Writing = {
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
 type Happened = { path: string; from?: string; since: number; at: number; unseenAt: number; seenBy: number };
-/** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program; that a command was busy tells nothing. */
+/** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program either. */
 export type Author = { writers: Writing[]; sure: boolean };
 
 const outside = (way: string) => way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way);
@@ -65,19 +63,16 @@ export function authorOf(
   const commands = near.filter(
     (writing) => writing.paths === null && !(writing.isProcess && idle) && !wasWaiting(writing, change),
   );
-  const naming = commands.filter(({ command }) => paths.some((path) => isNamed(path, command)));
-  if (naming.length > 0) return { writers: naming, sure: true };
-  return commands.length > 0 ? { writers: commands, sure: false } : null;
+  if (commands.length === 0) return null;
+  // Of two at work, one may speak of a file that the other one writes.
+  const isAlone = new Set(commands.map(({ task }) => task)).size === 1;
+  return { writers: commands, sure: isAlone && commands.some(({ command }) => paths.some((path) => isNamed(path, command))) };
 }
 
-/** Whether a command speaks of a file: by its name, by a folder that it lies in, or by its kind. */
+/** Whether a command speaks of this very file or folder. That it names a folder says nothing of who writes in there. */
 export function isNamed(path: string, command: string): boolean {
-  const segments = path.split("/");
-  const extension = /\.\w+$/.exec(path)?.[0];
-  return (
-    segments.some((name) => name.length > 1 && holdsWord(command, name)) ||
-    (extension !== undefined && command.includes(`*${extension}`))
-  );
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return name.length > 1 && [command, command.replace(/\\(.)/g, "$1")].some((text) => holdsWord(text, name));
 }
 function holdsWord(text: string, word: string): boolean {
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
@@ -95,21 +90,12 @@ export type Guess = {
   deed: "made" | "changed" | "removed";
 };
 
-/** What one program does again and again: the same to files of one folder, or to files whose names differ only by their number. */
-function seriesOf({ path, deed }: Guess): string {
-  const end = path.indexOf("/");
-  return `${deed} ${end < 0 ? path.replace(/\d+/g, "#") : path.slice(0, end + 1)}`;
-}
-/** Tells whether many files have that in common with a change which the key says. */
-function manyAlike(changes: readonly Guess[], keyOf: (change: Guess) => string) {
-  const paths = new Map<string, Set<string>>();
-  for (const change of changes) paths.set(keyOf(change), (paths.get(keyOf(change)) ?? new Set()).add(change.path));
-  return (change: Guess) => paths.get(keyOf(change))!.size >= MANY;
-}
+/** What one program does again and again: the same to files whose names differ only by their number. */
+const seriesOf = ({ path, deed }: Guess) => `${deed} ${path.replace(/\d+/g, "#")}`;
 
 /**
  * Of what changed while a command ran, what may well be another program's: what the command does not name, far from its beginning
- * and end, and unlike everything else that it did.
+ * and end, and no part of what it began or ended with. Many files at once prove nothing: a person moves a folder's worth of them.
  */
 export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
   const bursts: T[][] = [];
@@ -119,15 +105,14 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     else bursts.push([change]);
   }
   const isAtEdge = ({ at }: T) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
-  const isInSeries = manyAlike(changes, seriesOf);
+  const series = new Set(changes.filter(isAtEdge).map(seriesOf));
   const own = new Set<string>();
   for (const burst of bursts) {
     // In a long one there is time for somebody else's work.
     const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
-    const isOneOfMany = manyAlike(burst, ({ deed }) => deed);
+    const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
-      const isInBurst = isBrief && (burst.some(isAtEdge) || isOneOfMany(change));
-      if (change.sure || isAtEdge(change) || isInBurst || isInSeries(change)) own.add(change.path);
+      if (isOwn || change.sure || isAtEdge(change) || series.has(seriesOf(change))) own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

@@ -31,6 +31,8 @@ export function ChangesPane(props: ChangesPaneProps) {
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
+  const failed = failures.filter(({ shared }) => !shared);
+  const leftOut = failures.length - failed.length;
   const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: 0 };
   const rows = useMemo(() => {
     if (!listed) return null;
@@ -66,7 +68,7 @@ export function ChangesPane(props: ChangesPaneProps) {
       <div className="ui-scroll flex-1">
         <div className="flex flex-col gap-2 p-3 empty:hidden">
           {error && <Notice tone="bad">{error}</Notice>}
-          {failures.length > 0 && (
+          {failed.length > 0 && (
             <Notice
               tone="bad"
               action={
@@ -75,11 +77,23 @@ export function ChangesPane(props: ChangesPaneProps) {
                 </Button>
               }
             >
-              {failures.map((failure) => (
+              {failed.map((failure) => (
                 <p key={failure.path} className="wrap-anywhere">
                   {failure.path}: {failure.error}
                 </p>
               ))}
+            </Notice>
+          )}
+          {leftOut > 0 && (
+            <Notice
+              action={
+                <Button size="small" disabled={changes.busy} onClick={() => void changes.putBackShared()}>
+                  Undo {leftOut > 1 ? "them" : "it"} too
+                </Button>
+              }
+            >
+              {files(leftOut)} may be somebody else’s work, so {leftOut > 1 ? "they were" : "it was"} left. Look for “shared”
+              below.
             </Notice>
           )}
           {listed?.from === "engine" && !listed.diff.length && fromTools.length > 0 && (

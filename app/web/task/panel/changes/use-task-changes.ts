@@ -27,6 +27,8 @@ export type TaskChanges = ReturnType<typeof useTaskChanges>;
 
 /** How long a first press on "Reject" waits for the second. */
 const CONFIRM_WINDOW_MS = 4_000;
+/** So many paths fit into one request. */
+const PATHS_AT_ONCE = 500;
 
 type Task = { sessionId: string; folder: string };
 
@@ -103,6 +105,18 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
         "Could not put the files back.",
       );
     },
+    /** Puts back what "all" had left out, since it may be somebody else's work. */
+    putBackShared: () =>
+      decide(async (changes) => {
+        const paths = failures.filter(({ shared }) => shared).map(({ path }) => path);
+        const results: RejectedChange[] = failures.filter(({ shared }) => !shared);
+        for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
+          const answer = await changes.reject(folder, sessionId, paths.slice(at, at + PATHS_AT_ONCE));
+          if (!answer.ok) return answer.error;
+          results.push(...answer.results);
+        }
+        return told({ ok: true, results });
+      }, "Could not put the files back."),
     /** Makes the files that were put back again what the task had made of them. */
     bringBack: () =>
       decide(async (changes) => told(await changes.restore(folder, sessionId)), "Could not bring the changes back."),

@@ -64,6 +64,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
+    isPublished: (brimloId) => sites.has(brimloId),
     discarded: (workspaceId, chatId) => hooks.removeUnheard(workspaceId, chatId),
   });
   for (const id of workspaces.dropUnused()) {

@@ -85,7 +85,7 @@ export async function serveSite({ apps, sites }: Services, site: Site, { headers
   // What arrives before somebody listens would be lost.
   client.pause();
   try {
-    const app = await apps.connect({ signal: over.signal }, site.workspaceId, site.brimloId);
+    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
     newWebSocketRpcSession(client as unknown as globalThis.WebSocket, app, {

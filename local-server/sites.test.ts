@@ -4,7 +4,7 @@ import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Workspace } from "../server-api/index.ts";
-import { serve, writeApp } from "./testing.ts";
+import { connectDrive, serve, writeApp } from "./testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -27,6 +27,7 @@ async function begin(settings = {}) {
   const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
   return {
     server,
+    api,
     workspace,
     app: await makeApp(workspace),
     /** What a browser gets that was led here under this name. */
@@ -135,4 +136,33 @@ test("a domain leads to a site once its records prove whose it is", async () => 
   expect((await app.removeSiteDomain(added.hostname)).published!.domains).toEqual([]);
   expect((await get(added.hostname)).text).not.toContain("<title>Counter</title>");
   vi.restoreAllMocks();
+});
+
+test("a site's visitors use what the app stored, and none of its owner's connections", async () => {
+  const { api, workspace, visit } = await begin();
+  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+  const app = await writeApp(workspace, "Plan", {
+    "client.js": "",
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async keep() { this.ctx.storage.kv.put("title", await this.title()); }
+  kept() { return this.ctx.storage.kv.get("title"); }
+  async title() { await null; return (await this.env.PLAN.read()).title; }
+  later() { setTimeout(() => this.keep().catch((error) => this.ctx.storage.kv.put("title", error.message))); }
+}`,
+  });
+  await app.bindWithSuggestedName(await plan!.getId());
+  await app.publishSite("plan");
+  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+  const visitor = visit("plan.localhost");
+  const refused = "no access to its owner’s connections";
+  await expect(visitor.title!()).rejects.toThrow(refused);
+  await expect(visitor["velmo:ours"]!("title", [])).rejects.toThrow("no method");
+  await mine.keep!();
+  expect(await visitor.kept!()).toBe("Spring launch plan");
+  await expect(mine.missing!()).rejects.toThrow("The app’s server has no method “missing”.");
+  // What a visitor has the app do later is theirs too.
+  await visitor.later!();
+  await vi.waitFor(async () => expect(await visitor.kept!()).toContain(refused), 10_000);
+  expect(await mine.title!()).toBe("Spring launch plan");
 });

@@ -131,6 +131,7 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
   }
 
   return {
+    has: (brimloId: number): boolean => siteOf(brimloId) !== undefined,
     stateOf,
     attach,
     bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {

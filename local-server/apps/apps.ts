@@ -27,6 +27,7 @@ type Collaborators = {
   chats: Chats;
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
+  isPublished: (brimloId: number) => boolean;
   /** Hears that a chat's changes were discarded. */
   discarded: (workspaceId: string, chatId: number) => void;
 };
@@ -34,7 +35,17 @@ type Collaborators = {
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
-export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection, discarded }: Collaborators) {
+export function createApps({
+  processes,
+  data,
+  code,
+  codeStore,
+  brimlos,
+  chats,
+  callConnection,
+  isPublished,
+  discarded,
+}: Collaborators) {
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
 
@@ -47,7 +58,10 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     data,
     modulesOf: (branch) => serverModules(filesOfBranch(branch)),
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
-    async callConnection(branch, name, method, input) {
+    async callConnection(branch, name, method, input, ours) {
+      // Its visitors call the same object, and may have caused whatever it does by itself.
+      if (!ours && branch.chatId === null && isPublished(branch.brimloId))
+        throw new Refusal("A published app has no access to its owner’s connections. It can only use what it has stored itself.");
       const id = connectionsIn(filesOfBranch(branch))[name];
       if (!id) throw new Refusal(`This app has no connection “${name}”.`);
       const { title } = brimlos.get(branch.workspaceId, branch.brimloId);
@@ -88,6 +102,12 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
       return lendApp(running, branch, signal);
+    },
+    /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
+    async connectStranger(signal: AbortSignal, workspaceId: string, brimloId: number): Promise<BrimloConnection> {
+      const branch = { workspaceId, brimloId, chatId: null };
+      await running.refresh(branch);
+      return lendApp(running, () => branch, signal, { stranger: true });
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
@@ -187,7 +207,12 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
 }
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. */
-function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSignal): BrimloConnection {
+function lendApp(
+  running: RunningApps,
+  branchOf: () => Branch,
+  ended: AbortSignal,
+  caller?: { stranger: boolean },
+): BrimloConnection {
   let branch = branchOf();
   let release = running.keep(branch);
   const call = (name: string, values: unknown[]) => {
@@ -198,7 +223,7 @@ function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSigna
       release = running.keep(now);
     }
     branch = now;
-    return running.use(branch, (process) => process.call(name, values));
+    return running.use(branch, (process) => process.call(name, values, caller));
   };
   return callable(call, () => release());
 }

@@ -2,18 +2,26 @@
 import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 
-const COMPATIBILITY = { compatibilityDate: "2026-11-01", globalOutbound: null };
+const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: ["nodejs_als"], globalOutbound: null };
 // A promise that nobody waits for would fail without a word.
 const ENTRY = `addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
 export * from "./server.js";`;
-// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for.
+// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for. Told along is whether somebody
+// in the workspace called the app for it: strangers call the same object, which also works by itself.
 const CONNECTED = `${ENTRY}
+import { AsyncLocalStorage } from "node:async_hooks";
 import * as app from "./server.js";
 import names from "./velmo-connections.js";
-const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {})) });
+const ours = new AsyncLocalStorage();
+const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {}, ours.getStore() === true)) });
 export class Brimlo extends app.Brimlo {
   constructor(ctx, env) {
     super(ctx, Object.fromEntries(names.map((name) => [name, lend(name, env)])));
+  }
+  "velmo:ours"(name, values) {
+    if (name in Object.prototype || Object.hasOwn(this, name) || typeof this[name] !== "function")
+      throw new TypeError('The RPC receiver does not implement the method "' + name + '".');
+    return ours.run(true, () => this[name](...values));
   }
 }`;
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
@@ -72,15 +80,15 @@ class Door extends RpcTarget {
 
 /** Calls through it reach the app's object, which itself can't be handed to another program. */
 class Lent extends RpcTarget {
-  #app;
+  #call;
   #say;
-  constructor(app, say) {
+  constructor(call, say) {
     super();
-    this.#app = app;
+    this.#call = call;
     this.#say = say;
   }
   call(name, values) {
-    return this.#app[name](...values);
+    return this.#call(name, values);
   }
   async say(line) {
     await this.#say(line);
@@ -89,8 +97,8 @@ class Lent extends RpcTarget {
 
 /** The app's way to its connections. */
 export class Connections extends WorkerEntrypoint {
-  call(name, method, input) {
-    return this.env.HOST.getByName("app").callConnection(name, method, input);
+  call(...call) {
+    return this.env.HOST.getByName("app").callConnection(...call);
   }
 }
 
@@ -98,17 +106,20 @@ export class Host extends DurableObject {
   #modules = null;
   #callConnection = null;
 
-  async callConnection(name, method, input) {
-    return await this.#callConnection(name, method, input);
+  async callConnection(...call) {
+    return await this.#callConnection(...call);
   }
   open(modules, callConnection) {
     this.#modules = modules;
     this.#callConnection = callConnection.dup();
     return this.app();
   }
+  get #isConnected() {
+    return "velmo-connections.js" in this.#modules;
+  }
   app() {
     return this.ctx.facets.get("app", () => {
-      const connected = "velmo-connections.js" in this.#modules;
+      const connected = this.#isConnected;
       const modules = { "velmo-entry.js": connected ? CONNECTED : ENTRY, ...this.#modules };
       const env = connected ? { connections: this.ctx.exports.Connections({ props: {} }) } : {};
       const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules, env });
@@ -119,7 +130,9 @@ export class Host extends DurableObject {
     // On one line with the first line of the code, so that errors name the right ones.
     const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console) => {${code}\n};` };
     const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
-    return await worker.getEntrypoint().run(new Lent(this.app(), say));
+    const app = this.app();
+    const call = (name, values) => (this.#isConnected ? app["velmo:ours"](name, values) : app[name](...values));
+    return await worker.getEntrypoint().run(new Lent(call, say));
   }
 
   async fetch(request) {

@@ -241,6 +241,73 @@ echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -
   expect(reasons).toEqual([secret, secret, before, before]);
 });
 
+test("whichever way a file is read, what it really is decides whether the person is asked", async () => {
+  const { call, add, person } = agentOn(lab);
+  const root = join(lab.home("words"), "kept/site");
+  const secret = "hunter22";
+  const body = `${secret}MIIEvQIBADANBgkqhkiG9w0BAQEFAASCBKcwggSjAgEAAoIBAQDBj0`.padEnd(64, "x");
+  put("kept/releases/41/config.php", secret);
+  put("kept/releases/42/index.php", "");
+  put("kept/site/.netrc", "machine a");
+  put("kept/site/.aws/credentials", secret);
+  put("kept/site/secrets.yml", secret);
+  put("kept/site/words.txt", `-----BEGIN PRIVATE KEY-----\n${body}\n-----END PRIVATE KEY-----\nplain\n`);
+  mkdirSync(join(root, "empty"));
+  for (const [name, target] of Object.entries({
+    current: "../releases/42",
+    notes: ".netrc",
+    cloud: ".aws",
+    settings: ".git/config",
+  })) {
+    symlinkSync(target, join(root, name));
+  }
+  chownSync(root, 20_002, 20_002);
+  add("words", { name: "open", defaultDir: root });
+  await call("exec", {
+    host: "open",
+    command: `git init -q && git remote add origin https://ada:${secret}@git.example/shop && git add .netrc &&
+git -c user.name=a -c user.email=b commit -qm one`,
+  });
+  put("kept/site/.netrc", `machine a password ${secret}`);
+
+  add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: root });
+  person.mockResolvedValue("no");
+  const on = { host: "asks" };
+  const read = [".netrc", ".aws/credentials", "secrets.yml", "notes", "cloud/credentials", "settings"];
+  const commands = [
+    "diff -N . empty",
+    "grep -r --include=config url .",
+    `grep -r ${secret} cloud`,
+    "cat current/../41/config.php",
+    "cd empty && cat ../current/../41/config.php",
+    "mkdir current/../43",
+  ];
+  const asked = [
+    ...read.map((path) => ["read", { path }] as const),
+    ...commands.map((command) => ["exec", { command }] as const),
+    ["git", { operation: "diff" }] as const,
+  ];
+  for (const [tool, args] of asked) {
+    person.mockClear();
+    expect((await call(tool, { ...on, ...args })).text, JSON.stringify(args)).toContain("The user did not allow");
+    expect(person).toHaveBeenCalledOnce();
+  }
+
+  person.mockClear();
+  for (const pattern of [secret, "^[A-Za-z0-9+/=]{60,}$|plain"]) {
+    for (const host of ["asks", "open"]) {
+      const { text } = await call("search", { host, pattern });
+      expect(text.split("\n").slice(1).join("\n"), `${host} ${pattern}`).not.toContain(host === "asks" ? secret : body);
+      if (pattern !== secret) expect(text).toContain("words.txt:4:plain");
+    }
+  }
+  expect((await call("exec", { ...on, command: "cat empty/../words.txt" })).text).toContain("plain");
+  expect((await call("git", { ...on, operation: "commit", message: "All" })).text).toMatch(
+    /^Nothing was committed: \.aws\/credentials: file name looks like a secrets file; \.netrc: .*; secrets\.yml: /,
+  );
+  expect(person).not.toHaveBeenCalled();
+});
+
 test("git commits without secrets, and pushes the branch that the person agreed to", async () => {
   const { call, add, person, opened, records } = agentOn(lab);
   const home = lab.home("words");

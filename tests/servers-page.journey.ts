@@ -105,4 +105,16 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByRole("button", { name: "Test" }).click();
   await page.getByText(/Connected as words/).waitFor();
   if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "servers.png") });
+
+  // A dev server becomes a live one at another address: what was found of the old one, and its open terminal, end there.
+  await page.getByRole("button", { name: "Terminal", exact: true }).click();
+  await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Edit" }).click();
+  const edit = page.getByRole("dialog", { name: "Edit server" });
+  await edit.getByRole("radio", { name: "Production" }).click();
+  await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
+  await edit.getByLabel("Address").fill("localhost");
+  await edit.getByRole("button", { name: "Save" }).click();
+  await terminal.getByText("The connection to this production server was lost.").waitFor();
+  expect(await page.getByText(/Connected as words/).count()).toBe(0);
 });

@@ -1,6 +1,12 @@
 const SECRET_NAME =
   /(?:^|\/)(?:\.env(?:\.(?!(?:example|sample|template)$)[^/]+)?|id_rsa|id_ed25519|[^/]*\.(?:pem|key|p12|pfx)|credentials\.json|service-account.*\.json|\.npmrc)$/is;
 
+/** What a project may well hold, and nobody is to be shown without the person's word. */
+const KEPT_FROM_OTHERS =
+  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
+
+export const SECRET_BY_NAME = "file name looks like a secrets file";
+
 const SECRET_CONTENT = new RegExp(
   [
     "-----BEGIN (?:(?:RSA|EC|OPENSSH|DSA) )?PRIVATE KEY-----",
@@ -15,7 +21,10 @@ const SECRET_CONTENT = new RegExp(
 
 /** Why a file looks like a credential, by its path and, when given, by its text; null when it does not. */
 export function looksSecret(file: string, text: string | null = null): string | null {
-  if (SECRET_NAME.test(file.replaceAll("\\", "/"))) return "file name looks like a secrets file";
+  if (SECRET_NAME.test(file.replaceAll("\\", "/"))) return SECRET_BY_NAME;
   if (text !== null && SECRET_CONTENT.test(text)) return "contains what looks like an API key or private key";
   return null;
 }
+
+/** Whether a path names a file that the agent reads, and hands on, only with the person's word. */
+export const isSecretFile = (path: string) => looksSecret(path) !== null || KEPT_FROM_OTHERS.test(path.replaceAll("\\", "/"));

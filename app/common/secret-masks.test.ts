@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { containsHidden, HIDDEN, maskSecretValues, scrubSecrets } from "./secret-masks.ts";
+import { containsHidden, HIDDEN, hideKeyLines, maskSecretValues, scrubSecrets } from "./secret-masks.ts";
 
 const KEY = "[private key hidden by Velmo]";
 const key = (kind: string) => `-----BEGIN ${kind}PRIVATE KEY-----\nAAAA\n-----END ${kind}PRIVATE KEY-----`;
@@ -33,6 +33,18 @@ test.each([
   expect(masked).toBe(expected ?? text);
   expect(maskSecretValues(masked)).toBe(masked);
   expect(containsHidden(masked)).toBe(expected !== null);
+});
+
+test("lines out of a key's middle are hidden, and what only looks like them is not", () => {
+  const line = "MIIEvQ+IBADANBg/kqhkiG9w0BAQEFAASC".repeat(2).slice(0, 64);
+  expect(hideKeyLines(`a.txt:2:${line}\r\n${line}\nabc`)).toBe(`a.txt:2:${KEY}\r\n${KEY}\nabc`);
+  const others = [
+    `-----BEGIN CERTIFICATE-----\n${line}\n-----END CERTIFICATE-----`,
+    "0123456789abcdef".repeat(4),
+    `/${"srv/".repeat(16)}`.slice(0, 64),
+    `integrity: sha384-${line}`,
+  ];
+  for (const text of others) expect(hideKeyLines(text)).toBe(text);
 });
 
 test("in a configuration file, small letters name secrets too", () => {

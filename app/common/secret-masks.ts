@@ -36,6 +36,16 @@ function hideKeys(text: string): string {
   return result + text.slice(from);
 }
 
+/** Lines as long as those of a key; what stands below the first line of something else, such as a certificate, is none. */
+const KEY_LINE =
+  /-----BEGIN [A-Z0-9 ]+-----[^-]*|(?<![A-Za-z0-9+/]|sha384-)(?:[A-Za-z0-9+/]{64,65}|[A-Za-z0-9+/]{70,71})(?=\r?$)/gm;
+/** Told from long paths and checksums by how mixed they are. */
+const isMixed = (line: string) => [/[A-Z]/g, /[a-z]/g].every((letters) => (line.match(letters)?.length ?? 0) >= 10);
+
+/** Hides the lines out of a private key's middle that a search, or the end of a file, shows without its first one. */
+export const hideKeyLines = (text: string): string =>
+  text.replace(KEY_LINE, (line) => (line.startsWith("-----") || !isMixed(line) ? line : HIDDEN_KEY));
+
 /** The text without private keys and without the given passwords. */
 export function scrubSecrets<Text>(text: Text, passwords: readonly unknown[] = []): Text | string {
   if (typeof text !== "string" || !text) return text;

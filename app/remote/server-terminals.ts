@@ -171,14 +171,21 @@ export class ServerTerminals {
     terminal.release?.();
     Object.assign(terminal, { shell: null, session: null, release: null });
     if (terminal.closing || !lost) return this.#finish(terminal, null);
-    if (isProtected(terminal.server)) {
-      return this.#finish(
+    if (this.#asksAgain(terminal)) return;
+    terminal.onData(terminal.id, NOTE("connection lost; reconnecting…"));
+    this.#reconnect(terminal, 0);
+  }
+
+  /** Ends a terminal whose server is entered only with the person's word, by what they have said of it meanwhile. */
+  #asksAgain(terminal: Terminal): boolean {
+    const isAsked = isProtected(this.#with.store.get(terminal.server.id) ?? terminal.server);
+    if (isAsked) {
+      this.#finish(
         terminal,
         "The connection to this production server was lost. Open the terminal again to reconnect (you will be asked again).",
       );
     }
-    terminal.onData(terminal.id, NOTE("connection lost; reconnecting…"));
-    this.#reconnect(terminal, 0);
+    return isAsked;
   }
 
   #reconnect(terminal: Terminal, attempt: number) {
@@ -189,6 +196,7 @@ export class ServerTerminals {
       return;
     }
     terminal.timer = setTimeout(async () => {
+      if (this.#asksAgain(terminal)) return;
       const attached = await this.#attach(terminal);
       if (terminal.closing) return this.#finish(terminal, null);
       if (attached.ok) {

@@ -7,9 +7,9 @@ import { wildcardMatch } from "../permissions.ts";
 
 /**
  * "new": written, and nothing may be there yet. "touch": written, while what it holds stays. "search": read with everything
- * below it.
+ * below it. "compare": read, and a folder with every file in it, wherever links lead.
  */
-export type FileUse = "read" | "list" | "write" | "new" | "touch" | "search";
+export type FileUse = "read" | "compare" | "list" | "write" | "new" | "touch" | "search";
 export const isWriting = (use: FileUse) => use === "write" || use === "new" || use === "touch";
 export type Used = {
   use: FileUse;
@@ -82,7 +82,7 @@ const RULES = new Map<string, CommandRule>([
   ...oneOf("uniq", { flags: "cdiu", files: (operands) => (operands.length < 2 ? reads(operands) : null) }),
   ...oneOf("cut", { flags: "s", takes: "dfbc", files: reads }),
   ...oneOf("md5sum sha256sum shasum cmp file", { flags: "bi", takes: "a", files: reads }),
-  ...oneOf("diff", { flags: "uqNbwBiay", takes: "U", long: "color= brief", files: reads }),
+  ...oneOf("diff", { flags: "uqNbwBiay", takes: "U", long: "color= brief", files: each("compare") }),
   ...oneOf("ls dir", { flags: "1aAlhrtSRFdpCigostuUX", long: "all color= almost-all", files: lists }),
   ...oneOf("tree du stat", { flags: "ahdsfkm", takes: "Lc", files: lists }),
   ...oneOf("test [", { flags: "defrswxzn", files: lists }),

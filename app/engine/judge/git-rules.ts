@@ -3,7 +3,8 @@ import { execFile } from "node:child_process";
 import { existsSync, lstatSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { isSecretFile, type Places } from "./places.ts";
+import { isSecretFile } from "../../common/looks-secret.ts";
+import type { Places } from "./places.ts";
 
 const COMMON =
   "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
@@ -88,9 +89,13 @@ export async function showsSecrets([, verb = "", ...rest]: readonly string[], { 
       for (const commit of word.split(/\.{2,3}/).filter(Boolean))
         await git(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`]);
     }
-    const words = rest.filter((word) => !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word));
-    const asked = [verb, "--name-only", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
-    return (await git(asked)).split("\n").some(isSecretFile);
+    // A file of the past would be printed whole, and its last line run into the first name.
+    const files = verb === "show" ? named.filter((word) => !others.includes(word)) : [];
+    const words = rest.filter(
+      (word) => !files.includes(word) && !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word),
+    );
+    const asked = [verb, "--name-only", "-z", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
+    return (await git(asked)).split(/[\0\n]/).some(isSecretFile);
   } catch {
     return true;
   }

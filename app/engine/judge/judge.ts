@@ -167,6 +167,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           if (place === "outside" || place === "guarded") return null;
           if (use === "list") continue;
           const file = resolve(at, path);
+          if (use === "compare" && isFolder(file)) return null;
           if (moved && !exists(file)) return null;
           if (place === "secret" && !(write && !exists(file))) return null;
           if (use === "new" && exists(file)) return null;

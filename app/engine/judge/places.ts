@@ -1,17 +1,13 @@
 /** Where a path really leads, seen from the folder that a task works in. */
 import { type Dirent, lstatSync, readdirSync, realpathSync } from "node:fs";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
-import { looksSecret } from "../../common/looks-secret.ts";
+import { isSecretFile } from "../../common/looks-secret.ts";
 
 /** "guarded": inside the folder, but what is written there may run later without being asked about. */
 export type Place = "open" | "secret" | "guarded" | "outside";
 
-const MORE_SECRETS =
-  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
 const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
 const MOST_ENTRIES = 20_000;
-
-export const isSecretFile = (path: string) => looksSecret(path) !== null || MORE_SECRETS.test(path.replaceAll("\\", "/"));
 
 /**
  * The file that the system would open for a path, each link followed where it stands: `link/../x` lies beside what the link

@@ -3,17 +3,23 @@ import { basename } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { namesSearched } from "../../engine/judge/command-rules.ts";
 import { showsSecrets } from "../../engine/judge/git-rules.ts";
-import { isSecretFile } from "../../engine/judge/places.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { refuse } from "./file-results.ts";
 import { relativeTo } from "./remote-files.ts";
 import { git } from "./remote-git.ts";
 import type { GitLook, PathToCheck } from "./remote-policy.ts";
-import { fileQuestion } from "./server-access.ts";
+import { readQuestion } from "./server-access.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
 const MOST_PATHS = 200;
 const MOST_NAMES = 2_000_000;
+
+const LEAVES_LINK = 4;
+const IS_FOLDER = 5;
+const REFUSALS = new Map<unknown, string>([
+  [LEAVES_LINK, "A path in it goes up from where a link leads, and so to another place than it seems."],
+  [IS_FOLDER, "It compares folders, and shows what the files in them hold."],
+]);
 
 /** With no separators set, a word that isn't quoted becomes the names that it matches, and nothing else. */
 const SCRIPT = `realpath -mz -- "$1" /tmp || exit 3
@@ -21,21 +27,31 @@ shift
 IFS=
 while [ $# -gt 0 ]; do
   for name in $2; do
+    case $name/ in
+      */../*) [ "$(realpath -m -- "$name")" = "$(realpath -Lm -- "$name")" ] || exit ${LEAVES_LINK} ;;
+    esac
+    if [ "$1" = compare ] && [ -d "$name" ]; then exit ${IS_FOLDER}; fi
     printf '%s\\0%s\\0' "$1" "$name"
     realpath -mz -- "$name" || exit 3
   done
   shift 2
 done`;
 
-/** Why a file isn't read unasked; null when it may be. */
-const secretIn = (rel: string) =>
-  fileQuestion("read", rel) ?? (isSecretFile(rel) ? `${rel} looks like a secret (keys, passwords, .env).` : null);
+/** A search also goes through what Git keeps; of that, only its settings can hold a password as text. */
+const SEARCHED = `realpath -mz -- "$1" || exit 3
+IFS=
+for name in $2; do
+  find "$(realpath -m -- "$name")" \\( -name node_modules -o -path '*/.git/objects' \\) -prune -o -type f \\( ! -path '*/.git/*' -o \
+    -name 'config*' -exec grep -qiE 'https?://[^/]*@|header|token|pass|secret|credential' {} ';' \\) -printf '%p\\0'
+done`;
 
 /** What can't be checked is never fine; the person is asked then. */
 export async function confirmPaths(session: Account, workspace: string, paths: readonly PathToCheck[]): Promise<Result> {
   if (paths.length > MOST_PATHS) return refuse("It names more paths than Velmo checks before running a command unasked.");
   const args = [workspace, ...paths.flatMap(({ path, use }) => [use === "list" ? "" : use, path])];
   const run = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: 200_000 });
+  const refusal = REFUSALS.get(run.code);
+  if (refusal) return refuse(refusal);
   const [folder = "", temporary = "", ...found] = run.text.split("\0").slice(0, -1);
   if (run.code !== 0 || !run.whole || !folder.startsWith("/") || found.length % 3) {
     return refuse("The server could not check where the command’s paths lead (it needs GNU coreutils `realpath`).");
@@ -47,10 +63,8 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
     }
     if (basename(name).startsWith("-")) return refuse(`It names ${basename(name)}, which a command may take for an option.`);
     if (!kind) continue;
-    for (const rel of [relativeTo(workspace, name), relativeTo(folder, real)]) {
-      const why = secretIn(rel);
-      if (why) return refuse(why);
-    }
+    const why = readQuestion({ folder: workspace, file: name }, { folder, file: real });
+    if (why) return refuse(why);
   }
   for (const path of paths) {
     const searched = path.use === "search" ? await confirmSearch(session, workspace, path) : null;
@@ -61,13 +75,12 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
 
 /** A search reads everything below its folder. */
 async function confirmSearch(session: Account, workspace: string, { path, names }: PathToCheck): Promise<Result> {
-  const script = `IFS=
-find -H $1 \\( -name .git -o -name node_modules \\) -prune -o -type f -printf '%p\\0'`;
-  const run = await runScript(session, script, [path], { timeoutMs: 20_000, maxBytes: MOST_NAMES });
+  const run = await runScript(session, SEARCHED, [workspace, path], { timeoutMs: 20_000, maxBytes: MOST_NAMES });
   if (!run.whole) return refuse("It searches more files than Velmo checks before running a command unasked.");
   const isSearched = namesSearched(names) ?? (() => true);
-  const secret = run.text.split("\0").find((file) => file && isSearched(basename(file)) && secretIn(relativeTo(workspace, file)));
-  return secret ? refuse(`It also reads ${relativeTo(workspace, secret)}, which looks like a secret.`) : { ok: true };
+  const [folder = "", ...files] = run.text.split("\0").slice(0, -1);
+  const secret = files.find((file) => isSearched(basename(file)) && readQuestion({ folder, file }));
+  return secret ? refuse(`It also reads ${relativeTo(folder, secret)}, which looks like a secret.`) : { ok: true };
 }
 
 /** Whether these commands show nothing of files with secrets, nor what such files held before. */

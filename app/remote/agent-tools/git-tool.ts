@@ -3,6 +3,7 @@ import { shellQuote } from "../shell-quote.ts";
 import type { SshSession } from "../ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
+import { confirmLooks } from "./command-paths.ts";
 import { confirmInside, resolveInWorkspace } from "./remote-files.ts";
 import {
   currentBranch,
@@ -55,6 +56,16 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       path = file;
     }
     const limits = [...(args.staged === true ? ["--staged"] : []), ...(path ? ["--", path] : [])];
+    const words = ["diff", ...limits];
+    // As for the same command typed.
+    const looks = host.askBeforeChanges ? await confirmLooks(session, [{ words: ["git", ...words], cwd: cwd ?? "." }]) : null;
+    if (looks?.ok === false) {
+      const command = ["git", ...words].join(" ");
+      if (!(await isAllowed(call, `Show Velmo Code these changes? ${looks.error}`, command))) {
+        return fail("The user did not allow showing these changes. Give a `path` without such files.");
+      }
+      record(call, command, "allowed", { decidedBy: "user" });
+    }
     return told(call, "git diff", await git(session, cwd, ["diff", "--no-color", ...limits]));
   }
 

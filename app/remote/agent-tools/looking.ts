@@ -1,7 +1,8 @@
 /** The tools that look at a server's files: `list`, `read` and `search`. */
+import { join, relative } from "node:path/posix";
 import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
-import { filesOf } from "./remote-files.ts";
-import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+import { filesOf, relativeTo } from "./remote-files.ts";
+import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { search as searchFiles } from "./shell-files.ts";
 import { hasShell } from "./shell-script.ts";
 
@@ -25,9 +26,18 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
 }
 
 export function createLookingTools({ ask, activity, clean, cleanFound, report, sees, target }: ServerAccess) {
+  /** Says of each file in a target why the person is asked before the agent sees it. */
+  async function questionsIn({ host, workspace, file: top, session }: Target): Promise<(file: string) => string | null> {
+    if (!host.askBeforeChanges) return () => null;
+    const [folder, real] = (await (await filesOf(session)).realPaths(session, [workspace, top])) ?? [];
+    if (!folder || !real) return (file) => `The server could not say where ${relativeTo(workspace, file)} leads.`;
+    return (file) => readQuestion({ folder: workspace, file }, { folder, file: join(real, relative(top, file)) });
+  }
+
   /** Asks before a file is read that may hold secrets; what stands in the way, or null. */
-  async function askToRead({ host, workspace, file, rel }: Target): Promise<Answer | null> {
-    const why = host.askBeforeChanges ? fileQuestion("read", rel) : null;
+  async function askToRead(at: Target): Promise<Answer | null> {
+    const { host, workspace, file, rel } = at;
+    const why = (await questionsIn(at))(file);
     if (!why) return null;
     const yes = (await ask({ kind: "file", host, file, reason: `Velmo Code wants to read it. ${why}` })) === "yes";
     report({ kind: "read", host, cwd: workspace, file, decision: yes ? "allowed" : "refused", decidedBy: "user" });
@@ -78,10 +88,18 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
       }
       const matches = await searchFiles(session, file, pattern);
       if (!matches.ok) return fail(clean(host, matches.error));
-      const lines = cleanFound(host, matches.text)
-        .split("\n")
-        .map((line) => (line.startsWith(`${workspace}/`) ? line.slice(workspace.length + 1) : line));
-      return { text: clean(host, heading + (clipText(lines.join("\n").trimEnd()) || "(no matches)")) };
+      const questionFor = await questionsIn(found);
+      const open = matches.found.filter((line) => !questionFor(line.file));
+      const lines = open.map(({ file: path, match }) => {
+        const name = path.startsWith(`${workspace}/`) ? path.slice(workspace.length + 1) : path;
+        return `${name}:${match}`;
+      });
+      const notes = [
+        !matches.whole && "… (the search was not finished in time)",
+        host.askBeforeChanges && "(Files that look like secrets are left out. Read one of them, and the user is asked.)",
+      ];
+      const text = [clipText(cleanFound(host, lines.join("\n"))) || "(no matches)", ...notes].filter(Boolean).join("\n");
+      return { text: clean(host, heading + text) };
     },
   };
 }

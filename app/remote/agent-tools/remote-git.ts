@@ -1,6 +1,6 @@
 /** Git in a folder on a server, with arguments of the shell's own. Hooks never run, since the agent may have written them. */
 import type { Result } from "../../bridge/records.ts";
-import { looksSecret } from "../../common/looks-secret.ts";
+import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-secret.ts";
 import { currentSignal } from "../../tools/call-context.ts";
 import { refuse } from "./file-results.ts";
 import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
@@ -104,7 +104,7 @@ export async function stageChecked(session: Account, cwd: string | null): Promis
 function findSecrets(files: readonly string[], diff: string): string[] {
   const hits = new Map<string, string>();
   const note = (file: string, why: string | null) => why && !hits.has(file) && hits.set(file, `${file}: ${why}`);
-  for (const file of files) note(file, looksSecret(file));
+  for (const file of files) note(file, isSecretFile(file) ? SECRET_BY_NAME : null);
   for (const section of diff.split(/^diff --git /m).slice(1)) {
     const lines = section.split("\n");
     const hunk = lines.findIndex((line) => line.startsWith("@@"));

@@ -12,7 +12,7 @@ import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";
 
 /** A path that the server has to follow before the command runs: links may lead anywhere. */
-export type PathToCheck = Pick<Used, "path" | "names"> & { use: "read" | "list" | "search" };
+export type PathToCheck = Pick<Used, "path" | "names"> & { use: "read" | "compare" | "search" | "list" };
 /** A Git command, and where it runs: only the server can tell which files it shows. */
 export type GitLook = { words: string[]; cwd: string };
 export type Decision =
@@ -21,6 +21,8 @@ export type Decision =
 /** More than a question shows whole. */
 const MAX_COMMAND = 6_000;
 const EXPANDS = "It uses a $variable or a command substitution: Velmo cannot tell from the text what it will expand to.";
+/** The letter among options without a dash, before any that takes a value. */
+const ENVIRONMENT = /^[A-Za-z]*e[A-Za-z]*?(?:$|[\dOUkopqt])/;
 const ENVIRONMENTS = "ps with the e option shows every process’s environment, where secrets live.";
 
 const none = () => [];
@@ -143,7 +145,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const enters = name === "cd" && rest.length === 1 && joint === "&&" && !piped && !globs.length;
     piped = joint === "|";
     const used: Used[] | null = enters ? [{ use: "list", path: rest[0]! }] : usedBy(plain);
-    if (name === "ps" && rest.some((word) => /^[A-Za-z]*e[A-Za-z]*$/.test(word))) return ask(ENVIRONMENTS);
+    if (name === "ps" && rest.some((word) => ENVIRONMENT.test(word))) return ask(ENVIRONMENTS);
     // A path that is never opened, such as one after an unknown option, still says where the command would go.
     if (!used) return pathOutside(rest, at, workspace) ?? unlisted(part);
     if (name === "git") looks.push({ words: plain, cwd: at });
@@ -151,10 +153,12 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
       if (/(?:^|\/)\.git(?:\/|$)/.test(path)) {
         return ask(`It touches ${path}: .git holds git’s settings and the hooks it runs.`);
       }
-      const file = plainPath(path.startsWith("/") ? path : join(at, path));
+      const written = path.startsWith("/") ? path : `${at}/${path}`;
+      const file = plainPath(written);
       if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
       creates ||= isWriting(use);
-      check.push({ path: file, use: use === "read" || use === "search" ? use : "list", names });
+      // As it was written: only the server knows what lies above a folder that may be a link.
+      check.push({ path: written, use: isWriting(use) ? "list" : use, names });
     }
     if (name === "cd") at = plainPath(join(at, rest[0]!));
   }

@@ -1,8 +1,8 @@
 /** Which server and which folder a call means, and whether the agent may work there. */
 import { dirname, join } from "node:path/posix";
 import type { LiveSite, Result } from "../../bridge/records.ts";
-import { looksSecret } from "../../common/looks-secret.ts";
-import { maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
+import { isSecretFile } from "../../common/looks-secret.ts";
+import { hideKeyLines, maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { AuditLog } from "../audit-log.ts";
 import type { BackupStore } from "../change-backups.ts";
@@ -65,12 +65,19 @@ const refuse = (error: string) => ({ ok: false as const, error });
 /** Why the person is asked before the agent reads or changes a file; null when they aren't. */
 export function fileQuestion(kind: "read" | "write", rel: string): string | null {
   const path = `/${rel}`;
-  if (looksSecret(path) || /\/\.ssh(?:\/|$)/.test(path)) return `${rel} looks like a secret (keys, passwords, .env).`;
+  if (isSecretFile(path) || /\/\.ssh(?:\/|$)/.test(path)) return `${rel} looks like a secret (keys, passwords, .env).`;
   if (!/\/\.git(?:\/|$)/.test(path)) return null;
   return kind === "read"
     ? `${rel} is inside .git, where credentials can live.`
     : `${rel} is inside .git: changing it can change what git runs.`;
 }
+
+/**
+ * Why the agent sees what a file holds only with the person's word; null when it may. Every way of reading asks here, with the path
+ * as it was written and with the place that it leads to.
+ */
+export const readQuestion = (...paths: { folder: string; file: string }[]): string | null =>
+  paths.map(({ folder, file }) => fileQuestion("read", relativeTo(folder, file))).find(Boolean) ?? null;
 
 export function createServerAccess({ audit, ...given }: Collaborators) {
   const { store, connections, ask, activity } = given;
@@ -86,7 +93,10 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
 
   /** The same for what may be lines of several files, each behind its file's name. */
   const cleanFound = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
-    clean(host, text, kind).replace(FOUND_SETTING, (_line, from, rest) => from + maskSecretValues(rest, "configuration"));
+    hideKeyLines(clean(host, text, kind)).replace(
+      FOUND_SETTING,
+      (_line, from, rest) => from + maskSecretValues(rest, "configuration"),
+    );
 
   function usableHost(name: unknown): Result<{ host: ServerRecord }> {
     const host = store.find(name);

@@ -52,13 +52,13 @@ LC_ALL=C sort -z -t "$(printf '\\t')" -k3 | head -z -n ${limit + 1}`;
   return { ok: true, entries: entries.slice(0, limit), more: entries.length > limit || !whole };
 }
 
-/** Lines in the form file:line:text that match an extended regular expression. */
+/** Lines that match an extended regular expression, in the form line:text, each with its file. */
 export async function search(session: Account, place: string, pattern: string, { maxLines = 200 } = {}) {
   // The pipe would give the status of its last command, so the search's own travels beside its complaints.
   const script = `{ if command -v rg >/dev/null 2>&1; then
-  rg --line-number --with-filename --no-heading --color never --max-count 20 --max-columns 300 --glob '!node_modules' --glob '!.git' -e "$2" -- "$1"
+  rg --null --line-number --with-filename --no-heading --color never --max-count 20 --max-columns 300 --glob '!node_modules' --glob '!.git' -e "$2" -- "$1"
 else
-  grep -rHnIE --exclude-dir=.git --exclude-dir=node_modules -m 20 -e "$2" -- "$1"
+  grep -ZrHnIE --exclude-dir=.git --exclude-dir=node_modules -m 20 -e "$2" -- "$1"
 fi; echo "status:$?" >&2; } | head -n ${maxLines}`;
   const options = { timeoutMs: 60_000, maxBytes: 400_000, signal: currentSignal() };
   const { text, error, code } = await runScript(session, script, [place, pattern], options);
@@ -66,7 +66,11 @@ fi; echo "status:$?" >&2; } | head -n ${maxLines}`;
   const rest = error.replace(/\s*^status:\d+$/m, "").slice(0, 400);
   if (status > 1 && !text) return refuse(rest || `The search failed (exit ${status}).`);
   if (code === null && !text) return refuse("The search found nothing in the time it had. Search a smaller folder.");
-  return { ok: true as const, text: code === null ? `${text}… (the search was not finished in time)\n` : text };
+  const found = text.split("\n").flatMap((line) => {
+    const [file = "", match] = line.split(/\0(.*)/s);
+    return match === undefined ? [] : [{ file, match }];
+  });
+  return { ok: true as const, found, whole: code !== null };
 }
 
 export const overShell = { realPaths, homeFolder, readFile, listDir, writeFile, removeFile, readBytes };

@@ -166,11 +166,18 @@ type CardProps = {
   onChanged: () => void;
 };
 type Tested = { ok: true; text: string } | { ok: false; text: string; keyRefused: boolean };
+type Shown = Tested & {
+  /** What it was said of: it says nothing about another address. */
+  address: string;
+};
 
 function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
   const { id, name, askBeforeChanges, defaultDir } = server;
   const [testing, setTesting] = useState(false);
-  const [tested, setTested] = useState<Tested | null>(null);
+  const address = addressOf(server);
+  const [shown, setShown] = useState<Shown | null>(null);
+  const tested = shown?.address === address ? shown : null;
+  const setTested = (next: Tested | null) => setShown(next && { ...next, address });
   const [removing, setRemoving] = useState(false);
   const fingerprint = (server.hostKey as { fingerprint?: string } | null)?.fingerprint;
 
@@ -208,7 +215,7 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
       >
         <span className="truncate font-semibold">{name}</span>
         <RoleBadge role={server.role} />
-        <span className="truncate font-mono text-small text-ink-soft">{addressOf(server)}</span>
+        <span className="truncate font-mono text-small text-ink-soft">{address}</span>
         {server.connected ? (
           <span className="flex items-center gap-1.5 text-small text-good">
             <span className="size-1.5 rounded-full bg-good" aria-hidden="true" />

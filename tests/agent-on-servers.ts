@@ -53,6 +53,8 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     changed: vi.fn(),
     showing: () => false,
   };
+  /** The task that works: what one has read, another has not. */
+  const working = { task: "first" };
   const staging = createStaging({
     store: new StagingStore(join(folder, "remote-staging.json")),
     connections,
@@ -69,6 +71,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     context,
     backups,
     ask: person,
+    taskOf: async () => working.task,
     activity: {
       connection: (entry) => void shown.push({ kind: "connection", ...entry }),
       file: (entry) => void shown.push({ kind: "file", ...entry }),
@@ -87,6 +90,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     connections,
     tunnels,
     staging,
+    working,
     pages,
     preview,
     context,

@@ -13,12 +13,14 @@ import {
   unlinkSync,
   writeFileSync,
 } from "node:fs";
+import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { serverActivity } from "../app/remote/activity.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
 import { createSealing } from "../app/remote/sealing.ts";
 import { createSealingKeys } from "../app/remote/sealing-keys.ts";
+import { describeActivity } from "../app/web/servers/describe-activity.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { type Account, type ServerLab, startServerLab } from "./server-lab.ts";
 
@@ -127,8 +129,51 @@ test.each(["words", "files"] as const)("a file keeps its owner and its other nam
   expect(readdirSync(root)).toEqual(["linked", "theirs", "twin"]);
 });
 
+test.each([
+  ["comes back at once", false],
+  ["stays away", true],
+])("a line that breaks while a linked file is written, and %s, costs nothing", async (_when, away) => {
+  const { call, add, connections, undo, records, backups } = agentOn(lab);
+  const { root, put, text, path } = site(`cut-${away}`, "files");
+  const { id, name: host } = add("files", { defaultDir: root });
+  const before = "old\n".repeat(450_000);
+  linkSync(put("page", before), path("twin"));
+  const session = await connections.get(id);
+  const open = session.sftp.bind(session);
+  vi.spyOn(session, "sftp").mockImplementation(async () => {
+    const sftp = await open();
+    const write = sftp.write.bind(sftp);
+    return Object.assign(sftp, {
+      write(...args: Parameters<typeof write>) {
+        const { size } = statSync(path("page"));
+        if (size && size < before.length && !session.closed) {
+          if (away) vi.spyOn(connections, "get").mockRejectedValueOnce(new Error("No network."));
+          (session.client as unknown as { _sock: Socket })._sock.destroy();
+        }
+        write(...args);
+      },
+    });
+  });
+  const edit = () => call("edit", { host, path: "page", old_string: "old\n", new_string: "new\n", replace_all: true });
+  const broken = await edit();
+  expect([session.closed, broken.isError]).toEqual([true, true]);
+  if (away) {
+    expect(broken.text).toContain("It may hold the old text, the new one or only a part of it");
+    expect(text("page").length).toBeLessThan(before.length);
+    const [row] = serverActivity(records(), backups.list()).filter(({ kind }) => kind === "write");
+    expect(describeActivity(row!)).toContain(`Velmo Code wanted to change ${path("page")} on files (failed: `);
+    expect(await undo(row!.backupId)).toEqual({ ok: true });
+  } else {
+    expect(broken.text).toContain("was left as it was. Make the change again.");
+    expect(backups.list()).toEqual([]);
+  }
+  expect([text("page") === before, text("twin") === before]).toEqual([true, true]);
+  expect((await edit()).isError).toBeUndefined();
+  expect([text("twin") === "new\n".repeat(450_000), readdirSync(root).sort()]).toEqual([true, ["page", "twin"]]);
+});
+
 test("what somebody else saved meanwhile stands", async () => {
-  const { call, add, person, backups } = agentOn(lab);
+  const { call, add, person, backups, working } = agentOn(lab);
   const { root, put, text, path } = site("shared");
   const host = add("words", { defaultDir: root }).name;
   put("a.txt", "one");
@@ -147,6 +192,17 @@ test("what somebody else saved meanwhile stands", async () => {
   expect((await Promise.all(both)).map(({ isError }) => isError)).toEqual([undefined, undefined]);
   expect(text("a.txt")).toBe("MINE TOO");
   await call("write", { host, path: "a.txt", content: "mine too" });
+
+  // An edit elsewhere in the file, and what another task has read, say nothing of it.
+  writeFileSync(path("a.txt"), "mine too, theirs");
+  expect((await call("edit", { host, path: "a.txt", old_string: "mine", new_string: "ours" })).isError).toBeUndefined();
+  expect((await write("mine alone")).isError).toBe(true);
+  working.task = "second";
+  await call("read", { host, path: "a.txt" });
+  working.task = "first";
+  expect([(await write("mine alone")).isError, text("a.txt")]).toEqual([true, "ours too, theirs"]);
+  await call("read", { host, path: "a.txt", limit: 1 });
+  expect((await write("mine too")).isError).toBeUndefined();
 
   // The same while the person thinks about it.
   const live = add("any", { username: "words", name: "live", role: "production" }).name;
@@ -187,6 +243,21 @@ test("a write that breaks off leaves the old file whole", async () => {
   expect(answer.text).toContain("was interrupted");
   expect([text("a.txt"), readdirSync(root)]).toEqual(["old", ["a.txt"]]);
 });
+
+test.each(["words", "files"] as const)(
+  "%s: what was made through a link goes with Undo, also once the server asks first",
+  async (account) => {
+    const { call, add, undo, records, store } = agentOn(lab);
+    const { root, path, text } = site("linked-away", account);
+    const server = add(account, { defaultDir: root });
+    symlinkSync("shared.txt", path("link"));
+    expect((await call("write", { host: server.name, path: "link", content: "new" })).isError).toBeUndefined();
+    expect(text("shared.txt")).toBe("new");
+    expect(store.upsert(server.id, { ...server, defaultDir: null, askBeforeChanges: true }).ok).toBe(true);
+    expect(await undo(records().at(-1)?.backupId)).toEqual({ ok: true });
+    expect(readdirSync(root)).toEqual(["link"]);
+  },
+);
 
 test("a deleted folder comes back piece by piece, and nothing goes that was not copied", async () => {
   const { call, add, undo, records, backups } = agentOn(lab);
@@ -295,7 +366,7 @@ test("a change is never undone on another machine than the one it was made on", 
 
 test("copies can't be read on the disk, and make room for newer ones", async () => {
   const { folder } = agentOn(lab);
-  const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me" };
+  const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me", askBeforeChanges: false };
   const turn = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 85));
   const sealing = createSealing({
     encryptString: (text) => turn(Buffer.from(text)),

@@ -20,6 +20,8 @@ export type Backup = {
   hostName: string;
   /** Where the server was: one that was removed and set up again has another id. */
   address?: Pick<ServerRecord, "host" | "port" | "username">;
+  /** The server asked first, so the change lay in an approved folder. */
+  fenced?: boolean;
   file: string;
   /** False when nothing was there before the change. */
   existed: boolean;
@@ -32,6 +34,8 @@ export type Backup = {
   mode: string | null;
   owner: string | null;
   sealed: boolean;
+  /** The line broke while the file was written, so it may hold a part of what is kept here beside the copy. */
+  broken?: { sealed: boolean };
   /** The deleted folder that it went with. */
   folder?: DeletedFolder;
 };
@@ -41,9 +45,11 @@ export type Kept = Backup & {
   /** What was there; null when nothing was, or when it can't be read any more. */
   bytes: Buffer | null;
   unreadable: boolean;
+  /** What was being written when the line broke. */
+  attempt: Buffer | null;
 };
 export type Change = {
-  host: Pick<ServerRecord, "id" | "name" | "host" | "port" | "username">;
+  host: Pick<ServerRecord, "id" | "name" | "host" | "port" | "username" | "askBeforeChanges">;
   file: string;
   content: string | Uint8Array | null;
   afterHash?: string | null;
@@ -85,7 +91,7 @@ export class BackupStore {
     let sealed: boolean;
     try {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-      sealed = bytes !== null && (await this.#keep(id, bytes));
+      sealed = bytes !== null && (await this.#keep(this.#file(id), bytes));
     } catch (error) {
       console.error("[velmo] a copy for Undo could not be written:", (error as Error).message);
       throw new Error(NOT_KEPT);
@@ -96,6 +102,7 @@ export class BackupStore {
       hostId: host.id,
       hostName: host.name,
       address: { host: host.host, port: host.port, username: host.username },
+      fenced: host.askBeforeChanges,
       file,
       existed: content !== null,
       size: bytes?.length ?? 0,
@@ -125,14 +132,16 @@ export class BackupStore {
   get(id: unknown): Kept | null {
     const entry = this.list().find((item) => item.id === id);
     if (!entry) return null;
-    if (!entry.existed) return { ...entry, bytes: null, unreadable: false };
-    try {
-      const stored = readFileSync(this.#file(entry.id));
-      const bytes = entry.sealed ? this.#options.unseal?.(stored) : stored;
-      return { ...entry, bytes: bytes ?? null, unreadable: !bytes };
-    } catch {
-      return { ...entry, bytes: null, unreadable: true };
-    }
+    const attempt = entry.broken ? this.#open(this.#attempt(entry.id), entry.broken.sealed) : null;
+    if (!entry.existed) return { ...entry, bytes: null, unreadable: false, attempt };
+    const bytes = this.#open(this.#file(entry.id), entry.sealed);
+    return { ...entry, bytes, unreadable: !bytes, attempt };
+  }
+
+  /** Notes that the line broke while a file was written: whatever part of it arrived is no change of anybody else's. */
+  async brokeOff(id: string, content: string | Uint8Array) {
+    const sealed = await this.#keep(this.#attempt(id), Buffer.from(content));
+    this.#write(this.list().map((entry) => (entry.id === id ? { ...entry, broken: { sealed } } : entry)));
   }
 
   /** Forgets the copy for a change that was not made. */
@@ -154,16 +163,26 @@ export class BackupStore {
   };
 
   #file = (id: string) => join(this.#folder, `${id}.bak`);
+  #attempt = (id: string) => join(this.#folder, `${id}.new.bak`);
 
   /** Gives whether the copy is sealed. */
-  async #keep(id: string, bytes: Buffer): Promise<boolean> {
+  async #keep(file: string, bytes: Buffer): Promise<boolean> {
     const sealed = await this.#options.seal?.(bytes);
-    await replaceFile(this.#file(id), sealed ?? bytes);
+    await replaceFile(file, sealed ?? bytes);
     return Boolean(sealed);
   }
 
+  #open(file: string, sealed: boolean): Buffer | null {
+    try {
+      const stored = readFileSync(file);
+      return (sealed ? this.#options.unseal?.(stored) : stored) ?? null;
+    } catch {
+      return null;
+    }
+  }
+
   #forget(id: string) {
-    rmSync(this.#file(id), { force: true });
+    for (const file of [this.#file(id), this.#attempt(id)]) rmSync(file, { force: true });
   }
 
   #write(entries: Backup[]): boolean {

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { app } from "electron";
 import { JsonFile } from "../../common/json-file.ts";
+import { createCallers } from "../../engine/events/callers.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { callStopped } from "../../tools/call-context.ts";
@@ -9,7 +10,7 @@ import { capture } from "../capture/capture.ts";
 import { CAPTURE_TOOL, createCaptureTool } from "../capture/capture-tool.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
-import { createCallers } from "./callers.ts";
+
 import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
 import { BROWSER_TOOLS } from "./tool-list.ts";

@@ -4,8 +4,10 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { type Answer, clipText, fail, refuseMasks, type ToolArgs, textKind } from "./answers.ts";
 import { sha256 } from "./file-results.ts";
+import { createPutBack } from "./put-back.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
+import { hasShell } from "./shell-script.ts";
 
 type Text = { text: string; hash: string } | null;
 
@@ -17,12 +19,13 @@ function withItsEnds(text: string, given: string, wanted: string): [string, stri
   return [windows(given), windows(wanted)];
 }
 
-export function createChangingTools({ ask, backups, clean, lastSeen, preview, report, sees, target }: ServerAccess) {
+export function createChangingTools({ ask, backups, clean, preview, reach, report, seen, target }: ServerAccess) {
   const conflicted = ({ host, rel }: Target) =>
     fail(
       `${rel} changed on ${host.name} after you read it (someone else is editing it): nothing was written. Read it again and redo the change on what it holds now.`,
     );
 
+  const putBack = createPutBack(backups);
   const queue = createKeyedQueue();
   /** Changes of one file follow each other, so that several edits that the agent makes at once all count. */
   const inTurn = (at: Target, work: () => Promise<Answer>) => queue(`${at.host.id} ${at.file}`, work);
@@ -57,6 +60,20 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
     return inside?.ok === false ? fail(inside.error) : null;
   }
 
+  /**
+   * After a connection that broke while a file was written: whether all of it arrived. If not, what was there comes back at once,
+   * or at the latest with the person's Undo. Null when that can't be told; a shell on the server goes on without the connection.
+   */
+  async function afterBreak({ host, file }: Target, backupId: string, after: string): Promise<"written" | "unchanged" | null> {
+    await backups.brokeOff(backupId, after);
+    const again = await reach(host);
+    if (!again.ok || (await hasShell(again.session))) return null;
+    const now = await (await filesOf(again.session)).readBytes(again.session, file);
+    if (now.ok && now.hash === sha256(after)) return "written";
+    const backup = backups.get(backupId);
+    return backup && (await putBack(again.session, backup)).ok ? "unchanged" : null;
+  }
+
   async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<Answer> {
     const { host, file, rel, session } = at;
     const guarded = at.site ? at.site === "live" : host.askBeforeChanges || host.role === "production";
@@ -67,16 +84,18 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
     const backupId = await backups.save({ host, file, content: before?.text ?? null, afterHash });
     const about = { kind: "write", host, file, decision: "allowed", decidedBy: guarded ? "user" : "open" };
     const written = await (await filesOf(session)).writeFile(session, file, after, { expect: before?.hash ?? null });
-    if (!written.ok) {
-      // Nobody knows whether the old content is still there, so its copy stays.
-      if (written.unknown) report({ ...about, error: written.error, backupId });
-      else {
-        backups.discard(backupId);
-        report({ ...about, error: written.error });
-      }
-      return written.conflict ? conflicted(at) : fail(clean(host, written.error));
+    const ending = !written.ok && written.unknown ? await afterBreak(at, backupId, after).catch(() => null) : null;
+    if (!written.ok && ending !== "written") {
+      const unchanged = `The connection to ${host.name} was lost while ${rel} was being written, so it was left as it was. Make the change again.`;
+      const error = ending ? unchanged : written.error;
+      // Where nobody knows whether the old content is still there, its copy stays.
+      const isOpen = written.unknown && !ending;
+      if (!isOpen) backups.discard(backupId);
+      report({ ...about, error, ...(isOpen && { backupId }) });
+      return written.conflict ? conflicted(at) : fail(clean(host, error));
     }
-    sees(host, file, afterHash);
+    if (how === "write") await seen(host, file).saw(afterHash);
+    else await seen(host, file).edited(before?.hash ?? null, afterHash);
     preview.changed(host);
     report({ ...about, how, backupId, created: before === null });
 
@@ -92,8 +111,7 @@ export function createChangingTools({ ask, backups, clean, lastSeen, preview, re
     const found = await current(at);
     if ("answer" in found) return found.answer;
     // A whole new text replaces everything, so it must be made from what the file holds now.
-    const known = lastSeen(at.host, at.file);
-    if (known !== undefined && known !== (found.before?.hash ?? null)) return conflicted(at);
+    if (!(await seen(at.host, at.file).isKnown(found.before?.hash ?? null))) return conflicted(at);
     return change(at, found.before, content, "write");
   }
 

@@ -16,7 +16,7 @@ const MOST_NAMED = 10;
 
 type Copy = Copied & { backupId: string };
 
-export function createDelete({ ask, backups, clean, homeOf, preview, report, sees, target }: ServerAccess) {
+export function createDelete({ ask, backups, clean, homeOf, preview, report, seen, target }: ServerAccess) {
   /** Whether a folder holds the project or the account's home, sign-in included. */
   async function holdsTooMuch({ host, workspace, file, session }: Target): Promise<boolean | string> {
     const home = await homeOf(host, session);
@@ -131,7 +131,7 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     if (kind === "dir") copies.forEach(record);
     const left = await removeCopied(session, copies);
     preview.changed(host);
-    for (const { path } of copies) sees(host, path, null);
+    for (const { path } of copies) await seen(host, path).saw(null);
     if (!left) {
       if (kind !== "dir") copies.forEach(record);
       const error = `The server did not say whether ${rel} was deleted. Look before you go on; everything in it was copied first.`;

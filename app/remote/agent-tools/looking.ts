@@ -1,6 +1,6 @@
 /** The tools that look at a server's files: `list`, `read` and `search`. */
 import { join, relative } from "node:path/posix";
-import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
+import { type Answer, clipText, fail, MAX_TEXT, numberArg, type ToolArgs, textArg, textKind, UNTRUSTED } from "./answers.ts";
 import { filesOf, relativeTo } from "./remote-files.ts";
 import { readQuestion, type ServerAccess, type Target } from "./server-access.ts";
 import { search as searchFiles } from "./shell-files.ts";
@@ -21,11 +21,14 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
     return `${String(offset + index).padStart(width)}| ${cut}`;
   });
   const left = lines.length - next + 1;
+  const whole = numbered.join("\n");
+  // Of a text that is cut, the last line is not seen.
+  const unseen = whole.length > MAX_TEXT ? offset + whole.slice(0, MAX_TEXT).split("\n").length - 1 : next;
   const more = shown.length && left > 0 ? `\n… (${left} more lines; read on with offset ${next})` : "";
-  return { total: lines.length, text: clipText(numbered.join("\n")) + more };
+  return { total: lines.length, text: clipText(whole) + more, from: offset, next: unseen > lines.length ? null : unseen };
 }
 
-export function createLookingTools({ ask, activity, clean, cleanFound, report, sees, target }: ServerAccess) {
+export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {
   /** Says of each file in a target why the person is asked before the agent sees it. */
   async function questionsIn({ host, workspace, file: top, session }: Target): Promise<(file: string) => string | null> {
     if (!host.askBeforeChanges) return () => null;
@@ -66,12 +69,15 @@ export function createLookingTools({ ask, activity, clean, cleanFound, report, s
       if (refused) return refused;
       const read = await (await filesOf(session)).readFile(session, file);
       activity.file({ host, op: "read", path: file, ok: read.ok, ...(!read.ok && { error: read.error }) });
-      if (read.ok || read.missing) sees(host, file, read.ok ? read.hash : null);
-      if (!read.ok) return fail(clean(host, read.error));
-      const { total, text } = numberLines(clean(host, read.text, textKind(file)), {
+      if (!read.ok) {
+        if (read.missing) await seen(host, file).saw(null);
+        return fail(clean(host, read.error));
+      }
+      const { total, text, ...part } = numberLines(clean(host, read.text, textKind(file)), {
         offset: Math.floor(numberArg(args.offset, 1, [1, Number.MAX_SAFE_INTEGER])),
         limit: Math.floor(numberArg(args.limit, 2_000, [1, 5_000])),
       });
+      await seen(host, file).read(read.hash, part);
       return { text: clean(host, `${rel} on ${host.name} (${total} lines):\n${UNTRUSTED}\n${text}`) };
     },
 

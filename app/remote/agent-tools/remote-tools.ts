@@ -49,7 +49,7 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
     ...createKnownSites(access),
     async call(name: string, args: ToolArgs = {}): Promise<Answer> {
       const tool = tools.get(name);
-      return tool ? access.guard(name, args, () => tool(args)) : fail(`Unknown tool ${name}.`);
+      return tool ? access.inCall(name, args, () => access.guard(name, args, () => tool(args))) : fail(`Unknown tool ${name}.`);
     },
   };
 }

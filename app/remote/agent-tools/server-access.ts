@@ -16,6 +16,7 @@ import type { Tunnels } from "../tunnels.ts";
 import { FOUND_SETTING, type ToolArgs, textArg } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
+import { createSeenFiles, type TaskOf } from "./seen-files.ts";
 
 /** The Preview of the window that the agent works in. */
 export type PreviewPanel = {
@@ -38,6 +39,7 @@ export type Collaborators = {
   };
   audit: Pick<AuditLog, "write">;
   ask: (question: ServerQuestion) => Promise<"yes" | "no">;
+  taskOf: TaskOf;
   activity: ActivityReports;
   /** What was found on each server at the last first look. */
   context: ServerContext;
@@ -83,9 +85,7 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   const { store, connections, ask, activity } = given;
   const report = createReports(audit, activity);
   const homes = new Map<string, string>();
-  /** What each file held when the agent last saw it. */
-  const seen = new Map<string, string | null>();
-  const seenKey = (host: ServerRecord, file: string) => `${host.id} ${file}`;
+  const seenFiles = createSeenFiles(given.taskOf);
 
   /** A server's text as the agent may see it. */
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
@@ -221,10 +221,9 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   }
 
   return {
-    /** Notes the hash of what a file holds, or null when it isn't there. */
-    sees: (host: ServerRecord, file: string, hash: string | null) => void seen.set(seenKey(host, file), hash),
-    /** What the agent saw last; undefined when it never looked. */
-    lastSeen: (host: ServerRecord, file: string) => seen.get(seenKey(host, file)),
+    inCall: seenFiles.during,
+    /** What the agent knows of a file. */
+    seen: (host: ServerRecord, file: string) => seenFiles.file(`${host.id} ${file}`),
     ...given,
     report,
     clean,

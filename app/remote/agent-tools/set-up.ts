@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import { app, safeStorage } from "electron";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
+import { createCallers } from "../../engine/events/callers.ts";
 import type { LocalEngine } from "../../engine/set-up.ts";
 import { serverActivity } from "../activity.ts";
 import { BackupStore } from "../change-backups.ts";
@@ -18,7 +19,7 @@ const CALL_TIMEOUT_MS = 2_400_000;
 const MOST_RECORDS = 2_000;
 
 type Collaborators = {
-  engine: Pick<LocalEngine, "lendTools">;
+  engine: Pick<LocalEngine, "lendTools" | "feed">;
   servers: Servers;
   preview: PreviewPanel;
   activity: ActivityReports;
@@ -32,7 +33,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;
-  const known = { store, audit, context, backups };
+  const known = { store, audit, context, backups, taskOf: createCallers(engine.feed, "velmo_remote_") };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
   engine.lendTools({
     key: "velmo_remote",

@@ -27,9 +27,19 @@ import {
 import type { Account } from "./shell-script.ts";
 
 type Done<Value> = (error: Error | null | undefined, value: Value) => void;
-/** One request to the server; the library may also refuse it at once. */
-const ask = <Value = void>(request: (done: Done<Value>) => unknown): Promise<Value> =>
-  new Promise((resolve, reject) => void request((error, value) => (error ? reject(error) : resolve(value))));
+const BROKEN = "The connection to the server was lost.";
+/** One request to the server. The library may refuse it at once, and never answers one on a channel that has ended. */
+const ask = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>) => unknown): Promise<Value> =>
+  new Promise<Value>((resolve, reject) => {
+    const ended = () => reject(new Error(BROKEN));
+    if (!(sftp as SFTPWrapper & { readable: boolean }).readable) return ended();
+    sftp.once("end", ended);
+    request((error, value) => {
+      sftp.off("end", ended);
+      if (error) reject(error);
+      else resolve(value);
+    });
+  });
 
 const messageOf = (error: unknown) => (error as Error).message;
 const isMissing = (error: unknown) => (error as { code?: unknown }).code === 2 || /no such file/i.test(messageOf(error));
@@ -47,7 +57,7 @@ async function withSftp<Value>(session: Account, work: (sftp: SFTPWrapper) => Pr
 /** Where a path really leads; a server follows only what exists, so the rest is put behind it again. */
 async function realPath(sftp: SFTPWrapper, path: string): Promise<string> {
   try {
-    return await ask<string>((done) => sftp.realpath(path, done));
+    return await ask<string>(sftp, (done) => sftp.realpath(path, done));
   } catch (error) {
     const above = dirname(path);
     if (above === path || !isMissing(error)) throw error;
@@ -63,10 +73,10 @@ const homeFolder = (session: Account): Promise<string | null> => withSftp(sessio
 function readFile(session: Account, file: string): Promise<TextRead> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<Stats>((done) => sftp.stat(file, done));
+      const found = await ask<Stats>(sftp, (done) => sftp.stat(file, done));
       if (found.isDirectory()) return isFolderError(file);
       if (found.size > MAX_READ) return tooLongToRead(file);
-      return asText(file, await ask<Buffer>((done) => sftp.readFile(file, done)));
+      return asText(file, await ask<Buffer>(sftp, (done) => sftp.readFile(file, done)));
     } catch (error) {
       return isMissing(error) ? missing(file) : refuse(`Could not read ${file}: ${messageOf(error)}`);
     }
@@ -76,7 +86,7 @@ function readFile(session: Account, file: string): Promise<TextRead> {
 function listDir(session: Account, dir: string, { limit = 500 } = {}): Promise<Listing> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<{ filename: string; attrs: unknown }[]>((done) => sftp.readdir(dir, done));
+      const found = await ask<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(dir, done));
       const entries = found
         .filter(({ filename }) => filename !== "." && filename !== "..")
         .map(({ filename: name, attrs }): Entry => {
@@ -97,11 +107,11 @@ async function mkdirp(sftp: SFTPWrapper, dir: string): Promise<void> {
   if (found?.isDirectory()) return;
   if (found) throw new Error(`${dir} is not a folder`);
   await mkdirp(sftp, dirname(dir));
-  await ask((done) => sftp.mkdir(dir, done));
+  await ask(sftp, (done) => sftp.mkdir(dir, done));
 }
 
 const statOrNull = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
-  ask<Stats>((done) => sftp.stat(path, done)).catch((error) => {
+  ask<Stats>(sftp, (done) => sftp.stat(path, done)).catch((error) => {
     if (isMissing(error)) return null;
     throw error;
   });
@@ -109,12 +119,12 @@ const statOrNull = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
 /** Puts a file in the place of another; without the server's help there is a moment in which neither is there. */
 async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   try {
-    return await ask((done) => sftp.ext_openssh_rename(temporary, file, done));
+    return await ask(sftp, (done) => sftp.ext_openssh_rename(temporary, file, done));
   } catch {
     // An older server, or one of another make.
   }
   const aside = `${temporary}.old`;
-  const moved = await ask((done) => sftp.rename(file, aside, done)).then(
+  const moved = await ask(sftp, (done) => sftp.rename(file, aside, done)).then(
     () => true,
     (error) => {
       if (!isMissing(error)) throw error;
@@ -122,19 +132,19 @@ async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
     },
   );
   try {
-    await ask((done) => sftp.rename(temporary, file, done));
+    await ask(sftp, (done) => sftp.rename(temporary, file, done));
   } catch (error) {
-    if (moved) await ask((done) => sftp.rename(aside, file, done));
+    if (moved) await ask(sftp, (done) => sftp.rename(aside, file, done));
     throw error;
   }
-  if (moved) await ask((done) => sftp.unlink(aside, done)).catch(() => {});
+  if (moved) await ask(sftp, (done) => sftp.unlink(aside, done)).catch(() => {});
 }
 
 /** Whether the account may write into a file, which it may not need to replace it. */
 const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
-  ask<Buffer>((done) => sftp.open(file, "r+", done)).then(
+  ask<Buffer>(sftp, (done) => sftp.open(file, "r+", done)).then(
     async (handle) => {
-      await ask((done) => sftp.close(handle, done));
+      await ask(sftp, (done) => sftp.close(handle, done));
       return true;
     },
     () => false,
@@ -142,22 +152,37 @@ const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
 
 /** Whether a new file can stand for the old one: with its owner, and with no other name left behind. */
 async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, gid }: Stats): Promise<boolean> {
-  await ask((done) => sftp.chown(name, uid, gid, done)).catch(() => {});
-  const made = await ask<Stats>((done) => sftp.stat(name, done));
+  await ask(sftp, (done) => sftp.chown(name, uid, gid, done)).catch(() => {});
+  const made = await ask<Stats>(sftp, (done) => sftp.stat(name, done));
   if (made.uid !== uid || made.gid !== gid) return false;
-  const around = await ask<{ filename: string; longname: string }[]>((done) => sftp.readdir(dirname(file), done));
+  const around = await ask<{ filename: string; longname: string }[]>(sftp, (done) => sftp.readdir(dirname(file), done));
   const line = around.find(({ filename }) => filename === basename(file))?.longname ?? "";
   return Number(/^\S+\s+(\d+)\s/.exec(line)?.[1] ?? 1) === 1;
 }
 
 /** Writes the file itself, and what it held again if that fails. */
 async function overwrite(sftp: SFTPWrapper, file: string, bytes: Buffer) {
-  const before = await ask<Buffer>((done) => sftp.readFile(file, done));
+  const before = await ask<Buffer>(sftp, (done) => sftp.readFile(file, done));
   try {
-    await ask((done) => sftp.writeFile(file, bytes, done));
+    await ask(sftp, (done) => sftp.writeFile(file, bytes, done));
   } catch (error) {
-    await ask((done) => sftp.writeFile(file, before, done)).catch(() => {});
+    await ask(sftp, (done) => sftp.writeFile(file, before, done)).catch(() => {});
     throw error;
+  }
+}
+
+/** What writes left behind whose line broke. It goes with the next write in its folder. */
+const abandoned = new Set<string>();
+
+async function tidy(sftp: SFTPWrapper, dir: string) {
+  for (const name of abandoned) {
+    // Another server may have such a folder too.
+    const remove = () => ask(sftp, (done) => sftp.unlink(name, done));
+    if (dirname(name) === dir)
+      await remove().then(
+        () => abandoned.delete(name),
+        () => {},
+      );
   }
 }
 
@@ -180,22 +205,23 @@ async function writeFile(
         const found = await statOrNull(sftp, file);
         if (found?.isDirectory()) return { problem: isFolderError(path), found };
         if (expect === undefined) return { found };
-        const now = found ? sha256(await ask<Buffer>((done) => sftp.readFile(file, done))) : null;
+        const now = found ? sha256(await ask<Buffer>(sftp, (done) => sftp.readFile(file, done))) : null;
         return now === expect ? { found } : { problem: changedSince(path), found };
       };
       const first = await check();
       if (first.problem) return first.problem;
       await mkdirp(sftp, dirname(file));
+      await tidy(sftp, dirname(file));
       const name = join(dirname(file), `.velmo-write.${randomBytes(4).toString("hex")}`);
       temporary = name;
-      await ask((done) => sftp.writeFile(name, checked.bytes, { mode: 0o600, flag: "wx" }, done));
+      await ask(sftp, (done) => sftp.writeFile(name, checked.bytes, { mode: 0o600, flag: "wx" }, done));
       if (owner && !first.found) {
         const [user = 0, group = 0] = owner.split(":").map(Number);
-        await ask((done) => sftp.chown(name, user, group, done)).catch(() => {});
+        await ask(sftp, (done) => sftp.chown(name, user, group, done)).catch(() => {});
       }
       const replaces = !first.found || (await canReplace(sftp, name, file, first.found)) || !(await isWritable(sftp, file));
       const permissions = first.found ? first.found.mode & 0o7777 : Number.parseInt(mode ?? "644", 8);
-      await ask((done) => sftp.chmod(name, permissions, done));
+      if (replaces) await ask(sftp, (done) => sftp.chmod(name, permissions, done));
       const second = await check();
       if (!second.problem) {
         swapping = true;
@@ -206,22 +232,26 @@ async function writeFile(
       }
       return second.problem ?? { ok: true };
     } catch (error) {
-      // A connection that broke here doesn't say which of the two is there now.
-      return { ...refuse(`Could not write ${path}: ${messageOf(error)}`), ...(swapping && { unknown: true as const }) };
+      const why = `Could not write ${path}: ${messageOf(error)}`;
+      if (!swapping) return refuse(why);
+      // A connection that broke here doesn't say what is there now.
+      const state = "It may hold the old text, the new one or only a part of it: read it again before you go on.";
+      return { ...refuse(`${why} ${state}`), unknown: true };
     } finally {
       const name = temporary;
-      if (name) await ask((done) => sftp.unlink(name, done)).catch(() => {});
+      if (name) await ask(sftp, (done) => sftp.unlink(name, done)).catch(() => abandoned.add(name));
     }
   });
 }
 
-function removeFile(session: Account, file: string, { expect }: { expect?: string } = {}): Promise<Written> {
+function removeFile(session: Account, path: string, { expect }: { expect?: string } = {}): Promise<Written> {
   return withSftp(session, async (sftp) => {
     try {
-      if (expect && sha256(await ask<Buffer>((done) => sftp.readFile(file, done))) !== expect) {
-        return conflict(`${file} changed on the server since Velmo Code made it.`);
+      const file = await realPath(sftp, path);
+      if (expect && sha256(await ask<Buffer>(sftp, (done) => sftp.readFile(file, done))) !== expect) {
+        return conflict(`${path} changed on the server since Velmo Code made it.`);
       }
-      await ask((done) => sftp.unlink(file, done));
+      await ask(sftp, (done) => sftp.unlink(file, done));
       return { ok: true };
     } catch (error) {
       return isMissing(error) ? { ok: true } : refuse(`Could not remove the file: ${messageOf(error)}`);
@@ -232,10 +262,10 @@ function removeFile(session: Account, file: string, { expect }: { expect?: strin
 function readBytes(session: Account, file: string): Promise<BytesRead> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<Stats>((done) => sftp.stat(file, done));
+      const found = await ask<Stats>(sftp, (done) => sftp.stat(file, done));
       if (found.isDirectory()) return isFolderError(file);
       if (found.size > MAX_BACKUP_BYTES) return tooLargeToKeep(file, found.size);
-      const bytes = await ask<Buffer>((done) => sftp.readFile(file, done));
+      const bytes = await ask<Buffer>(sftp, (done) => sftp.readFile(file, done));
       const mode = readMode((found.mode & 0o7777).toString(8).padStart(3, "0"));
       return { ok: true, bytes, hash: sha256(bytes), mode, owner: readOwner(`${found.uid}:${found.gid}`) };
     } catch (error) {

@@ -95,11 +95,12 @@ export async function writeFile(
   return { ...refuse(why), unknown: true };
 }
 
-/** What isn't there counts as removed. A link goes itself, and never what it leads to. */
+/** What isn't there counts as removed. Links are followed and stay, as they are when a file is written. */
 export async function removeFile(session: Account, file: string, { expect }: { expect?: string } = {}): Promise<Written> {
-  const script = `[ -e "$1" ] || [ -L "$1" ] || exit 0
-if [ -n "$2" ]; then now=$(sha256sum < "$1") || exit 5; [ "\${now%% *}" = "$2" ] || exit 4; fi
-rm -f -- "$1"`;
+  const script = `f=$(realpath -m -- "$1") || exit 5
+[ -e "$f" ] || exit 0
+if [ -n "$2" ]; then now=$(sha256sum < "$f") || exit 5; [ "\${now%% *}" = "$2" ] || exit 4; fi
+rm -f -- "$f"`;
   const { code, error } = await runScript(session, script, [file, expect], { timeoutMs: 20_000 });
   if (code === 0) return { ok: true };
   if (code === 4) return conflict(`${file} changed on the server since Velmo Code made it.`);

@@ -2,12 +2,9 @@
 import type { Result } from "../../bridge/records.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import type { SshSession } from "../ssh-session.ts";
-import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
-import { makeDir, makeLink } from "./folder-trees.ts";
-import { confirmInside, filesOf } from "./remote-files.ts";
+import { createPutBack } from "./put-back.ts";
+import { confirmInside } from "./remote-files.ts";
 import type { ServerAccess } from "./server-access.ts";
-import { hasShell } from "./shell-script.ts";
 
 const MADE_SINCE =
   "Something has been created at that path since it was deleted. Undoing it would overwrite that, so it was left as it is.";
@@ -17,6 +14,8 @@ const CHANGED_SINCE =
 const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createUndo({ store, connections, backups, preview, report }: ServerAccess) {
+  const putBack = createPutBack(backups);
+
   /** The server that was changed, also when it was removed from the list and set up again; never one that moved elsewhere. */
   function serverOf({ hostId, address }: Kept): Result<{ host: ServerRecord }> {
     const saved = store.get(hostId);
@@ -34,35 +33,6 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
     return other ? { ok: true, host: other } : refuse("That server is no longer in the list.");
   }
 
-  /** The folders that were deleted around a path come back first, each with its own permissions. */
-  async function makeFolders(session: SshSession, { hostId, file }: Kept): Promise<Written> {
-    const around = new Map<string, string | null>();
-    for (const entry of backups.list()) {
-      const isAround = entry.hostId === hostId && entry.kind === "delete-dir" && file.startsWith(`${entry.file}/`);
-      if (isAround) around.set(entry.file, entry.mode);
-    }
-    for (const [dir, mode] of [...around].sort(([a], [b]) => a.length - b.length)) {
-      const made = await makeDir(session, dir, mode);
-      if (!made.ok) return made;
-    }
-    return { ok: true };
-  }
-
-  async function putBack(session: SshSession, backup: Kept): Promise<Written> {
-    const { kind, file, bytes, afterHash, mode, owner } = backup;
-    if (kind !== "write" && (await hasShell(session))) {
-      const made = await makeFolders(session, backup);
-      if (!made.ok) return made;
-    }
-    if (kind === "delete-dir") return makeDir(session, file, mode);
-    if (kind === "delete-link") return makeLink(session, bytes?.toString("utf8") ?? "", file);
-    const files = await filesOf(session);
-    const expect = afterHash ?? undefined;
-    if (!bytes) return files.removeFile(session, file, { expect });
-    const max = MAX_BACKUP_BYTES;
-    return files.writeFile(session, file, bytes, kind === "delete" ? { max, expect: null, mode, owner } : { max, expect });
-  }
-
   async function undoOne(backupId: string): Promise<Result<{ host: ServerRecord }>> {
     const backup = backups.get(backupId);
     if (!backup) return refuse("That change is no longer kept.");
@@ -76,8 +46,10 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
     if (!server.ok) return server;
     const { host } = server;
     const { file, kind } = backup;
-    const workspace = host.askBeforeChanges ? store.workspaceFor(host.id, file) : null;
-    if (host.askBeforeChanges && !workspace) return refuse("That folder is no longer approved.");
+    // What was changed while the server was open never needed an approved folder.
+    const isFenced = host.askBeforeChanges && backup.fenced;
+    const workspace = isFenced ? store.workspaceFor(host.id, file) : null;
+    if (isFenced && !workspace) return refuse("That folder is no longer approved.");
     try {
       const session = await connections.get(host.id, { user: true });
       const inside = workspace ? await confirmInside(session, workspace, file) : null;

@@ -153,8 +153,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     place,
     touchesLiveSite,
     // What the agent has read of the live file, it knows of the copy's as well.
-    sees: (host: ServerRecord, file: string, hash: string | null) => access.sees(host, livePath(host.id, file), hash),
-    lastSeen: (host: ServerRecord, file: string) => access.lastSeen(host, livePath(host.id, file)),
+    seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 
     /** Shows the copy in place of its live site, at the same page. Null when the address isn't that site's. */
     async showStaged(host: ServerRecord, address: unknown): Promise<Answer | null> {

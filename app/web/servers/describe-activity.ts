@@ -31,7 +31,8 @@ export function describeActivity(record: ActivityRecord): string {
     case "folder":
       return `Velmo Code asked to work in ${text(record.cwd) ?? "a folder"} on ${host}: ${record.decision}`;
     case "write": {
-      const verb = allowed
+      const done = allowed && !record.error;
+      const verb = done
         ? record.deleted
           ? "deleted"
           : record.created

@@ -1,8 +1,8 @@
 /** Finds out which task a tool call comes from: the engine passes calls on without a word about that. */
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
-import type { EngineFeed } from "../../engine/events/feed.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
+import type { EngineFeed } from "./feed.ts";
 
 /** The engine tells of a call on another road than it makes it. */
 const WAIT_MS = 400;

@@ -1,0 +1,49 @@
+/** Puts a path on a server back as it was before one of the agent's changes, if it still is what that change made of it. */
+import type { BackupStore, Kept } from "../change-backups.ts";
+import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
+import { makeDir, makeLink } from "./folder-trees.ts";
+import { filesOf } from "./remote-files.ts";
+import { type Account, hasShell } from "./shell-script.ts";
+
+export function createPutBack(backups: BackupStore) {
+  /** The folders that were deleted around a path come back first, each with its own permissions. */
+  async function makeFolders(session: Account, { hostId, file }: Kept): Promise<Written> {
+    const around = new Map<string, string | null>();
+    for (const entry of backups.list()) {
+      const isAround = entry.hostId === hostId && entry.kind === "delete-dir" && file.startsWith(`${entry.file}/`);
+      if (isAround) around.set(entry.file, entry.mode);
+    }
+    for (const [dir, mode] of [...around].sort(([a], [b]) => a.length - b.length)) {
+      const made = await makeDir(session, dir, mode);
+      if (!made.ok) return made;
+    }
+    return { ok: true };
+  }
+
+  /** The hash of what a write left that broke off: a part of the new text, or of the old one on its way back, or no file. */
+  async function brokenPart(session: Account, { file, attempt, bytes }: Kept): Promise<string | null | undefined> {
+    const now = attempt && (await (await filesOf(session)).readBytes(session, file));
+    if (!now?.ok) return now?.missing ? null : undefined;
+    const isPart = [attempt, bytes].some((whole) => whole?.subarray(0, now.bytes.length).equals(now.bytes));
+    return isPart ? now.hash : undefined;
+  }
+
+  return async function putBack(session: Account, backup: Kept): Promise<Written> {
+    const { id, kind, file, bytes, afterHash, mode, owner } = backup;
+    if (kind !== "write" && (await hasShell(session))) {
+      const made = await makeFolders(session, backup);
+      if (!made.ok) return made;
+    }
+    if (kind === "delete-dir") return makeDir(session, file, mode);
+    if (kind === "delete-link") return makeLink(session, bytes?.toString("utf8") ?? "", file);
+    const files = await filesOf(session);
+    const made = afterHash ?? undefined;
+    if (!bytes) return files.removeFile(session, file, { expect: made });
+    const part = await brokenPart(session, backup);
+    const expect = part !== undefined ? part : kind === "delete" ? null : made;
+    const written = await files.writeFile(session, file, bytes, { max: MAX_BACKUP_BYTES, expect, mode, owner });
+    // It can be tried again, whatever part of it arrived.
+    if (!written.ok && written.unknown && !backup.attempt) await backups.brokeOff(id, bytes);
+    return written;
+  };
+}

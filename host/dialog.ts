@@ -78,7 +78,7 @@ function placesIn(folder: string, withFiles: boolean): string {
   const rows = names.slice(0, 500).map(({ name, isFolder }) => row(join(folder, name), isFolder ? `${name}/` : name));
   return `<menu class="places" aria-label="In ${escapeHtml(folder)}">${dirname(folder) === folder ? "" : row(dirname(folder), "../")}${rows.join("")}</menu>`;
 }
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory();
 
 type PathWords = { title: string; button: string; withFiles: boolean; check: (path: string) => string | null };
 async function askPath(options: FileBox, { title: usual, button, withFiles, check }: PathWords) {

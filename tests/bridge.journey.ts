@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -156,7 +156,8 @@ describe("the bridge between page and shell", () => {
     const target = join(app.home, "chosen.pdf");
     const choose = async (path: string) => {
       const dialog = await app.dialog("Save as");
-      expect(await dialog.getByLabel("Path").inputValue()).toMatch(/\/Q3 report- final\.pdf$/);
+      const proposed = await dialog.getByLabel("Path").inputValue();
+      expect([basename(proposed), existsSync(dirname(proposed))]).toEqual(["Q3 report- final.pdf", true]);
       await dialog.getByLabel("Path").fill(path);
       await dialog.getByRole("button", { name: "Save" }).click();
     };

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { readExtension, sanitizeFileName, uniquePath, withExtension } from "./file-names.ts";
-import { removeLeftoverPartials, toBuffer, writeFileAtomically } from "./write-export.ts";
+import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "./file-names.ts";
+import { describeWriteError, removeLeftoverPartials, toBuffer, writeFileAtomically } from "./write-export.ts";
 
 test.each([
   ["Q3 report: final?.PDF", ".pdf", "Q3 report- final.pdf"],
@@ -18,6 +18,7 @@ test.each([
   [" .-- . ", ".pdf", "export.pdf"],
   ["x".repeat(200), ".pdf", `${"x".repeat(150)}.pdf`],
   [`${"x".repeat(149)}😀`, "", "x".repeat(149)],
+  ["報".repeat(85), ".pdf", `${"報".repeat(66)}.pdf`],
   ["report", ".tar.gz", "report"],
   ["report", "pdf", "report"],
 ])("%j with %j is saved as %j", (name, extension, expected) => {
@@ -31,6 +32,26 @@ test("proposes the first free name", () => {
   };
   const names = [-1, 1, 998, 999].map((last) => basename(uniquePath("/home/me", "report.pdf", taken(last))));
   expect(names).toEqual(["report.pdf", "report (2).pdf", "report (999).pdf", "report (999).pdf"]);
+});
+
+test.each([
+  ["a file that the person agreed to replace, however it is written", "Report.PDF", "Report.PDF", true],
+  ["also one with a name that would be put differently", "my  report.pdf", "my  report.pdf", true],
+  ["a new name", "new.pdf", "new.pdf", true],
+  ["a name that gets its ending, where a file has it already", "notes", "notes (1).pdf", false],
+  ["another file's name with an ending of its own", "notes.txt", "notes.txt.pdf", false],
+  ["a new name that no computer takes", "a*b.pdf", "a-b (1).pdf", false],
+])("saves to %s", (_what, chosen, name, overwrite) => {
+  const there = ["Report.PDF", "my  report.pdf", "notes.pdf", "notes.txt", "a-b.pdf"].map((item) => join("/home/me", item));
+  const wanted = { suggested: "report.pdf", extension: ".pdf", exists: (path: string) => there.includes(path) };
+  expect(placeFor(join("/home/me", chosen), wanted)).toEqual({ target: join("/home/me", name), overwrite });
+});
+
+test("a failure names the system that it happened on", () => {
+  const said = (code: string, platform: NodeJS.Platform) => describeWriteError({ code }, "/home/me/a.pdf", platform);
+  expect(said("EACCES", "win32")).toMatch(/^Windows did not allow writing "a.pdf"/);
+  expect(said("EACCES", "linux")).toMatch(/^The computer did not allow writing "a.pdf"/);
+  expect(said("ENAMETOOLONG", "darwin")).toMatch(/too long for this computer/);
 });
 
 describe("writing", () => {

@@ -1,10 +1,12 @@
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 
 const EXTENSION = /(?<=[^/\\])\.[a-z0-9]{1,10}$/i;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are among what no file name may hold
 const FORBIDDEN = /[<>:"/\\|?*\u0000-\u001f]/g;
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])$/i;
 const LONGEST_BASE = 150;
+/** Many disks take names of 255 bytes, and some letters need four. A number, an extension and a save's own ending still fit. */
+const MOST_BYTES = 200;
 
 /** A dot with 1 to 10 letters or digits, in lower case; none for anything else. */
 export function readExtension(value: unknown): string {
@@ -21,6 +23,13 @@ function bare(text: string): string {
   return text.slice(start, end);
 }
 
+function cut(text: string): string {
+  let short = text.slice(0, LONGEST_BASE);
+  while (Buffer.byteLength(short) > MOST_BYTES) short = short.slice(0, -1);
+  // A letter made of two halves must not lose one of them.
+  return short.replace(/[\uD800-\uDBFF]$/, "");
+}
+
 /** A file name that every platform accepts, as close to the text as possible. */
 export function sanitizeFileName(value: unknown, fallback = "export"): string {
   const text = String(value ?? "").normalize("NFC");
@@ -32,8 +41,7 @@ export function sanitizeFileName(value: unknown, fallback = "export"): string {
       .replace(/\s+/g, " ")
       .replace(/-{2,}/g, "-"),
   );
-  // A letter made of two halves must not lose one of them.
-  const short = bare(base.slice(0, LONGEST_BASE).replace(/[\uD800-\uDBFF]$/, "")) || fallback;
+  const short = bare(cut(base)) || fallback;
   return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension.toLowerCase()}`;
 }
 
@@ -48,4 +56,15 @@ export function uniquePath(folder: string, name: string, exists: (path: string) 
   let path = join(folder, name);
   for (let number = 1; number <= 999 && exists(path); number++) path = join(folder, `${base} (${number})${extension}`);
   return path;
+}
+
+type Wanted = { suggested: string; extension: string; exists: (path: string) => boolean };
+
+/** Where a file goes that the person gave this path. What is there already is replaced only under the name they agreed to. */
+export function placeFor(chosen: string, { suggested, extension, exists }: Wanted): { target: string; overwrite: boolean } {
+  const folder = dirname(chosen);
+  const name = withExtension(sanitizeFileName(basename(chosen), suggested), extension);
+  const agreed = exists(chosen) && chosen.toLowerCase().endsWith(extension);
+  if (agreed || join(folder, name) === chosen) return { target: chosen, overwrite: true };
+  return { target: uniquePath(folder, name, exists), overwrite: false };
 }

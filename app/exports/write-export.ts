@@ -20,14 +20,15 @@ export function toBuffer(bytes: unknown): Buffer {
 }
 
 /** What a person can do about a file that could not be written. */
-export function describeWriteError(error: unknown, target: string): string {
+export function describeWriteError(error: unknown, target: string, platform = process.platform): string {
   const { code, message } = error as NodeJS.ErrnoException;
   const name = basename(target);
   const folder = dirname(target);
+  const isWindows = platform === "win32";
   switch (code) {
     case "EACCES":
     case "EPERM":
-      return `Windows did not allow writing "${name}" in ${folder}. The file may be open in another app (close it), read-only, or the folder may be protected; try another folder such as Downloads.`;
+      return `${isWindows ? "Windows" : "The computer"} did not allow writing "${name}" in ${folder}. The file may be open in another app (close it), read-only, or the folder may be protected; try another folder such as Downloads.`;
     case "EBUSY":
       return `"${name}" is open in another app. Close it there and save again.`;
     case "ENOSPC":
@@ -35,7 +36,7 @@ export function describeWriteError(error: unknown, target: string): string {
     case "ENOENT":
       return `The folder ${folder} no longer exists.`;
     case "ENAMETOOLONG":
-      return `The path for "${name}" is too long for Windows. Pick a shorter name or folder.`;
+      return `The path for "${name}" is too long for ${isWindows ? "Windows" : "this computer"}. Pick a shorter name or folder.`;
     case "EROFS":
       return `${folder} is read-only.`;
     default:

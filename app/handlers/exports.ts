@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { app, type BaseWindow, dialog, shell } from "electron";
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
-import { readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
+import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
 import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
 import type { Bridge } from "./bridge.ts";
 
@@ -15,7 +15,8 @@ export function registerExportIpc({ handleFromStudio, onFromStudio }: Bridge) {
   const savedFiles = new Set<string>();
 
   async function askWhere(window: BaseWindow, name: string, extension: string, description: unknown): Promise<string | null> {
-    const folder = lastSaveFolder && existsSync(lastSaveFolder) ? lastSaveFolder : app.getPath("downloads");
+    const home = app.getPath("home");
+    const folder = [lastSaveFolder, app.getPath("downloads")].find((path) => path && existsSync(path)) ?? home;
     const type = typeof description === "string" && description ? description : extension.slice(1).toUpperCase();
     const { canceled, filePath } = await dialog.showSaveDialog(window, {
       defaultPath: uniquePath(folder, name, existsSync),
@@ -38,10 +39,7 @@ export function registerExportIpc({ handleFromStudio, onFromStudio }: Bridge) {
     if (!chosen) return { ok: false, canceled: true };
 
     const folder = dirname(chosen);
-    const name = withExtension(sanitizeFileName(basename(chosen), suggested), extension);
-    // The dialog asked about replacing the file that the person named, and about no other.
-    const overwrite = join(folder, name) === chosen;
-    const target = overwrite ? chosen : uniquePath(folder, name, existsSync);
+    const { target, overwrite } = placeFor(chosen, { suggested, extension, exists: existsSync });
     try {
       await removeLeftoverPartials(folder);
       const size = await writeFileAtomically(target, bytes, { overwrite });

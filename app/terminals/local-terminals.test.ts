@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { spawn } from "@lydell/node-pty";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { listProcesses } from "../common/processes.ts";
 import { LocalTerminals } from "./local-terminals.ts";
 import { lazySpawn } from "./set-up.ts";
 import { shellChoices, terminalEnv } from "./shells.ts";
@@ -71,6 +72,22 @@ test("what is listed has been sent, and a closed terminal sends nothing more", a
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(shell.onData).toHaveBeenCalledTimes(calls);
   expect(shell.onExit).not.toHaveBeenCalled();
+});
+
+test("what ignores the hang-up ends with its terminal, in front or behind", async () => {
+  const stubborn = "sh -c 'trap \"\" HUP TERM; echo pid-$$-; while :; do sleep 0.2; done'";
+  const shells = [start(), start()];
+  shells[0]!.type(stubborn);
+  shells[1]!.type(`(${stubborn} &)`);
+  const pids = await vi.waitFor(() => {
+    const found = shells.map((shell) => Number(/pid-(\d+)-/.exec(shell.text())?.[1]));
+    expect(found.every(Boolean)).toBe(true);
+    return found;
+  }, 10_000);
+  terminals.closeOwnedBy(1);
+  await terminals.closeAll();
+  const running = (await listProcesses()).map(({ pid }) => pid);
+  expect(pids.filter((pid) => running.includes(pid))).toEqual([]);
 });
 
 test.each([

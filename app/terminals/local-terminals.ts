@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import type { IPty, IPtyForkOptions } from "@lydell/node-pty";
 import type { LocalTerminal, Result, TerminalExit } from "../bridge/records.ts";
+import { endShell } from "./end-shell.ts";
 import { type EngineFolders, shellChoices, terminalEnv } from "./shells.ts";
 
 const MAX_TERMINALS = 8;
@@ -68,6 +69,7 @@ function reasonFor(code: number | null): string {
 /** All terminals of the application. Every call acts on the calling page's own alone. */
 export class LocalTerminals {
   #terminals = new Map<string, Terminal>();
+  #ending = new Set<Promise<void>>();
   #options: Required<Options>;
 
   constructor(options: Options) {
@@ -155,8 +157,10 @@ export class LocalTerminals {
     for (const terminal of this.#ownedBy(owner)) this.#end(terminal);
   }
 
-  closeAll() {
+  /** Settles when nothing runs in any terminal, also in those that were closed just before. */
+  async closeAll() {
     for (const terminal of [...this.#terminals.values()]) this.#end(terminal);
+    await Promise.all(this.#ending);
   }
 
   /** The first shell that starts. */
@@ -207,11 +211,8 @@ export class LocalTerminals {
     terminal.onExit = () => {};
     this.#terminals.delete(terminal.id);
     if (terminal.exit) return;
-    try {
-      terminal.pty.kill();
-    } catch {
-      // It is gone already.
-    }
+    const ending = endShell(terminal.pty).finally(() => this.#ending.delete(ending));
+    this.#ending.add(ending);
   }
 
   #ownedBy = (owner: number) => [...this.#terminals.values()].filter((terminal) => terminal.owner === owner);

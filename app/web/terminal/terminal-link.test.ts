@@ -65,6 +65,17 @@ test("what came before the answer is shown once and in order", async () => {
   expect(log.at(-1)).toBe("release t");
 });
 
+test("a long text arrives whole, in pieces that a terminal takes", async () => {
+  const { link, log, answer } = play();
+  await answer({ ok: true, id: "t" });
+  log.length = 0;
+  const text = `${"x".repeat(16_383)}😀${"y".repeat(100_000)}`;
+  link.type(text);
+  const pieces = log.map((entry) => entry.slice("type t ".length));
+  expect(pieces.join("")).toBe(text);
+  expect(pieces.every((piece) => Buffer.from(piece).toString() === piece && piece.length < 65_536)).toBe(true);
+});
+
 test.each([
   ["while running", undefined, "The shell ended."],
   ["before the answer came", "early", "The shell ended."],

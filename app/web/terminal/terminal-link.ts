@@ -2,6 +2,9 @@ import type { TerminalAttached, TerminalOutput, TerminalSource } from "./termina
 
 export type TerminalState = { kind: "connecting" } | { kind: "open" } | { kind: "closed"; message?: string };
 
+/** A terminal takes no more than 64 KiB at once. */
+const MOST_AT_ONCE = 16_384;
+
 type Screen = {
   /** Calls back when the text has been drawn. */
   write: (text: string, drawn?: () => void) => void;
@@ -70,7 +73,13 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
   return {
     /** Sends what was typed or pasted. */
     type(data: string) {
-      if (id !== null && answers) source.write(id, data);
+      if (id === null || !answers) return;
+      for (let at = 0, end = 0; at < data.length; at = end) {
+        end = at + MOST_AT_ONCE;
+        // A letter made of two halves stays whole.
+        if (/[\uD800-\uDBFF]/.test(data.charAt(end - 1))) end++;
+        source.write(id, data.slice(at, end));
+      }
     },
     resize,
     end() {

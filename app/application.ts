@@ -45,7 +45,9 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     ? createTestFlavor({ port: flavor.localServerPort, windows: () => windows, rebuildMenu: setMenu })
     : null;
   // What a terminal finds, the engine, its commands and projects find too.
-  void adoptShellPath();
+  const ending = new AbortController();
+  endings.last.push(() => ending.abort());
+  void adoptShellPath(ending.signal);
   // It takes longest, so it starts while the rest is made ready.
   const testServer = testFlavor?.startTestServer();
 

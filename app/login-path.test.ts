@@ -17,7 +17,8 @@ afterEach(() => {
 });
 
 test("folders only the person's terminal knows come first, each once, and never a relative one", async () => {
-  writeFileSync(join(home, ".bash_profile"), 'echo "Welcome!"\nexport PATH="/opt/mine:./node_modules/.bin:$PATH"\n');
+  const profile = ['echo "Welcome!"', 'export PATH="/opt/mine:./node_modules/.bin:$PATH"', "trap 'echo \"$BASH_COMMAND\"' DEBUG"];
+  writeFileSync(join(home, ".bash_profile"), profile.join("\n"));
   vi.stubEnv("SHELL", "/bin/bash");
   const adopting = adoptShellPath();
   expect(process.env.PATH).toMatch(/^\/usr\/bin:\/bin(?!.*\/usr\/bin:)/);
@@ -26,12 +27,15 @@ test("folders only the person's terminal knows come first, each once, and never 
   expect(mergePath(["/a", "", "b", "/a"], ["/c", "/a"])).toBe("/a:/c");
 });
 
-test("start-up files that hang delay nothing and are ended, with what they wait for", async () => {
+test.each([
+  ["after a while", () => ({ timeoutMs: 300 })],
+  ["when the application ends", () => ({ signal: AbortSignal.timeout(300) })],
+])("start-up files that hang delay nothing and are ended %s, with what they wait for", async (_when, limit) => {
   const shell = join(home, "shell");
   writeFileSync(shell, "#!/bin/bash\ntrap '' TERM INT HUP\nsleep 300 & echo $! > \"$HOME/pid\"\nwait\n");
   chmodSync(shell, 0o755);
   const began = Date.now();
-  expect(await readLoginShellPath({ shell, timeoutMs: 300 })).toBeNull();
+  expect(await readLoginShellPath({ shell, ...limit() })).toBeNull();
   expect(Date.now() - began).toBeLessThan(2_000);
   const pid = Number(readFileSync(join(home, "pid"), "utf8"));
   await vi.waitFor(async () => expect((await listProcesses()).some((item) => item.pid === pid)).toBe(false));

@@ -38,10 +38,14 @@ function loginShell(): string {
   }
 }
 
+type Asked = { shell?: string; timeoutMs?: number; signal?: AbortSignal };
+
 /** The PATH that the login shell makes; null when it doesn't say in time. */
-export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000 } = {}): Promise<string | null> {
+export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, signal }: Asked = {}): Promise<string | null> {
   return new Promise((resolve) => {
-    const child = spawn(shell, ["-ilc", `printf '%s%s%s' '${MARKER}' "$PATH" '${MARKER}'`], {
+    // In two pieces: some start-up files print every command, and that must not look like the answer.
+    const marker = `'${MARKER.slice(0, 8)}''${MARKER.slice(8)}'`;
+    const child = spawn(shell, ["-ilc", `printf '%s%s%s' ${marker} "$PATH" ${marker}`], {
       env: { ...process.env, DISABLE_AUTO_UPDATE: "true" },
       stdio: ["ignore", "pipe", "pipe"],
       // A session of its own: an interactive shell must not take the terminal that the application was started from.
@@ -60,6 +64,7 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000 } =
       done();
     }
     const timer = setTimeout(giveUp, timeoutMs);
+    signal?.addEventListener("abort", giveUp, { once: true });
     child.stdout.setEncoding("utf8").on("data", (text: string) => {
       output += text;
       if (output.length > MOST_OUTPUT) giveUp();
@@ -76,10 +81,10 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000 } =
 }
 
 /** Takes over the login shell's PATH for everything that is started from now on; until it answers, the usual folders are added. */
-export async function adoptShellPath(): Promise<void> {
+export async function adoptShellPath(signal?: AbortSignal): Promise<void> {
   if (process.platform === "win32") return;
   const now = () => (process.env.PATH ?? "").split(delimiter);
   process.env.PATH = mergePath(now(), commonBinDirs(homedir()).filter(existsSync));
-  const found = await readLoginShellPath().catch(() => null);
+  const found = await readLoginShellPath({ signal }).catch(() => null);
   if (found) process.env.PATH = mergePath(found.split(delimiter), now());
 }

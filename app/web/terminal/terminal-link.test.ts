@@ -73,7 +73,9 @@ test("a long text arrives whole, in pieces that a terminal takes", async () => {
   link.type(text);
   const pieces = log.map((entry) => entry.slice("type t ".length));
   expect(pieces.join("")).toBe(text);
-  expect(pieces.every((piece) => Buffer.from(piece).toString() === piece && piece.length < 65_536)).toBe(true);
+  expect(pieces.every((piece) => piece.length < 65_536)).toBe(true);
+  // It refuses half a letter.
+  expect(() => pieces.map(encodeURIComponent)).not.toThrow();
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import type { RpcStub } from "capnweb";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Brimlo } from "../../server-api/index.ts";
+import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
 import { connectDrive, serve, WithAccount, writeApp } from "../testing.ts";
 import { connectionsIn } from "./app-connections.ts";
 
@@ -12,15 +13,40 @@ export class Brimlo extends DurableObject {
 type App = Record<string, () => Promise<unknown>>;
 const open = async (app: RpcStub<Brimlo>, chatId?: number) => (await app.connectToBrimlo(chatId)) as unknown as App;
 
-test("an app's connections are bound, renamed with the code that uses them, and removed", async () => {
+async function begin() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
   const server = await serve();
   const { api } = await server.signUp();
   const workspace = await api.newBrimlo();
   const account = await connectDrive(api);
-  const connect = async (address: string) =>
-    (await workspace.newGatekeeper(account, `https://drive.example/${address}`))!.getId();
+  return {
+    server,
+    api,
+    workspace,
+    account,
+    app: (await writeApp(workspace, "Launch", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>,
+    connect: async (address: string) => (await workspace.newGatekeeper(account, `https://drive.example/${address}`))!.getId(),
+    /** Has an agent call a tool in a chat of its own, and answers the chat. */
+    async agentDoes(call: ToolCall) {
+      model.say({ calls: [call] }, { text: "Done." });
+      const chat = await workspace.newChat("Change the app", "velmo/pro");
+      await vi.waitFor(async () => {
+        const { messages } = await workspace.getChatHistory(chat);
+        expect(messages.at(-1)).toMatchObject({ type: "message", message: "Done." });
+      }, 15_000);
+      return chat;
+    },
+  };
+}
+
+test("an app's connections are bound, renamed with the code that uses them, and removed", async () => {
+  const { server, workspace, app, connect } = await begin();
   const plan = await connect("documents/spring-launch-plan");
-  const app = (await writeApp(workspace, "Launch", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>;
 
   // The name that the code waits for, then names made of the title.
   const names = [];
@@ -57,6 +83,21 @@ test("an app's connections are bound, renamed with the code that uses them, and 
     new WithAccount(await connectDrive(noor)) as never,
   );
   await expect(hers.getBrimlo(await app.getId()).listBindings()).rejects.toThrow("not change them");
+}, 60_000);
+
+test("a connection that a chat points elsewhere goes back to the accepted one when it is deleted there", async () => {
+  const { workspace, app, connect, agentDoes } = await begin();
+  const plan = await connect("documents/spring-launch-plan");
+  expect(await app.bindWithSuggestedName(plan)).toBe("DATES");
+  const recipes = await connect("folders/recipes");
+  const chat = await agentDoes({ name: "setBrimloBinding", args: { source: recipes, name: "DATES" } });
+  expect(await app.listBindings(chat)).toMatchObject([{ name: "DATES", target: recipes, chatId: chat }]);
+  await app.unbind("DATES", chat);
+  const accepted = { name: "DATES", resourceTitle: "Spring launch plan", vendorId: "sample-drive", target: plan };
+  expect([await app.listBindings(chat), await app.listBindings()]).toEqual([[accepted], [accepted]]);
+  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+  await workspace.revertChanges(chat, 0);
+  expect(await app.listBindings()).toEqual([accepted]);
 }, 60_000);
 
 test("a file of connections that two people changed at once keeps those that can be read", () => {

@@ -118,16 +118,20 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (!known) throw new Refusal("This app no longer has that connection.");
       store.run("update or replace binding_annotations set name = ? where brimlo_id = ? and name = ?", to, branch.brimloId, from);
     },
-    /** What happens at the connection no longer wakes the app. */
+    /** What happens at the connection no longer wakes the app. Of one that only the chat has, the accepted app keeps its own. */
     unbind(branch: Branch, author: ChatAuthor, name: string) {
       const { [name]: target } = connectionsOf(branch);
-      for (const version of versions(branch)) {
+      const { [name]: accepted } = connectionsOf({ ...branch, chatId: null });
+      const isDraft = accepted !== target;
+      for (const version of isDraft ? [branch] : versions(branch)) {
         const connections = connectionsOf(version);
         if (!Object.hasOwn(connections, name)) continue;
         const { [name]: _removed, ...others } = connections;
-        write(version, author, { [CONNECTIONS_FILE]: connectionsText(others) });
+        const left = isDraft && accepted ? { ...connections, [name]: accepted } : others;
+        write(version, author, { [CONNECTIONS_FILE]: connectionsText(left) });
       }
-      store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
+      if (!isDraft || !accepted)
+        store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
       if (target && !Object.values(connectionsOf(branch)).includes(target)) hooks.removeOf(target, branch.brimloId);
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {

@@ -57,6 +57,12 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await shop.getByRole("alert").getByText("Enter the registrant’s full name.").waitFor();
   for (const [label, value] of Object.entries(DETAILS)) await shop.getByLabel(label, { exact: true }).fill(value);
+  // Neither a key nor another address takes what was typed.
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Keep editing" }).click();
+  await dialog.getByLabel("Address", { exact: true }).first().fill("bakery-lane");
+  await dialog.getByRole("button", { name: "Update address" }).click();
+  await page.getByText("Site published").waitFor();
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await till.getByRole("button", { name: "Cancel" }).waitFor();
   // The dialog beneath leaves the keyboard to it.
@@ -112,6 +118,8 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await dialog.getByRole("button", { name: "Create template" }).click();
   await dialog.getByLabel("Name for VELMO_PRO").fill("Recipe writer");
   await dialog.getByLabel("Help text for Recipe writer").fill("Any model that writes well.");
+  await page.mouse.click(5, 5);
+  await page.getByRole("button", { name: "Keep editing" }).click();
   await dialog.getByLabel('Suggest "Velmo Pro" by default').click();
   await dialog.getByRole("button", { name: "Create", exact: true }).click();
   await page.getByText("Blueprint created.").waitFor();

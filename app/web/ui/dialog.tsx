@@ -14,6 +14,8 @@ type DialogProps = {
   dismissable?: boolean;
   /** Off where closing it loses more than a look: a click beside it then does nothing. */
   closesOutside?: boolean;
+  /** On while something typed in it would be lost: closing it asks first. */
+  unsaved?: boolean;
   /** The buttons: the one that goes on last, at the right. */
   footer?: ReactNode;
   /** Head and buttons stay where they are while what doesn't fit scrolls between them. */
@@ -44,6 +46,7 @@ export function Dialog({
   size = "medium",
   dismissable = true,
   closesOutside = true,
+  unsaved = false,
   footer,
   scrolls,
   art,
@@ -54,8 +57,14 @@ export function Dialog({
   className = "",
   children,
 }: DialogProps) {
+  const [asking, setAsking] = useState(false);
+  function change(next: boolean) {
+    if (!next && !dismissable) return;
+    if (!next && unsaved) setAsking(true);
+    else onOpenChange(next);
+  }
   return (
-    <Primitive.Root open={open} onOpenChange={(next) => (next || dismissable) && onOpenChange(next)}>
+    <Primitive.Root open={open} onOpenChange={change}>
       <Primitive.Portal>
         <Primitive.Overlay className="ui-veil">
           <Primitive.Content
@@ -92,6 +101,18 @@ export function Dialog({
           </Primitive.Content>
         </Primitive.Overlay>
       </Primitive.Portal>
+      {open && unsaved && (
+        <ConfirmDialog
+          open={asking}
+          onOpenChange={setAsking}
+          role="alertdialog"
+          danger
+          title="Discard what you typed?"
+          cancelLabel="Keep editing"
+          confirmLabel="Discard"
+          onConfirm={() => onOpenChange(false)}
+        />
+      )}
     </Primitive.Root>
   );
 }

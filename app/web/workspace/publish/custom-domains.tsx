@@ -16,7 +16,7 @@ import {
   TextInput,
   Trash2,
 } from "../../ui/index.ts";
-import { DomainShop } from "./domain-shop.tsx";
+import { DomainShop, type RegistrantForm } from "./domain-shop.tsx";
 import { describeDomain, dnsRecordFor } from "./site-words.ts";
 
 export async function copyAndTell(text: string, done: string) {
@@ -29,10 +29,11 @@ type Props = {
   status: SiteState;
   onStatus: (status: SiteState) => void;
   disabled: boolean;
+  onForm: (state: RegistrantForm) => void;
 };
 
 /** The person's own domains of a published site, each with the records that it still needs. */
-export function CustomDomains({ brimlo, status, onStatus, disabled }: Props) {
+export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Props) {
   const [hostname, setHostname] = useState("");
   /** "add", or the domain that is being checked or removed. */
   const [running, setRunning] = useState<string | null>(null);
@@ -115,6 +116,7 @@ export function CustomDomains({ brimlo, status, onStatus, disabled }: Props) {
       <DomainShop
         siteSlug={published.slug}
         disabled={locked}
+        onForm={onForm}
         onBought={() => brimlo.getSite().then(onStatus, (failure) => console.error("The site could not be read again:", failure))}
       />
     </section>

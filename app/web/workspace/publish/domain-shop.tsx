@@ -41,15 +41,19 @@ const domainShop = defineAnswer((api: AccountStub): PromiseLike<DomainShopState 
 
 const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: "start" });
 
+/** The registrant's form: away, open, or holding something that would be lost with it. */
+export type RegistrantForm = "away" | "open" | "typed";
+
 type Props = {
   siteSlug: string;
   disabled: boolean;
+  onForm: (state: RegistrantForm) => void;
   /** The site may have another domain now. */
   onBought: () => void;
 };
 
 /** Where a person buys a domain for a published site. Away where the server sells none. */
-export function DomainShop({ siteSlug, disabled, onBought }: Props) {
+export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: shop, reload } = useAnswer(domainShop, authenticatedApi);
   const { busy: paying, buy } = useCheckout(authenticatedApi);
@@ -61,6 +65,13 @@ export function DomainShop({ siteSlug, disabled, onBought }: Props) {
   const [details, setDetails] = useState<Registrant | null>(null);
   /** The registrant's form is open: for this domain, or by itself. */
   const [form, setForm] = useState<{ domain: string | null } | null>(null);
+  const known = shop?.registrant ?? DEFAULT_REGISTRANT;
+  const isTouched = details !== null && REGISTRANT_FIELDS.some(({ key }) => details[key] !== known[key]);
+  const formState = !form ? "away" : isTouched ? "typed" : "open";
+  useEffect(() => {
+    onForm(formState);
+    return () => onForm("away");
+  }, [formState, onForm]);
   /** The payment goes on on a page elsewhere. */
   const [awaited, setAwaited] = useState(false);
   useEffect(() => {
@@ -108,7 +119,7 @@ export function DomainShop({ siteSlug, disabled, onBought }: Props) {
     onBought();
   }
   function open(domain: string | null) {
-    setDetails((typed) => (domain ? typed : null) ?? shop?.registrant ?? DEFAULT_REGISTRANT);
+    setDetails((typed) => (domain ? typed : null) ?? known);
     setForm({ domain });
   }
   async function save(event: FormEvent) {
@@ -216,7 +227,7 @@ export function DomainShop({ siteSlug, disabled, onBought }: Props) {
             <Button disabled={running === "save"} onClick={() => setForm(null)}>
               Cancel
             </Button>
-            <Button type="submit" busy={running === "save"} disabled={running !== "save" && locked}>
+            <Button variant="primary" type="submit" busy={running === "save"} disabled={running !== "save" && locked}>
               {form.domain ? "Save and pay" : "Save"}
             </Button>
           </div>

@@ -18,6 +18,7 @@ import {
   TextInput,
 } from "../../ui/index.ts";
 import { CustomDomains, copyAndTell } from "./custom-domains.tsx";
+import type { RegistrantForm } from "./domain-shop.tsx";
 import { suggestSiteSlug } from "./site-words.ts";
 
 type Props = { brimlo: RpcStub<Brimlo>; brimloTitle: string; disabled?: boolean };
@@ -31,6 +32,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [leaving, setLeaving] = useState(false);
+  const [registrant, setRegistrant] = useState<RegistrantForm>("away");
   const form = useId();
 
   useEffect(() => {
@@ -68,8 +70,10 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
     setBusy(true);
     setError("");
     try {
-      setSite(await work());
-      setOpen(false);
+      const next = await work();
+      setSite(next);
+      // Another address leaves a purchase in hand as it is.
+      if (registrant === "away" || !next.published) setOpen(false);
       addToast({ title: done, variant: "success" });
     } catch (failure) {
       setError(errorMessageOr(failure, fallback));
@@ -106,6 +110,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
         size="large"
         scrolls
         dismissable={!busy}
+        unsaved={registrant === "typed"}
         title={published ? "Published site" : "Publish as a website"}
         description="Anyone with the link can open this as a website — no sign-in."
         footer={
@@ -115,7 +120,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
                 Take down
               </Button>
             )}
-            <Button variant="primary" type="submit" form={form} busy={busy}>
+            <Button variant={registrant === "away" ? "primary" : "secondary"} type="submit" form={form} busy={busy}>
               {published ? "Update address" : "Publish"}
             </Button>
           </>
@@ -173,7 +178,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
             </IconButton>
           </div>
         )}
-        {served && <CustomDomains brimlo={brimlo} status={site} onStatus={setSite} disabled={busy} />}
+        {served && <CustomDomains brimlo={brimlo} status={site} onStatus={setSite} disabled={busy} onForm={setRegistrant} />}
       </Dialog>
       <ConfirmDialog
         open={leaving}

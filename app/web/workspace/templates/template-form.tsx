@@ -7,12 +7,16 @@ import { addToast, Button, TextArea, TextInput } from "../../ui/index.ts";
 import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotation } from "../bindings/binding-annotation.tsx";
 import { prepareBlueprintScreenshot } from "./prepare-screenshot.ts";
 
+/** "typed" holds something that would be lost with the form. */
+export type FormState = "untouched" | "typed" | "saving";
+
 type Props = {
   overseer: WorkspaceStub;
   brimlo: RpcStub<Brimlo>;
   workspaceTitle: string;
   /** Null for a new one. */
   editing: WorkspaceBlueprint | null;
+  onState: (state: FormState) => void;
   onBack: () => void;
   onSaved: () => void;
 };
@@ -21,6 +25,7 @@ type Props = {
 function useGuidance(brimlo: RpcStub<Brimlo>) {
   const [rows, setRows] = useState<BindingAnnotationData[] | null>(null);
   const [failed, setFailed] = useState(false);
+  const [changed, setChanged] = useState(false);
   // Another object after a reconnect is the same app, and what was typed stays.
   const app = useRef(brimlo);
   app.current = brimlo;
@@ -42,18 +47,22 @@ function useGuidance(brimlo: RpcStub<Brimlo>) {
   return {
     rows,
     failed,
+    changed,
     loading: !rows && !failed,
-    change: (name: string, annotation: BlueprintAnnotation) =>
-      setRows((known) => known?.map((row) => (row.bindingName === name ? { ...row, annotation } : row)) ?? null),
+    change(name: string, annotation: BlueprintAnnotation) {
+      setChanged(true);
+      setRows((known) => known?.map((row) => (row.bindingName === name ? { ...row, annotation } : row)) ?? null);
+    },
     save: () =>
       Promise.all((rows ?? []).map(({ bindingName, annotation }) => brimlo.setBlueprintAnnotation(bindingName, annotation))),
   };
 }
 
 /** What people read and see of a template before they start from it. */
-export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack, onSaved }: Props) {
-  const [title, setTitle] = useState(editing?.title ?? workspaceTitle);
-  const [description, setDescription] = useState(editing?.description ?? "");
+export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onState, onBack, onSaved }: Props) {
+  const [before] = useState({ title: editing?.title ?? workspaceTitle, description: editing?.description ?? "" });
+  const [title, setTitle] = useState(before.title);
+  const [description, setDescription] = useState(before.description);
   /** Undefined leaves the picture as it is, null removes it. */
   const [picked, setPicked] = useState<{ content: Uint8Array; url: string } | null>();
   const [processing, setProcessing] = useState(false);
@@ -66,6 +75,12 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onBack
   const kept = picked === undefined ? editing?.screenshotUrl : undefined;
   const shown = picked?.url ?? kept;
   const busy = processing || saving;
+  const isTouched = title !== before.title || description !== before.description || picked !== undefined || guidance.changed;
+  const state = saving ? "saving" : isTouched ? "typed" : "untouched";
+  useEffect(() => {
+    onState(state);
+    return () => onState("untouched");
+  }, [state, onState]);
 
   async function pick({ target }: ChangeEvent<HTMLInputElement>) {
     const file = target.files?.[0];

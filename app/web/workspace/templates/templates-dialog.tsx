@@ -22,7 +22,7 @@ import {
   Spinner,
   Trash2,
 } from "../../ui/index.ts";
-import { TemplateForm } from "./template-form.tsx";
+import { type FormState, TemplateForm } from "./template-form.tsx";
 
 type Props = {
   overseer: WorkspaceStub;
@@ -48,6 +48,7 @@ export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props)
   const { value: blueprints, failed, reload } = useAnswer(workspaceBlueprints, overseer, workspace.id);
   /** The form on screen: for a new template, or for this one. */
   const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
+  const [formState, setFormState] = useState<FormState>("untouched");
   /** The template that is about to be deleted. */
   const [doomed, setDoomed] = useState<string | null>(null);
 
@@ -70,13 +71,22 @@ export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props)
 
   const [title, description] = HEADS[form ? (form.editing ? "edit" : "create") : "list"];
   return (
-    <Dialog open onOpenChange={onClose} title={title} description={description} scrolls>
+    <Dialog
+      open
+      onOpenChange={onClose}
+      dismissable={formState !== "saving"}
+      unsaved={formState === "typed"}
+      title={title}
+      description={description}
+      scrolls
+    >
       {form ? (
         <TemplateForm
           overseer={overseer}
           brimlo={brimlo}
           workspaceTitle={workspace.title}
           editing={form.editing}
+          onState={setFormState}
           onBack={() => setForm(null)}
           onSaved={() => {
             setForm(null);

@@ -11,30 +11,84 @@ globalThis.Razorpay = class {
   open() {
     const { order_id: orderId, handler, modal } = this.#options;
     const pages = "CHECKOUT_PAGES";
-    const container = Object.assign(document.createElement("div"), { className: "razorpay-container" });
-    container.style.cssText =
-      "position: fixed; inset: 0; z-index: 2147483647; display: grid; place-items: center; background: rgb(0 0 0 / 0.5)";
-    const frame = Object.assign(document.createElement("iframe"), {
-      className: "razorpay-checkout-frame",
-      title: "Payment",
-      src: pages + encodeURIComponent(orderId),
-    });
-    frame.style.cssText =
-      "width: min(440px, 94vw); height: min(380px, 94vh); border: 0; border-radius: 16px; box-shadow: 0 24px 80px rgb(0 0 0 / 0.4)";
+    const make = (tag, properties, style) => {
+      const element = Object.assign(document.createElement(tag), properties);
+      element.style.cssText = style;
+      return element;
+    };
+    const container = make(
+      "div",
+      { className: "razorpay-container" },
+      "position: fixed; inset: 0; z-index: 2147483647; display: grid; place-items: center; background: rgb(0 0 0 / 0.5)",
+    );
+    const sheet = make(
+      "div",
+      {},
+      `position: relative; width: min(440px, 94vw); height: min(380px, 94vh); border-radius: 16px; overflow: hidden;
+       box-shadow: 0 24px 80px rgb(0 0 0 / 0.4); background: light-dark(#f8f8f7, #161615); color: light-dark(#171717, #ececea)`,
+    );
+    const frame = make(
+      "iframe",
+      { className: "razorpay-checkout-frame", title: "Payment", src: pages + encodeURIComponent(orderId) },
+      "width: 100%; height: 100%; border: 0",
+    );
+    const close = make(
+      "button",
+      { type: "button", textContent: "×", title: "Close payment" },
+      `position: absolute; top: 12px; right: 12px; width: 32px; height: 32px; border: 0; border-radius: 8px; cursor: pointer;
+       font: 22px/1 system-ui, sans-serif; background: none; color: light-dark(#5d5c57, #a6a59f)`,
+    );
+    close.setAttribute("aria-label", "Close payment");
+
+    const fail = (description) => {
+      for (const listener of this.#failed) listener({ error: { description } });
+    };
+    const remove = () => {
+      removeEventListener("message", hear);
+      removeEventListener("keydown", press, true);
+      container.remove();
+    };
+    const dismiss = () => {
+      remove();
+      modal?.ondismiss?.();
+    };
+    /** Each page of the server says one thing; what loads without a word is the browser's own page about a lost server. */
+    let loaded = 0;
+    let heard = 0;
     const hear = ({ source, data }) => {
       if (source !== frame.contentWindow) return;
-      if (data?.event === "failed") {
-        for (const listener of this.#failed) listener({ error: { description: data.problem } });
-        return;
-      }
-      removeEventListener("message", hear);
-      container.remove();
-      if (data?.event === "paid") handler(data.proof);
-      else modal?.ondismiss?.();
+      heard++;
+      if (data?.problem) fail(data.problem);
+      if (data?.event === "closed") return dismiss();
+      if (data?.event !== "paid") return;
+      remove();
+      handler(data.proof);
     };
+    const press = (event) => {
+      if (event.key !== "Escape") return;
+      // What lies beneath stays open.
+      event.stopPropagation();
+      dismiss();
+    };
+    const lookAtPage = () => {
+      if (heard >= loaded || !container.isConnected) return;
+      const problem = "The payment page can’t be reached. Look whether the purchase is there before you try again.";
+      fail(problem);
+      const message = make("p", { textContent: problem }, "margin: 0; padding: 64px 32px; font: 14px/1.5 system-ui, sans-serif");
+      message.setAttribute("role", "alert");
+      frame.replaceWith(message);
+      close.focus();
+    };
+    frame.addEventListener("load", () => {
+      loaded++;
+      frame.focus();
+      setTimeout(lookAtPage, 500);
+    });
     addEventListener("message", hear);
-    frame.addEventListener("load", () => frame.focus());
-    container.append(frame);
+    addEventListener("keydown", press, true);
+    close.addEventListener("click", dismiss);
+    sheet.append(frame, close);
+    container.append(sheet);
     document.body.append(container);
   }
 };

@@ -94,7 +94,10 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
           script: `if (parent !== self) parent.postMessage(${JSON.stringify(event)}, "*");`,
           framedBy: FRAMED_BY,
         });
-      if (!order) return finish("Nothing to pay", "This order is closed. Start it again in Velmo.", { event: "closed" });
+      if (!order) {
+        const problem = "Nothing was paid, because this order was closed. Start it again.";
+        return finish("Nothing to pay", "This order is closed. Start it again in Velmo.", { event: "closed", problem });
+      }
       const { referer } = request.headers;
       if (referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/")) order.back = referer;
 
@@ -121,7 +124,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
           <form method="post"><button name="choice" value="pay">Pay</button>
           <button name="choice" value="decline" class="quiet">Try a card that is declined</button>
           <button name="choice" value="cancel" class="quiet">Cancel</button></form>`,
-        script: problem && `if (parent !== self) parent.postMessage(${JSON.stringify({ event: "failed", problem })}, "*");`,
+        script: `if (parent !== self) parent.postMessage(${JSON.stringify({ event: "open", problem })}, "*");`,
         framedBy: FRAMED_BY,
       });
     },

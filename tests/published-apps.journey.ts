@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { writeApp } from "../local-server/testing.ts";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
-import { launch, type Running, until } from "./launch.ts";
+import { killServer, launch, type Running, until } from "./launch.ts";
 import { type ModelServer, startModelServer } from "./model-server.ts";
 
 const DETAILS = {
@@ -78,11 +78,22 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await shop.getByRole("button", { name: "Save" }).click();
   await shop.getByText("registered to Ada Park-Lee.").waitFor();
 
-  // The details are known now.
+  // The details are known now. A payment page that is away can be left, and says what to do.
+  const pages = "**/gatekeeper/checkout/*";
+  const pay = till.getByRole("button", { name: "Pay", exact: true });
+  await buy.click();
+  await pay.waitFor();
+  await page.route(pages, (route) => route.abort("connectionrefused"));
+  await pay.click();
+  await page.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
+  await page.keyboard.press("Escape");
+  await shop.getByRole("alert").getByText("The payment page can’t be reached.").waitFor();
+  await page.unroute(pages);
+
   await buy.click();
   await till.getByRole("button", { name: "Try a card that is declined" }).click();
   await till.getByText("The bank declined this payment.").waitFor();
-  await till.getByRole("button", { name: "Pay", exact: true }).click();
+  await pay.click();
   await page.getByText("harbour.shop.localhost is yours").waitFor();
   await shop.getByText("Attached to this site.").waitFor();
   await dialog.getByRole("button", { name: "Remove harbour.shop.localhost" }).waitFor();
@@ -135,4 +146,21 @@ test("a template says what it connects to, and an administrator puts it on Explo
   const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
   await card.getByText("AI Model").waitFor();
   expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
+});
+
+test("a payment that the server forgot meanwhile says that nothing was paid", async () => {
+  const { page } = app;
+  await page.unrouteAll();
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const shop = page.getByRole("region", { name: "Buy a domain" });
+  await shop.getByLabel("Name to look for").fill("quay");
+  await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy quay.shop.localhost" }).click();
+  const pay = page.frameLocator("iframe[title=Payment]").getByRole("button", { name: "Pay", exact: true });
+  await pay.waitFor();
+  killServer(app);
+  await until(() => fetch(app.server));
+  await pay.click();
+  await shop.getByRole("alert").getByText("Nothing was paid").waitFor();
 });

@@ -109,8 +109,13 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
   async function purchase(domain: string) {
     setError("");
     const { state, message } = await buy(`domain:${domain}`, { kind: "domain", domain, years: 1, siteSlug });
-    if (state === "failed") return setError(message ?? "That payment did not go through.");
-    if (state === "cancelled") return;
+    if (state === "failed" || state === "cancelled") {
+      if (state === "failed") setError(message ?? "That payment did not go through.");
+      // The payment may have arrived all the same, or somebody else was faster.
+      reload();
+      onBought();
+      return authenticatedApi.searchDomains(domain).then(setOffers, () => {});
+    }
     addToast({ title: state === "applied" ? `${domain} is yours` : (message ?? "Payment received."), variant: "success" });
     setAwaited(state === "processing");
     setOffers(null);

@@ -19,7 +19,14 @@ catch_up() {
   settle "$work/newer"
 }
 wordpress() { [ ! -f "$copy/wp-config.php" ] || say wordpress; }
-if [ -f "$root/sums" ] && [ -d "$copy" ]; then
+# Another site's folder may have led here as well, since not every character of its path counts; and nobody knows what a copy holds
+# that was never finished, or whose sums are gone. Neither is taken up or removed.
+if [ -d "$copy" ] && { [ ! -f "$root/sums" ] || [ "$(cat "$root/live")" != "$live" ]; }; then
+  stop_server
+  mv -- "$copy" "$root/aside-$(date +%Y%m%d-%H%M%S)" && rm -f -- "$root/sums" || exit 5
+fi
+printf %s "$live" > "$root/live"
+if [ -d "$copy" ]; then
   compare
   if [ -s "$work/changed" ] || [ -s "$work/gone" ]; then
     catch_up

@@ -37,7 +37,8 @@ GONE=$(printf '%064d' 0)
 gone() { sed -z "s/^/$GONE  /"; }
 # Takes sums over into those that changes are measured by. One of zeros says that the live site has no such file any more.
 settle() {
-  cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" && mv -f -- "$root/sums.new" "$root/sums"
+  (set -o pipefail; cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new") &&
+    mv -f -- "$root/sums.new" "$root/sums" || stop 5 "What was done could not be noted."
 }
 
 work=

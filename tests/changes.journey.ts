@@ -94,9 +94,17 @@ test("what the agent changed, by a tool or by a command, can be put back after a
 test("the agent asks before it replaces what is too large for a copy", async () => {
   truncateSync(join(dir, "cat.png"), 300 * 1024 * 1024);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
-  const { say, questions } = await openTask(engineOf(app), dir);
-  model.say({ calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] });
-  await say("Replace the picture.");
+  const { say, questions, allow } = await openTask(engineOf(app), dir);
+  model.say(
+    { calls: [{ name: "bash", args: { command: "sed -i s/tea/tea/ prices.txt", description: "Tidies" } }] },
+    { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
+  );
+  await say("Tidy up and replace the picture.");
+  await until(async () => {
+    const warning = "Velmo can't keep a copy of cat.png. If this changes it, that can't be undone.";
+    expect(await questions()).toMatchObject([{ metadata: { card: { title: "Tidies", warning } } }]);
+  }, 30_000);
+  await allow();
   await until(async () => {
     const card = { title: "Velmo wants to replace a file that can't be put back afterwards", about: ["cat.png"] };
     expect(await questions()).toMatchObject([{ metadata: { card } }]);

@@ -124,6 +124,8 @@ export type PermissionCard = {
   about: string[];
   /** What else decides about it, such as the text of a script that would run. */
   note?: string;
+  /** What can't be undone afterwards. */
+  warning?: string;
   /** What an answer for good covers, and for how long; without it there is none. */
   always?: string;
 };

@@ -23,13 +23,15 @@ type Open = {
   /** With its card, once it waits for the person. */
   event?: Asked;
   key?: string | undefined;
+  /** What can't be put back afterwards. */
+  lost?: readonly string[];
   answered?: boolean;
 };
 type Shown = Open & { event: Asked };
 const isShown = (asked: Open | undefined): asked is Shown => Boolean(asked?.event && !asked.answered);
 type Reply = { reply: "once" | "reject"; message?: string };
-/** What a call may replace: files where they are known, else its command, which may name some. */
-export type Intent = { paths: string[] } | { command: string };
+/** What a call may replace: these files, or whatever its command comes to when nobody can tell. */
+export type Intent = { paths?: string[]; command?: string; cwd?: string };
 /** Sees to it that what a task's call replaces can be put back, and gives the paths of what can't be. */
 export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
@@ -49,6 +51,11 @@ const lossCard = (paths: string[]): PermissionCard => ({
   about: paths,
 });
 
+function lossWarning([first, ...more]: string[]): string {
+  const others = more.length > 1 ? ` and ${more.length} other files` : more.length === 1 ? ` and ${more[0]}` : "";
+  return `Velmo can't keep a copy of ${first}${others}. If this changes ${others ? "them" : "it"}, that can't be undone.`;
+}
+
 export function createRequests({ client, judge, commands, turns, keepFirst, tell }: Collaborators) {
   /** The calls that run, with what they were given. */
   const running = new Map<string, PartUpdate>();
@@ -57,8 +64,8 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
   const known = new Map<string, Open>();
   /** What Velmo itself refuses, by the question's id. */
   const refusals = new Map<string, { session: string; reason: string }>();
-  /** What the person allowed for good: until the application closes. */
-  const always = new Set<string>();
+  /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
+  const always = new Map<string, ReadonlySet<string>>();
 
   async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown>> {
     if (!tool) return {};
@@ -77,31 +84,38 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
     return part?.type === "tool" ? part.state.input : {};
   }
 
-  /** What the judge says, and the person said before; what it lets pass destroys nothing for good. */
-  async function verdictOn(call: Call, event: Asked): Promise<Verdict> {
+  /** What the judge says, and the person said before, once all that the call may replace has a copy; `lost` has none. */
+  async function verdictOn(call: Call, event: Asked): Promise<Verdict & { lost?: string[] }> {
     const verdict = await judge(call);
-    if (verdict.is === "asked" && verdict.key !== undefined && always.has(verdict.key)) {
-      await keepNamed(event);
-      return { is: "allowed" };
-    }
-    if (verdict.is !== "allowed" || !verdict.replaces) return verdict;
-    const lost = await keepFirst(turns.taskOf(event.properties.sessionID), { paths: verdict.replaces });
-    return lost.length > 0 ? { is: "asked", card: lossCard(lost) } : verdict;
+    if (verdict.is === "refused") return verdict;
+    const lost = await keepBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
+    if (verdict.is === "allowed") return lost.length > 0 ? { is: "asked", card: lossCard(lost), lost } : verdict;
+    const known = always.get(verdict.key ?? "");
+    if (known && lost.every((path) => known.has(path))) return { is: "allowed" };
+    return lost.length > 0 ? { ...verdict, card: { ...verdict.card, warning: lossWarning(lost) }, lost } : verdict;
   }
 
-  /** Before a command that the person allowed: what it names can be put back, as far as there is room for copies. */
-  async function keepNamed({ properties: { sessionID, permission, metadata } }: Asked) {
-    if (permission !== "bash" || typeof metadata?.command !== "string") return;
-    await keepFirst(turns.taskOf(sessionID), { command: metadata.command }).catch((error) =>
-      console.warn("[velmo] no copies before a command:", (error as Error).message),
-    );
+  /** Sees to it that what a call replaces can be put back. Without `paths` that is whatever its command comes to. */
+  async function keepBefore({ properties: { sessionID, permission, metadata } }: Asked, paths?: string[]): Promise<string[]> {
+    const command = permission === "bash" && typeof metadata?.command === "string" ? metadata.command : undefined;
+    if (command === undefined && !paths?.length) return [];
+    const cwd = typeof metadata?.cwd === "string" ? metadata.cwd : undefined;
+    const intent = { ...(paths && { paths }), ...(command && { command }), ...(cwd && { cwd }) };
+    try {
+      return await keepFirst(turns.taskOf(sessionID), intent);
+    } catch (error) {
+      if (paths) throw error;
+      console.warn("[velmo] no copies before a command:", (error as Error).message);
+      return ["what is in this folder"];
+    }
   }
 
   /** Answers a question on screen, once. */
   async function settle(asked: Shown, body: Reply) {
     asked.answered = true;
     try {
-      if (body.reply === "once") await keepNamed(asked.event);
+      // The files may be others by now.
+      if (body.reply === "once") await keepBefore(asked.event);
       await reply(asked.event, body);
     } catch (error) {
       // The engine knows it no more; everything else leaves the card where it is.
@@ -131,12 +145,12 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
       }
       if (verdict.is === "refused") return void (await refuse(event, verdict.reason));
       // It may have ended by itself meanwhile.
-      if (known.has(id)) show(event, verdict.card, verdict.key);
+      if (known.has(id)) show(event, verdict);
     } catch (error) {
       // The call ended meanwhile, and its question with it.
       if ((error as { status?: number }).status === 404) return void known.delete(id);
       console.warn("[velmo] a question of the engine was not answered:", (error as Error).message);
-      if (known.has(id)) show(event, { title: "Velmo wants to go on", about: event.properties.patterns ?? [] }, undefined);
+      if (known.has(id)) show(event, { card: { title: "Velmo wants to go on", about: event.properties.patterns ?? [] } });
     }
   }
 
@@ -154,9 +168,12 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
     }
   }
 
-  function show({ type, directory, properties }: Asked, card: PermissionCard, key: string | undefined) {
+  function show(
+    { type, directory, properties }: Asked,
+    { card, key, lost }: { card: PermissionCard; key?: string; lost?: string[] },
+  ) {
     const event: Asked = { type, directory, properties: { ...properties, metadata: { ...properties.metadata, card } } };
-    known.set(properties.id, { session: properties.sessionID, event, key });
+    known.set(properties.id, { session: properties.sessionID, event, key, lost });
     tell(event);
   }
 
@@ -207,7 +224,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
       }
       if (said !== "once" && said !== "always") return false;
       const { key } = asked;
-      if (said === "always" && key) always.add(key);
+      if (said === "always" && key) always.set(key, new Set(asked.lost));
       await settle(asked, { reply: "once" });
       for (const other of said === "always" && key ? [...known.values()].filter(isShown) : []) {
         if (other.key === key) await settle(other, { reply: "once" });

@@ -17,7 +17,7 @@ export type Change = {
   readonly by?: string;
 };
 
-type Mark = Exclude<Content, string>;
+export type Mark = Exclude<Content, string>;
 export const isMark = (content: Content | null): content is Mark => typeof content === "object" && content !== null;
 export const isFolderMark = (content: Content | null): boolean => isMark(content) && content.mark.startsWith("folder ");
 /** Where a link leads; null for anything else. */
@@ -27,6 +27,7 @@ export const linkTarget = (content: Content | null): string | null =>
 export const isCopied = (content: Content | null): content is Mark => isMark(content) && content.mark.startsWith("file ");
 /** Which file on the disk it is, whatever its name and whatever was written into it since. */
 export const fileIn = ({ mark }: Mark) => mark.split(" ", 3).join(" ");
+export const sizeIn = ({ mark }: Mark) => Number(mark.split(" ")[3]);
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
 /** The same, or a copy that was put in its place: that has the size and the time of the other one. */

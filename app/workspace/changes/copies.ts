@@ -4,19 +4,24 @@
  */
 import { createHash } from "node:crypto";
 import { constants } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { copyFile, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { LOOKED_AT_FOR_NUL } from "../files/content.ts";
-import type { Endangered } from "./before-writing.ts";
-import { type Content, isCopied } from "./change.ts";
+import { type Content, isCopied, type Mark, sizeIn } from "./change.ts";
 import type { TaskChanges } from "./task-changes.ts";
 
 /** More takes too long for a tool that waits for it. */
 const MOST_COPIED_BYTES = 256 * 1024 * 1024;
 /** A longer text is not searched for secrets, and so not copied. */
 const LONGEST_TEXT = 16 * 1024 * 1024;
+/** So much of the disk stays free for everything else. */
+const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
+const COPIES_AT_ONCE = 16;
 const UNFINISHED = ".part";
+
+/** A file that a call may replace, and of which no text is kept. `isNamed`: the call speaks of it. */
+export type Endangered = { path: string; file: string; content: Mark; isNamed: boolean };
 
 const hash = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
 
@@ -34,23 +39,24 @@ export function createCopies(folder: string) {
     );
   }
 
-  /** Whether there is a copy now of what a file holds. */
-  async function keep(content: Content, file: string): Promise<boolean> {
+  /** Makes sure that there is a copy of what a file holds. */
+  async function keep(content: Content, file: string): Promise<"kept" | "secret" | "failed"> {
     const copy = join(folder, nameOf(content));
-    if (await find(content)) return true;
+    if (await find(content)) return "kept";
     try {
-      if (!(await mayCopy(file))) return false;
+      const kind = await kindOf(file);
+      if (kind !== "open") return kind === "secret" ? kind : "failed";
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await copyFile(file, copy + UNFINISHED, constants.COPYFILE_FICLONE);
       // It can be told by its time that it is what the file was.
       const { atime, mtimeMs } = await stat(file);
       await utimes(copy + UNFINISHED, atime, mtimeMs / 1_000);
       await rename(copy + UNFINISHED, copy);
-      return true;
+      return "kept";
     } catch (error) {
       console.warn("[velmo] no copy of a file that may be replaced:", (error as Error).message);
       await rm(copy + UNFINISHED, { force: true }).catch(() => {});
-      return false;
+      return "failed";
     }
   }
 
@@ -58,16 +64,41 @@ export function createCopies(folder: string) {
     find,
     keep,
 
-    /** Gives the paths of those that have no copy after it. */
+    /**
+     * Gives the paths of those that have no copy after it, as many as there is room for: what is named goes first, then the small
+     * ones. A secret that nobody speaks of is left out: every folder has some, and few commands touch them.
+     */
     async keepAll(files: readonly Endangered[]): Promise<string[]> {
-      const lost: string[] = [];
+      if (files.length === 0) return [];
+      const present = await names();
+      const size = ({ content }: Endangered) => sizeIn(content);
+      const ordered = [...files].sort((a, b) => Number(b.isNamed) - Number(a.isNamed) || size(a) - size(b));
+      let free = await freeBytes(folder);
       let room = MOST_COPIED_BYTES;
-      for (const { path, file, content } of files) {
-        const { size } = await stat(file).catch(() => ({ size: 0 }));
-        if (size > room || !(await keep(content, file))) lost.push(path);
-        else room -= size;
+      const lost = new Set<Endangered>();
+      const wanted: Endangered[] = [];
+      for (const file of ordered) {
+        const isThere = present.has(nameOf(file.content));
+        const isSecret = looksSecret(file.path) !== null;
+        if (!isThere && (isSecret || size(file) > room || size(file) > free)) {
+          if (file.isNamed || !isSecret) lost.add(file);
+          continue;
+        }
+        room -= size(file);
+        if (isThere) continue;
+        free -= size(file);
+        wanted.push(file);
+        // Two names of one file need one copy.
+        present.add(nameOf(file.content));
       }
-      return lost;
+      for (let at = 0; at < wanted.length; at += COPIES_AT_ONCE) {
+        const batch = wanted.slice(at, at + COPIES_AT_ONCE);
+        const kept = await Promise.all(batch.map(({ content, file }) => keep(content, file)));
+        for (const [index, file] of batch.entries()) {
+          if (kept[index] === "failed" || (kept[index] === "secret" && file.isNamed)) lost.add(file);
+        }
+      }
+      return ordered.filter((file) => lost.has(file)).map(({ path }) => path);
     },
 
     /** Tells of many contents whether there is a copy now. */
@@ -90,15 +121,22 @@ export function createCopies(folder: string) {
 export type Copies = ReturnType<typeof createCopies>;
 export type HasCopy = (content: Content | null) => boolean;
 
-async function mayCopy(file: string): Promise<boolean> {
+async function freeBytes(folder: string): Promise<number> {
+  const { bavail, bsize } = await statfs(dirname(dirname(folder))).catch(() => ({ bavail: Number.POSITIVE_INFINITY, bsize: 1 }));
+  return bavail * bsize - LEFT_FREE_BYTES;
+}
+
+async function kindOf(file: string): Promise<"open" | "secret" | "large"> {
+  if (looksSecret(file)) return "secret";
   const { size } = await stat(file);
-  if (looksSecret(file) || size > MOST_COPIED_BYTES) return false;
+  if (size > MOST_COPIED_BYTES) return "large";
   const handle = await open(file);
   try {
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(LOOKED_AT_FOR_NUL), 0, LOOKED_AT_FOR_NUL, 0);
-    if (buffer.subarray(0, bytesRead).includes(0)) return true;
+    if (buffer.subarray(0, bytesRead).includes(0)) return "open";
   } finally {
     await handle.close();
   }
-  return size <= LONGEST_TEXT && !looksSecret("", (await readFile(file)).toString("latin1"));
+  if (size > LONGEST_TEXT) return "large";
+  return looksSecret("", (await readFile(file)).toString("latin1")) ? "secret" : "open";
 }

@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -436,6 +437,7 @@ test("in a folder too large to read whole, what the task's own tools name is tra
   for (let n = 0; n < 5_000; n++) put(`many/${n}.txt`, `${n}`);
   put("many/zz/last.txt", "old");
   put("many/zz/other.txt", "old");
+  put("many/zy/old.txt", "old");
   await tracker.begin("ses_1", dir);
   tracker.toolReads("ses_1", join(dir, "many/zz/last.txt"));
   await tracker.refresh("ses_1");
@@ -445,6 +447,25 @@ test("in a folder too large to read whole, what the task's own tools name is tra
   expect(await listed()).toEqual(["modified many/zz/last.txt", "added many/zz/new.txt"]);
   await tracker.reject("ses_1", dir, null);
   expect([text("many/zz/last.txt"), readdirSync(join(dir, "many/zz"))]).toEqual(["old", ["last.txt", "other.txt"]]);
+
+  await tracker.begin("ses_2", dir);
+  const moved = [join(dir, "many/zz/last.txt"), join(dir, "many/zz/moved.txt")] as const;
+  for (const [intent, work] of [
+    [{ paths: [] as string[], command: "mv many/zz/last.txt many/zz/moved.txt" }, () => renameSync(...moved)],
+    [{ command: "cd many/zz && rm other.txt" }, () => remove("many/zz/other.txt")],
+    [{ command: "rm -rf many/zy" }, () => remove("many/zy")],
+  ] as const) {
+    await tracker.keepFirst("ses_2", intent);
+    await tool(work, { task: "ses_2" });
+  }
+  await tracker.finish("ses_2");
+  expect(await listed("ses_2")).toEqual([
+    "deleted many/zy/old.txt",
+    "many/zz/last.txt → many/zz/moved.txt",
+    "deleted many/zz/other.txt",
+  ]);
+  expect((await tracker.reject("ses_2", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(["zy/old.txt", "zz/last.txt", "zz/other.txt"].map((path) => text(`many/${path}`))).toEqual(["old", "old", "old"]);
 });
 
 test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {
@@ -516,6 +537,45 @@ test("a picture or long text that a tool replaces comes back, and so does the ta
   await tracker.accept("ses_1", dir, null);
   const kept = readdirSync(join(backups, "copies"), { recursive: true, withFileTypes: true });
   expect(kept.filter((entry) => entry.isFile())).toEqual([]);
+});
+
+test.each([
+  "rm -f *",
+  "rm *.{png,txt}",
+  'for f in *; do rm "$f"; done',
+  "find . -type f -exec rm {} +",
+  "git checkout -- . && git clean -fd",
+  "./tidy.sh",
+  "rm IMG\\ 1.png shots/2.png && shred long.txt",
+])("pictures and long texts come back after %j", async (command) => {
+  put("IMG 1.png", Buffer.from("only copy\0"));
+  put("shots/2.png", Buffer.from("another\0"));
+  put("long.txt", "line\n".repeat(200_000));
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command })).toEqual([]);
+  await tool(
+    () =>
+      Object.keys(before)
+        .filter((path) => path.includes("."))
+        .forEach(remove),
+    { command },
+  );
+  await tracker.finish("ses_1");
+  expect((await tracker.list("ses_1", dir)).lost).toBe(0);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+});
+
+test("what is too large for a copy is told before a command runs, and so is a secret that it names", async () => {
+  put("video.mp4", "");
+  truncateSync(join(dir, "video.mp4"), 300 * 1024 * 1024);
+  put(".env", "KEY=1");
+  put("small.png", Buffer.from("small\0"));
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["video.mp4"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual([".env", "video.mp4"]);
+  await tracker.finish("ses_1");
 });
 
 test("a text that is kept does not keep the pictures beside it in memory", async () => {

@@ -5,11 +5,11 @@ import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
 import { comparePaths } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
-import { type Endangered, endangeredFiles, pathIn } from "./before-writing.ts";
+import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Difference } from "./compare.ts";
-import { type Copies, createCopies } from "./copies.ts";
+import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
 import { changedBy, putBack, removeUnfinished, type Trash } from "./put-back.ts";
@@ -134,29 +134,29 @@ export class ChangeTracker {
   }
 
   /**
-   * Before a tool may work: sees to it that what it replaces can be put back, with a copy where no text is kept. Gives the paths
-   * of what can't be.
+   * Before a tool may work: sees to it that what it replaces can be put back, with a copy where no text is kept. A command may
+   * replace everything. Gives the paths of what can't be put back, those that the call speaks of in front.
    */
   async keepFirst(task: string, intent: Intent): Promise<string[]> {
     const watch = this.#turns.get(task);
     if (!watch) return [];
-    const files = await endangeredFiles(watch.dir, watch.seen, intent);
-    const unseen = files.filter(({ path, content }) => {
-      const item = watch.seen?.items.get(path);
-      return !item || !sameContent(contentOf(item), content);
-    });
-    for (const { path } of unseen) watch.named.add(path);
-    if (unseen.length > 0) await this.#lookSoon(watch);
-    const untold = files.filter(({ content }) => isCopied(content));
-    if (untold.length === 0) return [];
+    const { paths, command = "" } = intent;
+    const replaced = paths && (await pathsNamedBy(watch.dir, { paths }));
+    for (const path of replaced ?? []) if (!watch.seen?.items.has(path)) watch.named.add(path);
+    if (watch.seen?.truncated !== false) for (const path of await pathsNamedBy(watch.dir, intent)) watch.named.add(path);
+    else if (replaced?.size === 0) return [];
+    await this.#lookSoon(watch);
     return this.#queued(async () => {
       const { entries } = await this.#changesOf(task, watch.dir);
-      // What the task itself made is nobody's loss.
-      const isOwn = ({ path, content }: Endangered) => {
+      const endangered = [...(watch.seen?.items ?? [])].flatMap(([path, item]): Endangered[] => {
+        const content = item.bytes ? null : contentOf(item);
+        if (!isCopied(content) || replaced?.has(path) === false) return [];
+        // What the task itself made is nobody's loss.
         const entry = entries.get(path);
-        return entry?.before === null && entry.from === undefined && sameContent(entry.after, content);
-      };
-      return this.#copiesOf(task, watch.dir).keepAll(untold.filter((file) => !isOwn(file)));
+        if (entry?.before === null && entry.from === undefined && sameContent(entry.after, content)) return [];
+        return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
+      });
+      return this.#copiesOf(task, watch.dir).keepAll(endangered);
     });
   }
 

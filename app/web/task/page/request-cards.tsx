@@ -89,6 +89,7 @@ export function PermissionCard({ request, runs, elsewhere, onReply }: Permission
     >
       {about.length > 0 && <Exactly>{about.join("\n")}</Exactly>}
       {!isRun && card?.note && <Exactly>{card.note}</Exactly>}
+      {!isRun && card?.warning && <p className="text-small text-warn wrap-anywhere">{card.warning}</p>}
       {!isRun && card?.always && <p className="text-small text-ink-soft">{card.always}</p>}
       {isRun && elsewhere && (
         <p className="text-small text-ink-soft">

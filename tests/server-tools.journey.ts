@@ -226,6 +226,10 @@ test("a search or an old version shows no secret unasked, and none unmasked", as
   }
   await open(`git init -q && echo 'A=1' > .env && git add . && git -c user.name=a -c user.email=b commit -qm one &&
 echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -qm two`);
+  put("searched/config/db.yml", "adapter: y\npassword: hunter22\n");
+  const changes = (await call("git", { host: "open", operation: "diff" })).text;
+  expect([changes, await open("git show HEAD~")].join("\n")).toMatch(/-adapter: x\n\+adapter: y\n password: \[value hidden/);
+  expect([changes, await open("git show HEAD~")].join("\n")).not.toContain("hunter22");
   const blob = /[\da-f]{40}/.exec(await open("git rev-parse HEAD:.env"))![0];
 
   add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: root });

@@ -37,3 +37,5 @@ export const FOUND_SETTING = new RegExp(
   `^((?:\\S*/)?(?:\\.env[^\\s/:]*|\\.[\\w-]+rc|[^\\s/:]*\\.(?:${SETTINGS}))(?::(?:\\d+:)?|-(?:\\d+-)?))(.*)$`,
   "gim",
 );
+/** A file's part of a diff, and the line that ends in its name. */
+export const CHANGED_FILE = /^(diff --git .*)(?:\n(?!diff --git ).*)*/gm;

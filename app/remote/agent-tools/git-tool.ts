@@ -26,12 +26,12 @@ const FOR_REMOTE_MS = 300_000;
 type Call = Place & { session: SshSession; args: ToolArgs };
 
 export function createGitTool(access: StagedAccess & { openUrl: (url: string) => void }) {
-  const { ask, clean, openUrl, place, reach, report } = access;
+  const { ask, clean, cleanFound, openUrl, place, reach, report } = access;
 
   /** What Git said, under a heading that is the shell's own. */
   function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): Answer {
     const ended = code === 0 ? "" : ` (git exited ${code})`;
-    const said = clipText(clean(host, [text, error].filter(Boolean).join("\n").trim())) || "(nothing)";
+    const said = clipText(cleanFound(host, [text, error].filter(Boolean).join("\n").trim())) || "(nothing)";
     return { text: clean(host, `${heading}${ended}:\n${UNTRUSTED}\n${said}`), isError: code !== 0 };
   }
 

@@ -13,7 +13,7 @@ import type { ServerRecord } from "../server-profile.ts";
 import type { ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh-session.ts";
 import type { Tunnels } from "../tunnels.ts";
-import { FOUND_SETTING, type ToolArgs, textArg } from "./answers.ts";
+import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
 import { createSeenFiles, type TaskOf } from "./seen-files.ts";
@@ -91,12 +91,11 @@ export function createServerAccess({ audit, ...given }: Collaborators) {
   const clean = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
     maskSecretValues(scrubSecrets(text, connections.secretsFor(host.id)), kind);
 
-  /** The same for what may be lines of several files, each behind its file's name. */
+  /** The same for what may be lines of several files, each behind its file's name, or what changed in them. */
   const cleanFound = (host: ServerRecord, text: string, kind?: Parameters<typeof maskSecretValues>[1]): string =>
-    hideKeyLines(clean(host, text, kind)).replace(
-      FOUND_SETTING,
-      (_line, from, rest) => from + maskSecretValues(rest, "configuration"),
-    );
+    hideKeyLines(clean(host, text, kind))
+      .replace(CHANGED_FILE, (part, name) => maskSecretValues(part, textKind(name.replace(/"$/, ""))))
+      .replace(FOUND_SETTING, (_line, from, rest) => from + maskSecretValues(rest, "configuration"));
 
   function usableHost(name: unknown): Result<{ host: ServerRecord }> {
     const host = store.find(name);

@@ -100,6 +100,21 @@ test("a connection that a chat points elsewhere goes back to the accepted one wh
   expect(await app.listBindings()).toEqual([accepted]);
 }, 60_000);
 
+test("two chats that each connect something to an app with no connections both count", async () => {
+  const { workspace, connect } = await begin();
+  const files = { "server.js": SERVER.replace("env.DATES", "dates") };
+  const app = (await writeApp(workspace, "Empty", files)) as unknown as RpcStub<Brimlo>;
+  const chats = [await workspace.newChat("Read the plan", null), await workspace.newChat("Read the recipes", null)];
+  await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"), chats[0]);
+  await app.bindWithSuggestedName(await connect("folders/recipes"), chats[1]);
+  for (const chat of chats) {
+    const { messages } = await workspace.getChatHistory(chat);
+    await workspace.mergeChanges(chat, messages.at(-1)!.sequence, { acceptConflicts: true });
+  }
+  expect((await app.listBindings()).map(({ name }) => name).sort()).toEqual(["FOLDER_RECIPES", "SPRING_LAUNCH_PLAN"]);
+  expect(await (await open(app)).names!()).toHaveLength(2);
+}, 60_000);
+
 test("a file of connections that two people changed at once keeps those that can be read", () => {
   const files = new Map([["connections.json", '{,\n  "PLAN": "a",\n  "toString": "b" "MODEL":"c"\n  "HALF": "']]);
   expect(connectionsIn(files)).toEqual({ PLAN: "a", MODEL: "c" });

@@ -1,4 +1,5 @@
 import * as Y from "yjs";
+import { CONNECTIONS_FILE, connectionsText } from "./app-connections.ts";
 
 /**
  * The code of all apps of a workspace is one shared document: a map for each app, named by its id, of a shared text for each file.
@@ -44,12 +45,30 @@ export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolea
   return document;
 }
 
+/**
+ * Creates an app's file of connections by an edit that is the same wherever it is made. Two chats that each connect something first
+ * then write in one file, where of two files only one would stay.
+ */
+function beginConnections(document: Y.Doc, brimloId: number) {
+  const own = document.clientID;
+  // Above all numbers that documents give themselves. A file that was deleted since is begun under the next one.
+  let author = 2 ** 32 + brimloId * 1_000;
+  while (Y.getState(document.store, author)) author++;
+  document.clientID = author;
+  document.getMap(String(brimloId)).set(CONNECTIONS_FILE, new Y.Text(connectionsText({})));
+  document.clientID = own;
+}
+
 /** Gives a file this text with the smallest edit, so that what others are writing in it stays. Null deletes the file. */
 export function writeText(document: Y.Doc, brimloId: number, filename: string, next: string | null) {
   const files = document.getMap<Y.Text>(String(brimloId));
   const text = files.get(filename);
   if (next === null) return files.delete(filename);
-  if (!(text instanceof Y.Text)) return void files.set(filename, new Y.Text(next));
+  if (!(text instanceof Y.Text)) {
+    if (filename !== CONNECTIONS_FILE) return void files.set(filename, new Y.Text(next));
+    beginConnections(document, brimloId);
+    return writeText(document, brimloId, filename, next);
+  }
   const old = text.toString();
   let start = 0;
   while (start < old.length && old[start] === next[start]) start++;

@@ -312,6 +312,25 @@ test("a picture that was elsewhere before it got its new name comes back under t
   expect(everything()).toEqual(before);
 });
 
+test("an undo can be taken back also after the task's next turn, but for what that wrote anew", async () => {
+  await turn(() => {
+    put("a.txt", "first turn");
+    put("b.txt", "first turn");
+    put("c.txt", "first turn");
+  });
+  await tracker.reject("ses_1", dir, null);
+  await turn(() => {
+    put("b.txt", "second turn");
+    put("d.txt", "second turn");
+  });
+  restart();
+  expect((await tracker.list("ses_1", dir)).putBack).toBe(2);
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(["a.txt", "b.txt", "c.txt", "d.txt"].map(text)).toEqual(["first turn", "second turn", "first turn", "second turn"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual({ "a.txt": "one\ntwo\n", "b.txt": "\uFEFFb\r\n" });
+});
+
 test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {
   put("saved.txt", "old");
   put("notes.txt", "old");

@@ -570,7 +570,9 @@ export class ChangeTracker {
 }
 
 function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[]) {
-  if (happenings.length > 0) changes.undone.clear();
+  // What was put back and has been written anew since has no way back; everything else keeps it.
+  const written = happenings.flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
+  for (const path of withPartners(changes.undone, written)) changes.undone.delete(path);
   for (const { kind, path } of happenings) if (kind === "made") changes.made.add(path);
   for (const { kind, path, from, after, shared } of happenings) {
     if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });

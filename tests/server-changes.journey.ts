@@ -322,6 +322,36 @@ test("what comes into a folder while it is deleted stays and is named", async ()
   expect(readdirSync(path("old")).sort()).toEqual(["b", "upload"]);
 });
 
+test("what could not be deleted, or did not come back, is told as it was", async () => {
+  const { call, add, undo, records, backups } = agentOn(lab);
+  const { root, put, folder, path, text } = site("stubborn");
+  const host = add("words", { defaultDir: root }).name;
+  const told = () => serverActivity(records(), backups.list()).map(describeActivity).reverse();
+  put("kept/a", "a");
+  chmodSync(path("kept"), 0o500);
+  expect((await call("delete", { host, path: "kept", recursive: true })).isError).toBe(true);
+  expect([text("kept/a"), told()]).toEqual([
+    "a",
+    [expect.stringMatching(/^Velmo Code wanted to delete \S+kept on words \(failed: Not all of kept was deleted/)],
+  ]);
+
+  put("old/a", "a");
+  put("old/b", "b");
+  expect((await call("delete", { host, path: "old", recursive: true })).isError).toBeUndefined();
+  const id = serverActivity(records(), backups.list()).at(-1)?.backupId;
+  const [first] = told();
+  // Somebody made the folder again, and the account may not write there.
+  folder("old", 0o500);
+  expect(await undo(id)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^Could not write \S+old\/[ab]: Permission denied\. \(2 of 3 files did not come back\)$/),
+  });
+  expect(told()[0]).toBe(first);
+  chmodSync(path("old"), 0o700);
+  expect(await undo(id)).toEqual({ ok: true });
+  expect([told()[0], text("old/b")]).toEqual([`You undid Velmo Code’s change to ${path("old")} on words`, "b"]);
+});
+
 test("on a server that asks first nothing is deleted without the person's word, and a rebuilt server keeps its Undo", async () => {
   const { call, add, person, store, undo, records } = agentOn(lab);
   const { root, put, path, text } = site("asking");

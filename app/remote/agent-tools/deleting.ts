@@ -125,27 +125,25 @@ export function createDelete({ ask, backups, clean, homeOf, preview, report, see
     if (typeof copies === "string") return fail(clean(host, copies));
 
     const decided = { ...about, decision: "allowed", decidedBy: asks ? "user" : "open" };
-    const record = ({ path, backupId }: Copy) =>
-      report({ ...decided, file: path, deleted: true, backupId, ...(folder && { folder }) });
-    // A removal that breaks off half-way must have left a way back to everything.
-    if (kind === "dir") copies.forEach(record);
+    const record = ({ backupId }: Copy, more: object) => report({ ...decided, backupId, ...(folder && { folder }), ...more });
+    /** Whatever went all the same can be taken back from the same line. */
+    const failed = (error: string, [gone]: Copy[]) => {
+      if (gone) record(gone, { error });
+      else report({ ...decided, error });
+      return fail(clean(host, error));
+    };
     const left = await removeCopied(session, copies);
     preview.changed(host);
     for (const { path } of copies) await seen(host, path).saw(null);
     if (!left) {
-      if (kind !== "dir") copies.forEach(record);
-      const error = `The server did not say whether ${rel} was deleted. Look before you go on; everything in it was copied first.`;
-      report({ ...decided, error });
-      return fail(error);
+      const unsure = `The server did not say whether ${rel} was deleted. Look before you go on; everything in it was copied first.`;
+      return failed(unsure, copies);
     }
     const stayed = new Set(left);
     for (const { path, backupId } of copies) if (stayed.has(path)) backups.discard(backupId);
-    if (kind !== "dir") copies.filter(({ path }) => !stayed.has(path)).forEach(record);
-    if (stayed.has(file)) {
-      const error = await whyLeft(at, kind, copies, stayed);
-      report({ ...decided, error });
-      return fail(clean(host, error));
-    }
+    const gone = copies.filter(({ path }) => !stayed.has(path));
+    for (const copy of gone) record(copy, { file: copy.path, deleted: true });
+    if (stayed.has(file)) return failed(await whyLeft(at, kind, copies, stayed), gone);
     const count = countOf(entries);
     const items = kind === "dir" ? ` (${count} item${count === 1 ? "" : "s"})` : "";
     return {

@@ -19,6 +19,11 @@ export type Entry = { name: string; type: "file" | "dir" | "link" | "other"; siz
 export type Listing = Result<{ entries: Entry[]; more: boolean }>;
 
 export const refuse = (error: string) => ({ ok: false as const, error });
+/** What could not be done, and why as the server's system puts it, without the programs and paths that only a script knows. */
+export function refuseFor(what: string, said: string) {
+  const reason = said.split("\n")[0]?.split(": ").at(-1)?.trim();
+  return refuse(reason ? `${what}: ${reason}.` : `${what}.`);
+}
 export const missing = (file: string) => ({ ...refuse(`${file} does not exist.`), missing: true as const });
 export const isFolderError = (file: string) => refuse(`${file} is a folder.`);
 export const tooLongToRead = (file: string) =>

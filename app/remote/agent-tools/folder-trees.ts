@@ -1,6 +1,6 @@
 /** Links and folders on a server whose account runs commands, and what lies in a folder. */
 import type { Result } from "../../bridge/records.ts";
-import { conflict, refuse, type Written } from "./file-results.ts";
+import { conflict, refuse, refuseFor, type Written } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
 const MOST_RECORDS = 4_000;
@@ -49,7 +49,7 @@ export async function readLink(session: Account, path: string): Promise<string |
 
 const done = (code: number | null, error: string, otherwise: string, taken: string): Written => {
   if (code === 0) return { ok: true };
-  return code === 4 ? conflict(taken) : refuse(error || otherwise);
+  return code === 4 ? conflict(taken) : refuseFor(otherwise, error);
 };
 
 /** Makes a link where nothing is. */
@@ -57,7 +57,7 @@ export async function makeLink(session: Account, target: string, path: string): 
   const script = `if [ -e "$2" ] || [ -L "$2" ]; then exit 4; fi
 mkdir -p -- "$(dirname -- "$2")" && ln -s -- "$1" "$2"`;
   const { code, error } = await runScript(session, script, [target, path], { timeoutMs: 20_000 });
-  return done(code, error, "Could not make the link.", `${path} exists now.`);
+  return done(code, error, `Could not make the link ${path}`, `${path} exists now.`);
 }
 
 /** Makes a folder with its permissions; one that is there stays as it is. */
@@ -66,7 +66,7 @@ export async function makeDir(session: Account, dir: string, mode: string | null
 if [ -e "$1" ] || [ -L "$1" ]; then exit 4; fi
 mkdir -p -- "$1" && { [ -z "$2" ] || chmod "$2" -- "$1"; }`;
   const { code, error } = await runScript(session, script, [dir, mode], { timeoutMs: 20_000 });
-  return done(code, error, "Could not make the folder.", `${dir} exists now.`);
+  return done(code, error, `Could not make the folder ${dir}`, `${dir} exists now.`);
 }
 
 /** One thing to be removed, if it still is what was copied: a file's hash, or where a link points. */

@@ -9,6 +9,7 @@ import {
   readMode,
   readOwner,
   refuse,
+  refuseFor,
   sha256,
   tooLargeToKeep,
   toWrite,
@@ -87,7 +88,7 @@ export async function writeFile(
     const why = `${file} could not be written whole, and what it held could not be put back. It stands beside it in a file called .velmo-write.….old: ${error}`;
     return { ...refuse(why), unknown: true };
   }
-  if (code !== null) return refuse(error || `Could not write ${file}.`);
+  if (code !== null) return refuseFor(`Could not write ${file}`, error);
   // It may have been written all the same, or be written yet.
   const now = await runScript(session, 'sha256sum < "$1"', [file], { timeoutMs: 30_000 }).catch(() => null);
   if (now?.code === 0 && now.text.startsWith(sha256(bytes))) return { ok: true };
@@ -104,7 +105,7 @@ rm -f -- "$f"`;
   const { code, error } = await runScript(session, script, [file, expect], { timeoutMs: 20_000 });
   if (code === 0) return { ok: true };
   if (code === 4) return conflict(`${file} changed on the server since Velmo Code made it.`);
-  return { ...refuse(error || "Could not remove the file."), ...(code === null && { unknown: true }) };
+  return { ...refuseFor(`Could not remove ${file}`, error), ...(code === null && { unknown: true }) };
 }
 
 /** A file's bytes, to be kept before it is changed. */
@@ -124,6 +125,6 @@ head -c ${MAX_BACKUP_BYTES + 1} -- "$1"`;
   if (code === 3) return isFolderError(file);
   if (code === 6) return tooLargeToKeep(file, Number(size));
   if (bytes.length > MAX_BACKUP_BYTES) return tooLargeToKeep(file, bytes.length);
-  if (code !== 0 || !whole) return refuse(error || `Could not read ${file}.`);
+  if (code !== 0 || !whole) return refuseFor(`Could not read ${file}`, error);
   return { ok: true, bytes, hash: sha256(bytes), mode: readMode(mode), owner: readOwner(owner) };
 }

@@ -69,19 +69,27 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
     const pieces = backups.list().filter(({ folder }) => folder?.id === id);
     const waiting = pieces.filter(({ restored }) => !restored);
     const failed: string[] = [];
+    let cameBack = false;
     let changed: ServerRecord | undefined;
     for (const piece of waiting.length ? waiting : [pieces[0] ?? { id }]) {
       const done = await undoOne(piece.id);
-      if (done.ok) changed = done.host;
-      else failed.push(waiting.length > 1 && "file" in piece ? `${piece.file}: ${done.error}` : done.error);
+      if (!done.ok) {
+        const which = "file" in piece && waiting.length > 1 && !done.error.includes(piece.file) ? `${piece.file}: ` : "";
+        failed.push(which + done.error);
+      } else {
+        changed = done.host;
+        cameBack ||= !("kind" in piece && piece.kind === "delete-dir");
+      }
     }
-    if (changed) {
+    const missing = `${failed.length} of ${waiting.length} files did not come back`;
+    // Folders alone, without any of their files, are no undone change.
+    if (changed && (cameBack || !failed.length)) {
       preview.changed(changed);
       const file = pieces[0]?.folder?.file ?? backups.list().find((backup) => backup.id === id)?.file;
-      report({ kind: "undo", host: changed, file, backupId: id, decidedBy: "user" });
+      report({ kind: "undo", host: changed, file, backupId: id, decidedBy: "user", ...(failed.length > 0 && { missing }) });
     }
     const [first] = failed;
     if (first === undefined) return { ok: true };
-    return refuse(failed.length > 1 ? `${first} (${failed.length} of ${waiting.length} files did not come back)` : first);
+    return refuse(failed.length > 1 ? `${first} (${missing})` : first);
   };
 }

@@ -66,7 +66,7 @@ export function describeActivity(record: ActivityRecord): string {
     case "read":
       return `Velmo Code asked to read ${file} on ${host} — ${suffix || "allowed"}`;
     case "undo":
-      return `You undid Velmo Code’s change to ${file} on ${host}`;
+      return `You undid Velmo Code’s change to ${file} on ${host}${record.missing ? `, but ${record.missing}` : ""}`;
     case "git":
       return `Velmo Code on ${host}: ${record.command}${after(suffix)}${exitCode ? `, exit ${exitCode}` : ""}`;
     default: {

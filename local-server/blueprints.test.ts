@@ -12,6 +12,7 @@ test("a template is for everybody with its link, its author's to delete, and out
   const app = await writeApp(workspace, "Counter", { "client.js": "document.body.append('one');" });
   const noPicture = { mimeType: "image/jpeg" as const, content: new TextEncoder().encode("<svg>") };
   await expect(app.createBlueprint("Tally", "", noPicture)).rejects.toThrow("must be a JPEG");
+  await expect(app.createBlueprint("Tally", "x".repeat(5_001))).rejects.toThrow("Shorten it");
   const id = await app.createBlueprint("Tally", "Counts things.");
 
   const eve = await server.signUp("Eve");

@@ -35,6 +35,7 @@ type Row = {
 };
 type Collaborators = { store: Store; apps: Apps; bindings: Bindings; brimlos: Brimlos; code: Code; workspaces: Workspaces };
 
+const MOST_DESCRIBED = 5_000;
 const MOST_SCREENSHOT_BYTES = 2 * 1024 * 1024;
 const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated,
   screenshot is not null as pictured,
@@ -42,6 +43,12 @@ const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, ou
 
 const clean = (text: unknown, most: number) => (typeof text === "string" ? text.trim().slice(0, most) : "");
 
+function describe(text: unknown): string {
+  const description = clean(text, Number.POSITIVE_INFINITY);
+  if (description.length > MOST_DESCRIBED)
+    throw new Refusal(`The description has ${description.length} characters. Shorten it to ${MOST_DESCRIBED}.`);
+  return description;
+}
 function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
   const { content } = screenshot;
   const isJpeg = content instanceof Uint8Array && content[0] === 0xff && content[1] === 0xd8 && content[2] === 0xff;
@@ -127,7 +134,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
         workspaceId,
         brimloId,
         clean(title, 200) || app.title,
-        clean(description, 5_000),
+        describe(description),
         app.output?.id ?? null,
         files,
         now,
@@ -159,7 +166,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
         store.run(
           "update blueprints set title = ?, description = ?, updated = ? where id = ?",
           clean(title, 200) || row.title,
-          description === undefined ? row.description : clean(description, 5_000),
+          description === undefined ? row.description : describe(description),
           now,
           row.id,
         );

@@ -146,6 +146,13 @@ test("a template says what it connects to, and an administrator puts it on Explo
   const card = page.getByRole("link", { name: "Open featured blueprint Bakery" });
   await card.getByText("AI Model").waitFor();
   expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
+
+  await page.goto(workspaceUrl);
+  await page.getByRole("button", { name: "Delete workspace" }).click();
+  const question = page.getByRole("dialog", { name: "Delete workspace?" });
+  const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour.shop.localhost, pier.site.localhost.";
+  await question.getByText(lost).waitFor();
+  await question.getByText("still start from “Bakery”").waitFor();
 });
 
 test("a payment that the server forgot meanwhile says that nothing was paid", async () => {

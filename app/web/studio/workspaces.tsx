@@ -6,6 +6,7 @@ import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.
 import type { AccountStub } from "../foundation/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
+import { GoesAlong } from "./goes-along.tsx";
 import {
   announceWorkspaceDeleted,
   announceWorkspaceTitle,
@@ -207,7 +208,12 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
         description={
           isShared
             ? `Remove ${title} from your list? You can still access it via its link.`
-            : `Delete ${title}? This cannot be undone.`
+            : deleting && (
+                <>
+                  Delete {title}? This cannot be undone.
+                  <GoesAlong workspaceId={deleting.workspace.id} />
+                </>
+              )
         }
         confirmLabel={isShared ? "Remove" : "Delete"}
         danger

@@ -4,6 +4,7 @@ import type { ActionRecord } from "../../../server-api/index.ts";
 import { HookToggle } from "../connections/hooks.tsx";
 import { ActionDecision } from "../conversation/action-decisions.tsx";
 import { decisionWord, ResourceLine } from "../conversation/action-rows.tsx";
+import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import {
@@ -23,7 +24,6 @@ import {
 } from "../ui/index.ts";
 import { AutoApprovalList } from "./auto-approval.tsx";
 import { PersonPicture } from "./presence.tsx";
-import { ItemsListener } from "./workpieces.ts";
 
 export type Activity = {
   /** Null until it is known. */

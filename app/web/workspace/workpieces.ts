@@ -1,37 +1,9 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import { useState } from "react";
 import type { ConsoleLogEntry, Workpiece } from "../../../server-api/index.ts";
+import { ItemsListener } from "../foundation/items-listener.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
-
-/** Keeps the items that there were until the first whole list of a new session is in. */
-export class ItemsListener<Item extends { id: number }> extends RpcTarget {
-  #items = new Map<number, Item>();
-  #ready = false;
-  #show: ((items: Item[]) => void) | null;
-  constructor(show: (items: Item[]) => void) {
-    super();
-    this.#show = show;
-  }
-  entry(item: Item) {
-    this.#items.set(item.id, item);
-    this.#tell();
-  }
-  removed(id: number) {
-    this.#items.delete(id);
-    this.#tell();
-  }
-  ready() {
-    this.#ready = true;
-    this.#tell();
-  }
-  cancel() {
-    this.#show = null;
-  }
-  #tell() {
-    if (this.#ready) this.#show?.([...this.#items.values()].sort((a, b) => a.id - b.id));
-  }
-}
 
 /** The workspace's apps, drafts of every chat included, the oldest first; null until they are known. */
 export function useApps(overseer: WorkspaceStub | null): Workpiece[] | null {

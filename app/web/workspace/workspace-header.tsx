@@ -7,6 +7,7 @@ import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session-context.tsx";
 import { SiteLogo } from "../foundation/site-logo.tsx";
 import { ShareWorkspaceDialog } from "../sharing/share-workspace-dialog.tsx";
+import { GoesAlong } from "../studio/goes-along.tsx";
 import { announceWorkspaceDeleted } from "../studio/workspace-news.ts";
 import {
   Activity,
@@ -135,6 +136,7 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, a
         description={
           <>
             This removes <strong className="font-medium">{metadata.title}</strong>. You can't undo this.
+            <GoesAlong workspaceId={metadata.id} />
           </>
         }
         confirmLabel="Delete"

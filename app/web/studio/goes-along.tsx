@@ -1,0 +1,62 @@
+import { RpcStub } from "capnweb";
+import type { Brimlo, SiteState, Workpiece } from "../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../foundation/answers.ts";
+import { ItemsListener } from "../foundation/items-listener.ts";
+import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import type { AccountStub } from "../foundation/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { holdSubscription } from "../foundation/subscriptions.ts";
+
+async function listItems(workspace: WorkspaceStub): Promise<Workpiece[]> {
+  const { promise, resolve, reject } = Promise.withResolvers<Workpiece[]>();
+  const listener = new RpcStub(new ItemsListener<Workpiece>(resolve));
+  const end = holdSubscription({ listener, subscription: workspace.subscribeToWorkpieces(listener as never) }, reject);
+  try {
+    return await promise;
+  } finally {
+    end();
+  }
+}
+async function readSite(workspace: WorkspaceStub, id: number): Promise<SiteState> {
+  const app = workspace.getBrimlo(id) as unknown as RpcStub<Brimlo>;
+  try {
+    return await app.getSite();
+  } finally {
+    app[Symbol.dispose]();
+  }
+}
+
+const reach = defineAnswer(
+  async (api: AccountStub, id: string) => {
+    const workspace = openWorkspace(api, id);
+    try {
+      const [items, templates] = await Promise.all([listItems(workspace), workspace.listBlueprints()]);
+      const apps = items.filter(({ type }) => type === "brimlo");
+      const sites = await Promise.all(apps.map((app) => readSite(workspace, app.id)));
+      return {
+        sites: sites.flatMap(({ published, domain }) => (published ? `${published.slug}.${domain}` : [])),
+        domains: sites.flatMap(({ published }) => published?.domains?.map(({ hostname }) => hostname) ?? []),
+        templates: templates.map(({ title }) => `“${title}”`),
+      };
+    } finally {
+      workspace[Symbol.dispose]();
+    }
+  },
+  { what: "what people outside have of a workspace", freshFor: 0 },
+);
+
+/** What becomes of a workspace's sites, domains and templates when it is deleted. Nothing where it has none. */
+export function GoesAlong({ workspaceId }: { workspaceId: string }) {
+  const { authenticatedApi } = useAuthenticatedApi();
+  const { value, failed } = useAnswer(reach, authenticatedApi, workspaceId);
+  if (failed) return " Its sites go down and let go of their domains; its templates stay.";
+  if (!value) return null;
+  const { sites, domains, templates } = value;
+  return (
+    <>
+      {sites.length > 0 && ` Nobody can open ${sites.join(", ")} any more.`}
+      {domains.length > 0 && ` It also lets go of ${domains.join(", ")}.`}
+      {templates.length > 0 && ` Everybody with the link can still start from ${templates.join(", ")}.`}
+    </>
+  );
+}

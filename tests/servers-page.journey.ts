@@ -116,5 +116,5 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await edit.getByLabel("Address").fill("localhost");
   await edit.getByRole("button", { name: "Save" }).click();
   await terminal.getByText("The connection to this production server was lost.").waitFor();
-  expect(await page.getByText(/Connected as words/).count()).toBe(0);
+  await page.getByText(/Connected as words/).waitFor({ state: "detached" });
 });

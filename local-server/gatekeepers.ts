@@ -38,7 +38,8 @@ type Collaborators = {
   connections: Connections;
   actions: Actions;
   ai: Ai;
-  latestChat: (workspaceId: string) => number;
+  /** The chat in which an app asks for something by itself. */
+  chatFor: (app: AppCaller) => number;
   /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
   startChat: (caller: Caller, message: string, modelId: string | null, prepare: (chatId: number) => void) => Promise<number>;
 };
@@ -51,7 +52,7 @@ const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 const text = (description: string) => ({ type: "string", description });
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
-export function createGatekeepers({ store, workspaces, connections, actions, ai, latestChat, startChat }: Collaborators) {
+export function createGatekeepers({ store, workspaces, connections, actions, ai, chatFor, startChat }: Collaborators) {
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -304,14 +305,21 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         actions.noteReading({ ...wish, description: { title: `Read ${row.title}` } });
       return result;
     },
-    /** The same for an app. What it wants to change is asked about in the chat that changes it, or in the newest one. */
+    /** The same for an app. What it wants to change is asked about in the chat that changes it, else in the newest one. */
     async callForApp(app: AppCaller, id: string, method: string, input: unknown): Promise<unknown> {
       const { workspaceId } = app;
       const row = rowsOf(workspaceId).find((item) => item.id === id);
       if (!row) throw new Refusal("This connection is gone. Ask for it to be made again.");
-      const chatId = app.chatId ?? latestChat(workspaceId);
-      const author = { type: "brimlo", id: String(app.brimloId), name: app.title } as const;
-      const caller = { accountId: row.account_id, workspaceId, chatId, author, signal: AbortSignal.timeout(APP_PATIENCE) };
+      const caller: Caller = {
+        accountId: row.account_id,
+        workspaceId,
+        // A workspace without a chat gets one as soon as there is something to ask, and not before.
+        get chatId() {
+          return app.chatId ?? chatFor(app);
+        },
+        author: { type: "brimlo", id: String(app.brimloId), name: app.title },
+        signal: AbortSignal.timeout(APP_PATIENCE),
+      };
       return this.call(caller, id, method, typeof input === "object" && input ? (input as Input) : {});
     },
     /** The apps that an agent in this chat may work with; null for all. */

@@ -111,7 +111,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     connections,
     actions,
     ai,
-    latestChat: (workspaceId) => chats.list(workspaceId)[0]?.id ?? 0,
+    chatFor: ({ workspaceId, title }) =>
+      chats.list(workspaceId)[0]?.id ?? chats.create(workspaceId, titleOf(`Approvals for ${title}`), null),
     startChat,
   });
   const observers = createObservers({ store, connections, gatekeepers });

@@ -9,8 +9,9 @@ const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   names() { return Object.keys(this.env); }
   async title() { return (await this.env.DATES.read()).title; }
+  write(text) { return this.env.DATES.replaceText({ text }); }
 }`;
-type App = Record<string, () => Promise<unknown>>;
+type App = Record<string, (...values: unknown[]) => Promise<unknown>>;
 const open = async (app: RpcStub<Brimlo>, chatId?: number) => (await app.connectToBrimlo(chatId)) as unknown as App;
 
 async function begin() {
@@ -102,7 +103,7 @@ test("a connection that a chat points elsewhere goes back to the accepted one wh
 
 test("two chats that each connect something to an app with no connections both count", async () => {
   const { workspace, connect } = await begin();
-  const files = { "server.js": SERVER.replace("env.DATES", "dates") };
+  const files = { "server.js": SERVER.replaceAll("env.DATES", "dates") };
   const app = (await writeApp(workspace, "Empty", files)) as unknown as RpcStub<Brimlo>;
   const chats = [await workspace.newChat("Read the plan", null), await workspace.newChat("Read the recipes", null)];
   await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"), chats[0]);
@@ -113,6 +114,24 @@ test("two chats that each connect something to an app with no connections both c
   }
   expect((await app.listBindings()).map(({ name }) => name).sort()).toEqual(["FOLDER_RECIPES", "SPRING_LAUNCH_PLAN"]);
   expect(await (await open(app)).names!()).toHaveLength(2);
+}, 60_000);
+
+test("an app that wants to change something in a workspace without a chat asks in a new one", async () => {
+  const { workspace, app, connect } = await begin();
+  await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
+  const running = await open(app);
+  await running.title!();
+  expect(await workspace.listChats()).toEqual([]);
+  const written = running.write!("A new plan");
+  const [chat] = await vi.waitFor(async () => {
+    const chats = await workspace.listChats();
+    expect(chats).toMatchObject([{ title: "Approvals for Launch" }]);
+    return chats;
+  }, 10_000);
+  const { messages } = await workspace.getChatHistory(chat!.id);
+  expect(messages).toMatchObject([{ type: "action", actionLog: { state: "pending" }, author: { name: "Launch" } }]);
+  await workspace.approveAction(1);
+  await written;
 }, 60_000);
 
 test("a file of connections that two people changed at once keeps those that can be read", () => {

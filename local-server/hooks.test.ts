@@ -114,6 +114,50 @@ test("an event wakes the app that waits for it, once a person agreed and while t
   await expect(workspace.enableHook(hook!.id)).rejects.toThrow("doesn’t exist any more");
 }, 60_000);
 
+test("a hook goes with the connection it needs, whoever takes that out, and isn't bound without it", async () => {
+  const { model, api, workspace, app, bind } = await begin();
+  const connection = (await workspace.newGatekeeper(await connectDrive(api), PLAN))!;
+  const gatekeeperId = await connection.getId();
+  const accept = async (chat: number) => {
+    const { messages } = await workspace.getChatHistory(chat);
+    await workspace.mergeChanges(chat, messages.at(-1)!.sequence, { acceptConflicts: true });
+    const merge = (await workspace.getChatHistory(chat)).messages.findLast(({ type }) => type === "merge");
+    return (merge as Extract<ChatMessage, { type: "merge" }>).version;
+  };
+  let asked = 0;
+  async function agree() {
+    asked++;
+    await vi.waitFor(async () => await workspace.approveAction(asked), 10_000);
+    await idle(workspace);
+    expect(await workspace.listHooks()).toHaveLength(1);
+  }
+
+  const chat = await workspace.newChat("Connect the plan", null);
+  await app.bindWithSuggestedName(gatekeeperId, chat);
+  const version = await accept(chat);
+  const agent = await bind(null, {});
+  await agree();
+  await workspace.restoreCode(version - 1, version);
+  expect(await workspace.listHooks()).toEqual([]);
+
+  await accept(chat);
+  await bind(agent, {});
+  await agree();
+  model.say({ calls: [{ name: "writeFile", args: { filename: "connections.json", content: "{}" } }] }, { text: "Out." });
+  const other = await workspace.newChat("Take it out", "velmo/pro");
+  await idle(workspace);
+  expect(await workspace.listHooks()).toHaveLength(1);
+  await accept(other);
+  expect(await workspace.listHooks()).toEqual([]);
+
+  await app.bindWithSuggestedName(gatekeeperId);
+  await bind(agent, {});
+  await vi.waitFor(async () => expect((await workspace.getChatHistory(agent)).messages.at(-1)!.type).toBe("action"), 10_000);
+  await app.unbind("PLAN");
+  await expect(workspace.approveAction(asked + 1)).rejects.toThrow("no longer has this connection");
+  expect(await workspace.listHooks()).toEqual([]);
+}, 60_000);
+
 test("events end with the account's place in the workspace; a new app hears them before it is accepted", async () => {
   const { model, server, workspace, editor } = await begin();
   const { api: noor } = await server.signUp("noor");

@@ -43,6 +43,8 @@ const MOST_ROUNDS = 5;
 /** Longer than a change that it asks for waits for a person. */
 const PATIENCE = 15 * 60_000;
 
+const unheard = (method: string) => `The app no longer has this connection, or no method ${method}.`;
+
 /** Callbacks through which a connection wakes an app when something happens out there. Each event is told once, also when that fails. */
 export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Collaborators) {
   store.define(`create table if not exists hooks (
@@ -82,17 +84,18 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     actions.changeHook(workspace_id, id, { hookId: undefined });
   }
 
+  const isConnected = (branch: Branch, gatekeeperId: string) =>
+    Object.values(connectionsIn(apps.filesOfBranch(branch))).includes(gatekeeperId);
   /** Whether this version of the app has the connection and the method. */
-  function canHear(branch: Branch, gatekeeperId: string, method: string): boolean {
-    const files = apps.filesOfBranch(branch);
-    if (!Object.values(connectionsIn(files)).includes(gatekeeperId)) return false;
-    return Object.values(serverModules(files)).some((text) => new RegExp(`\\b${method}\\b`).test(text));
-  }
-  /** The accepted app, or while the hook is as new as the chat's changes, the app as they make it. */
-  function listener({ workspace_id: workspaceId, brimlo_id: brimloId, chat_id, gatekeeper_id, method }: Row): Branch | undefined {
-    const versions = [{ workspaceId, brimloId, chatId: null }, apps.branchOf(workspaceId, brimloId, chat_id)];
-    return versions.find((version) => canHear(version, gatekeeper_id, method));
-  }
+  const canHear = (branch: Branch, gatekeeperId: string, method: string) =>
+    isConnected(branch, gatekeeperId) &&
+    Object.values(serverModules(apps.filesOfBranch(branch))).some((text) => new RegExp(`\\b${method}\\b`).test(text));
+  /** The accepted app, and while the hook is as new as the chat's changes, the app as they make it. */
+  const versionsOf = ({ workspace_id: workspaceId, brimlo_id: brimloId, chat_id }: Row): Branch[] => [
+    { workspaceId, brimloId, chatId: null },
+    apps.branchOf(workspaceId, brimloId, chat_id),
+  ];
+  const listener = (row: Row) => versionsOf(row).find((version) => canHear(version, row.gatekeeper_id, row.method));
 
   async function wake(id: string, data: unknown, round: number) {
     const row = find(id);
@@ -103,7 +106,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     let timer: NodeJS.Timeout | undefined;
     try {
       telling.set(id, { brimloId: row.brimlo_id, round });
-      if (!branch) throw new Refusal(`The app no longer has this connection, or no method ${row.method}.`);
+      if (!branch) throw new Refusal(unheard(row.method));
       await apps.running.refresh(branch);
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(new Refusal("The app didn’t finish within a quarter of an hour.")), PATIENCE);
@@ -157,7 +160,13 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
         gatekeeper: { id: gatekeeperId, title: connection.title, url: connection.url },
         description: { title, description, awaitDecision: true },
         hookId: id,
-        run: () =>
+        run() {
+          // The person may have taken out meanwhile what it needs.
+          if (
+            !gatekeepers.has(workspaceId, gatekeeperId) ||
+            !canHear(apps.branchOf(workspaceId, brimloId, chatId), gatekeeperId, method)
+          )
+            throw new Refusal(unheard(method));
           store.run(
             `insert into hooks (id, workspace_id, brimlo_id, gatekeeper_id, chat_id, event, input, method, title, description, last)
              values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -172,7 +181,8 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
             title,
             description,
             Date.now(),
-          ),
+          );
+        },
       });
       return `From now on, ${method} is called for each “${event}”.`;
     },
@@ -192,15 +202,17 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
       }),
     setEnabled: (workspaceId: string, id: unknown, enabled: boolean) => enable(own(workspaceId, id), enabled),
     remove: (workspaceId: string, id: unknown) => remove(own(workspaceId, id)),
-    /** The connection is gone, or this app no longer has it. */
-    removeOf(gatekeeperId: string, brimloId: number | null = null) {
-      const sql = "select * from hooks where gatekeeper_id = ? and brimlo_id = coalesce(?, brimlo_id)";
-      for (const row of store.all<Row>(sql, gatekeeperId, brimloId)) remove(row);
+    /** The connection is gone. */
+    removeOf(gatekeeperId: string) {
+      for (const row of store.all<Row>("select * from hooks where gatekeeper_id = ?", gatekeeperId)) remove(row);
     },
-    /** What a chat bound goes with the code that would have heard it. */
-    removeUnheard(workspaceId: string, chatId: number) {
-      const sql = "select * from hooks where workspace_id = ? and chat_id = ?";
-      for (const row of store.all<Row>(sql, workspaceId, chatId)) if (!listener(row)) remove(row);
+    /** Hooks go with the app's connection. What a chat bound also goes with its method when the chat's changes are discarded. */
+    removeUnheard(workspaceId: string, discarded: number | null = null) {
+      for (const row of store.all<Row>("select * from hooks where workspace_id = ?", workspaceId)) {
+        const isHeard =
+          row.chat_id === discarded ? listener(row) : versionsOf(row).some((app) => isConnected(app, row.gatekeeper_id));
+        if (!isHeard) remove(row);
+      }
     },
 
     /** Something happened out there: wakes every app that waits for it, through an account that still reaches it. */

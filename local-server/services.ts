@@ -65,7 +65,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     isPublished: (brimloId) => sites.has(brimloId),
-    discarded: (workspaceId, chatId) => hooks.removeUnheard(workspaceId, chatId),
+    settled: (workspaceId, discarded) => hooks.removeUnheard(workspaceId, discarded),
   });
   for (const id of workspaces.dropUnused()) {
     attachments.discardAll(id);

@@ -209,7 +209,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence));
   }
   restoreCode(fromVersion: number, toVersion: number) {
-    this.#open.code.restore(this.#id, this.#me, fromVersion, toVersion);
+    const { code, hooks } = this.#open;
+    code.restore(this.#id, this.#me, fromVersion, toVersion);
+    hooks.removeUnheard(this.#id);
   }
   finalizeChatDraft(chatId: number) {
     const { chats, code } = this.#open;

@@ -28,8 +28,8 @@ type Collaborators = {
   /** Lets a connection of the workspace do something for an app. */
   callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
   isPublished: (brimloId: number) => boolean;
-  /** Hears that a chat's changes were discarded. */
-  discarded: (workspaceId: string, chatId: number) => void;
+  /** Hears that changes were accepted, or with a chat, that its own were discarded. */
+  settled: (workspaceId: string, discarded?: number) => void;
 };
 
 export type Apps = ReturnType<typeof createApps>;
@@ -44,7 +44,7 @@ export function createApps({
   chats,
   callConnection,
   isPublished,
-  discarded,
+  settled,
 }: Collaborators) {
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
@@ -180,6 +180,7 @@ export function createApps({
         if (!proposals.length) return;
         const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
         code.merge(workspaceId, chatId, author, proposals);
+        settled(workspaceId);
         for (const { id, title } of staying) {
           const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;
           chats.append(workspaceId, chatId, { type: "brimlo", id: String(id), name: title }, { type: "message", message: text });
@@ -194,7 +195,7 @@ export function createApps({
         () => {
           for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
           for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
-          discarded(workspaceId, chatId);
+          settled(workspaceId, chatId);
         },
       );
     },

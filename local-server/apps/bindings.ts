@@ -132,7 +132,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       }
       if (!isDraft || !accepted)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
-      if (target && !Object.values(connectionsOf(branch)).includes(target)) hooks.removeOf(target, branch.brimloId);
+      hooks.removeUnheard(branch.workspaceId);
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);

@@ -135,7 +135,7 @@ export const velmoDesktop = {
       list: request(
         "local:changes-list",
         (dir: string, sessionId: string) => ({ dir, sessionId }),
-        of<R.Result<{ truncated: boolean; changes: R.FileChange[]; lost: number; putBack: number }>>(),
+        of<R.Result<{ truncated: boolean; changes: R.FileChange[]; lost: string[]; unsaved: boolean; putBack: number }>>(),
       ),
       accept: request(
         "local:changes-accept",

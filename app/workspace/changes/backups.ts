@@ -21,6 +21,8 @@ export function createBackups(folder: string) {
   const owners = new Map<string, string>();
   /** What the lines after a file's record say by now. */
   const kept = new Map<string, Changes>();
+  /** Files that lack something: all that came since they could not be written, or the oldest changes of too many. */
+  const behind = new Map<string, "failed" | "cut">();
 
   function fileFor(task: string, dir: string): string {
     const name = fileName(task);
@@ -51,6 +53,8 @@ export function createBackups(folder: string) {
     const file = fileFor(task, dir);
     await mkdir(folder, { recursive: true });
     await replaceFile(file, inBlocks(pieces()));
+    if (first > 0) behind.set(file, "cut");
+    else behind.delete(file);
     kept.set(file, new Map(entries));
   }
 
@@ -78,12 +82,21 @@ export function createBackups(folder: string) {
       return own ?? noChanges(dir);
     },
 
+    /** Whether some of a task's changes are only in memory. */
+    isBehind: (task: string, dir: string) => behind.has(fileFor(task, dir)),
+
+    async retry(task: string, changes: TaskChanges) {
+      if (behind.get(fileFor(task, changes.dir)) === "failed") await this.write(task, changes);
+    },
+
     /** After a failure the changes are only in memory. `soon`: more will follow, and a whole file after that. */
     async write(task: string, changes: TaskChanges, { soon = false } = {}) {
+      const file = fileFor(task, changes.dir);
       try {
         if (!soon || !(await add(task, changes))) await write(task, changes);
       } catch (error) {
-        kept.delete(fileFor(task, changes.dir));
+        kept.delete(file);
+        behind.set(file, "failed");
         console.warn("[velmo] a task's changes are kept for this run only:", (error as Error).message);
       }
     },

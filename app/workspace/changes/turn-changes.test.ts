@@ -510,7 +510,7 @@ test("the earlier text of a file that is no text any more is kept; what nobody h
     "modified link.txt",
     "added new.png",
   ]);
-  expect((await tracker.list("ses_1", dir)).lost).toBe(2);
+  expect((await tracker.list("ses_1", dir)).lost).toEqual(["photo.png", "shrinks.txt"]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect([text("a.txt"), text("b.txt"), text("grows.txt"), readlinkSync(join(dir, "link.txt"))]).toEqual([
     "one\ntwo\n",
@@ -545,7 +545,7 @@ test("a picture or long text that a tool replaces comes back, and so does the ta
   await tracker.finish("ses_1");
   const after = everything();
   const all = ["modified long.txt", "new.png → moved over.png", "modified photo.png", "deleted shots/one.png"];
-  expect([await listed(), (await tracker.list("ses_1", dir)).lost]).toEqual([all, 0]);
+  expect([await listed(), (await tracker.list("ses_1", dir)).lost]).toEqual([all, []]);
   for (const run of ["first", "second"]) {
     restart();
     expect([run, (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)]).toEqual([run, []]);
@@ -581,7 +581,7 @@ test.each([
     { command },
   );
   await tracker.finish("ses_1");
-  expect((await tracker.list("ses_1", dir)).lost).toBe(0);
+  expect((await tracker.list("ses_1", dir)).lost).toEqual([]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(everything()).toEqual(before);
 });
@@ -595,6 +595,17 @@ test("what is too large for a copy is told before a command runs, and so is a se
   expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["video.mp4"]);
   expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual([".env", "video.mp4"]);
   await tracker.finish("ses_1");
+});
+
+test("who lists changes whose earlier texts the disk does not take is told, until it does", async () => {
+  writeFileSync(backups, "in the way");
+  await turn(() => put("a.txt", "task"));
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ unsaved: true, changes: [{ path: "a.txt" }] });
+  rmSync(backups);
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ unsaved: false });
+  restart();
+  await tracker.reject("ses_1", dir, null);
+  expect(text("a.txt")).toBe("one\ntwo\n");
 });
 
 test("a text that is kept does not keep the pictures beside it in memory", async () => {

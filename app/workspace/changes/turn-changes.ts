@@ -71,7 +71,9 @@ export type ListedChanges = {
   truncated: boolean;
   changes: FileChange[];
   /** Changed or removed files of which Velmo keeps no copy. */
-  lost: number;
+  lost: string[];
+  /** The disk does not take what the files were before: all this can be put back in this run only. */
+  unsaved: boolean;
   /** Files that were put back last, and can be made again what the task had made of them. */
   putBack: number;
 };
@@ -274,11 +276,13 @@ export class ChangeTracker {
       const paths = [...changes.entries.keys()];
       const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
       if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
+      await this.#backups.retry(task, changes);
+      const unsaved = changes.entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await this.#copiesOf(task, dir).all();
       const putBack = rowsOf(changes.undone).length;
-      return { truncated: changes.truncated, putBack, entries: new Map(changes.entries), now, hasCopy };
+      return { truncated: changes.truncated, putBack, unsaved, entries: new Map(changes.entries), now, hasCopy };
     });
-    const { truncated, putBack, entries, now, hasCopy } = listed;
+    const { truncated, putBack, unsaved, entries, now, hasCopy } = listed;
     const lost = lostFiles(entries, hasCopy);
     const rows = rowsOf(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time that the next task's start should not wait for.
@@ -297,7 +301,8 @@ export class ChangeTracker {
       const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
       return { path, ...described[at]!, edited, ...more };
     });
-    return { truncated, putBack, lost: lost.size, changes: changes.sort((a, b) => comparePaths(a.path, b.path)) };
+    changes.sort((a, b) => comparePaths(a.path, b.path));
+    return { truncated, putBack, unsaved, lost: [...lost].sort(comparePaths), changes };
   }
 
   /** Keeps these files as the task left them (null: all), and forgets what they were. */

@@ -7,6 +7,9 @@ import { ChangedFile } from "./changed-file.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
 import { useTaskChanges } from "./use-task-changes.ts";
 
+/** Of the files that can't be put back, so many are named. */
+const MOST_NAMED = 8;
+
 export type ChangesPaneProps = {
   sessionId: string;
   folder: string;
@@ -33,7 +36,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const { listed, error, failures } = changes;
   const failed = failures.filter(({ shared }) => !shared);
   const leftOut = failures.length - failed.length;
-  const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: 0 };
+  const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
   const rows = useMemo(() => {
     if (!listed) return null;
     if (listed.from === "engine") return engineRows(listed.diff, fromTools, folder);
@@ -104,7 +107,7 @@ export function ChangesPane(props: ChangesPaneProps) {
             </Notice>
           )}
           {rows?.length !== 0 && wayBack && <Notice action={wayBack}>{files(putBack)} put back.</Notice>}
-          {lost > 0 && (
+          {lost.length > 0 && (
             <Notice
               action={
                 rows?.length === 0 &&
@@ -115,7 +118,13 @@ export function ChangesPane(props: ChangesPaneProps) {
                 )
               }
             >
-              {files(lost, "other ")} changed that can't be put back.
+              {files(lost.length, "other ")} changed that can't be put back: {lost.slice(0, MOST_NAMED).join(", ")}
+              {lost.length > MOST_NAMED && " …"}
+            </Notice>
+          )}
+          {listed?.from === "shell" && listed.unsaved && (
+            <Notice tone="bad">
+              Velmo can't save what these files were before. Undo what you don't want before you close Velmo.
             </Notice>
           )}
           {listed?.from === "shell" && listed.truncated && (

@@ -17,7 +17,9 @@ export type ListedChanges =
       truncated: boolean;
       changes: readonly FileChange[];
       /** Files that changed and of which nobody has the earlier content. */
-      lost: number;
+      lost: readonly string[];
+      /** The earlier content of all these is known in this run only. */
+      unsaved: boolean;
       /** Files that were put back last: the task's work on them can be brought back. */
       putBack: number;
     }
@@ -128,8 +130,8 @@ async function list({ sessionId, folder }: Task): Promise<ListedChanges | { erro
   if (!changes) return { from: "engine", diff: await fetchSessionDiff(sessionId, folder) };
   const answer = await changes.list(folder, sessionId);
   if (!answer.ok) return { error: answer.error };
-  const { truncated, changes: listed, lost, putBack } = answer;
-  return { from: "shell", truncated, changes: listed, lost, putBack };
+  const { truncated, changes: listed, lost, unsaved, putBack } = answer;
+  return { from: "shell", truncated, changes: listed, lost, unsaved, putBack };
 }
 
 /** What the next press would put back: a path, or null for everything. */

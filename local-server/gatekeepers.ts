@@ -174,7 +174,14 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     );
   }
 
+  /** Whatever was approved once for all times is asked about again. */
+  function askAboutEverything(workspaceId: string, id: string) {
+    for (const { gatekeeperId, tag } of actions.approvedKinds(workspaceId))
+      if (gatekeeperId === id) actions.askAboutKind(workspaceId, id, tag);
+  }
+
   return {
+    askAboutEverything,
     /** Null when the account is gone or may not reach the address. */
     create(workspaceId: string, accountId: string, connectionId: unknown, url: string): Gatekeeper | null {
       const reached = connections.reach(accountId, connectionId, url);
@@ -207,8 +214,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       if (row.account_id !== accountId && workspaces.describe(accountId, workspaceId).owner)
         throw new Refusal("Only the workspace’s owner and whoever made a connection can take it out.");
       store.run("delete from gatekeepers where id = ?", row.id);
-      for (const { tag } of actions.approvedKinds(workspaceId).filter(({ gatekeeperId }) => gatekeeperId === id))
-        actions.askAboutKind(workspaceId, id, tag);
+      askAboutEverything(workspaceId, row.id);
     },
     has: (workspaceId: string, id: unknown): boolean => rowsOf(workspaceId).some((row) => row.id === id),
     /** A connection by its id; null when the workspace has none. */

@@ -118,7 +118,8 @@ test("two chats that each connect something to an app with no connections both c
 
 test("an app that wants to change something in a workspace without a chat asks in a new one", async () => {
   const { workspace, app, connect } = await begin();
-  await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
+  const plan = await connect("documents/spring-launch-plan");
+  await app.bindWithSuggestedName(plan);
   const running = await open(app);
   await running.title!();
   expect(await workspace.listChats()).toEqual([]);
@@ -132,6 +133,15 @@ test("an app that wants to change something in a workspace without a chat asks i
   expect(messages).toMatchObject([{ type: "action", actionLog: { state: "pending" }, author: { name: "Launch" } }]);
   await workspace.approveAction(1);
   await written;
+
+  // Once no app has the connection any more, nothing is done with it unasked.
+  await workspace.setAutoApprovedActionKind(plan, { tag: "replaceText", label: "" });
+  const other = (await writeApp(workspace, "Other", { "server.js": SERVER })) as unknown as RpcStub<Brimlo>;
+  await other.bindWithSuggestedName(plan);
+  await app.unbind("DATES");
+  expect(await workspace.listAutoApprovedActionKinds()).toHaveLength(1);
+  await other.unbind("DATES");
+  expect(await workspace.listAutoApprovedActionKinds()).toEqual([]);
 }, 60_000);
 
 test("a file of connections that two people changed at once keeps those that can be read", () => {

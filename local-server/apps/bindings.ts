@@ -133,6 +133,10 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (!isDraft || !accepted)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
       hooks.removeUnheard(branch.workspaceId);
+      // Agents of the workspace still have it. What they were let do without a question may have been meant for this app.
+      const files = [...codeStore.accepted(branch.workspaceId).files, ...apps.filesOfBranch(branch)];
+      if (target && !files.some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(target)))
+        gatekeepers.askAboutEverything(branch.workspaceId, target);
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);

@@ -140,7 +140,8 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
                     >
                       The binding <code className="font-mono">{name}</code> will be removed from this app.
                       {hooks.some(({ gatekeeperId }) => gatekeeperId === binding.target) &&
-                        " What happens there won’t wake it any more."}
+                        " What happens there won’t wake it any more."}{" "}
+                      Agents in this workspace can still use the connection.
                     </DeleteQuestion>
                   );
                 }

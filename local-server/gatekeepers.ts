@@ -237,6 +237,16 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
             return null;
           }
         },
+        /** Why it can't be reached now. */
+        problem(): string | null {
+          try {
+            connectionOf(row);
+            return null;
+          } catch (error) {
+            if (error instanceof Refusal) return error.message;
+            throw error;
+          }
+        },
         lend: () => lend(row),
       };
     },

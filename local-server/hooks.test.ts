@@ -116,8 +116,8 @@ test("an event wakes the app that waits for it, once a person agreed and while t
 
 test("a hook goes with the connection it needs, whoever takes that out, and isn't bound without it", async () => {
   const { model, api, workspace, app, bind } = await begin();
-  const connection = (await workspace.newGatekeeper(await connectDrive(api), PLAN))!;
-  const gatekeeperId = await connection.getId();
+  const account = await connectDrive(api);
+  const gatekeeperId = await (await workspace.newGatekeeper(account, PLAN))!.getId();
   const accept = async (chat: number) => {
     const { messages } = await workspace.getChatHistory(chat);
     await workspace.mergeChanges(chat, messages.at(-1)!.sequence, { acceptConflicts: true });
@@ -150,7 +150,21 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   await accept(other);
   expect(await workspace.listHooks()).toEqual([]);
 
+  // Connected again, it goes on.
   await app.bindWithSuggestedName(gatekeeperId);
+  await bind(agent, {});
+  await agree();
+  await api.disconnectAccount(account);
+  const gone = expect.stringContaining("its account was disconnected");
+  expect(await workspace.listHooks()).toMatchObject([{ gatekeeperId, obstacle: gone }]);
+  expect(await app.listBindings()).toMatchObject([{ name: "PLAN", problem: gone, resourceUrl: PLAN }]);
+  const again = await (await workspace.newGatekeeper(await connectDrive(api), PLAN))!.getId();
+  expect(await app.bindWithSuggestedName(again)).toBe("PLAN");
+  const [hook] = await workspace.listHooks();
+  expect([hook!.gatekeeperId, hook!.obstacle]).toEqual([again, undefined]);
+  await app.unbind("PLAN");
+
+  await app.bindWithSuggestedName(again);
   await bind(agent, {});
   await vi.waitFor(async () => expect((await workspace.getChatHistory(agent)).messages.at(-1)!.type).toBe("action"), 10_000);
   await app.unbind("PLAN");

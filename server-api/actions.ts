@@ -52,4 +52,6 @@ export type HookRecord = {
   resourceTitle?: string;
   /** What went wrong when it last woke the app. */
   problem?: string;
+  /** Why it can't wake the app now, in a sentence for people. */
+  obstacle?: string;
 };

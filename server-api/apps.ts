@@ -55,6 +55,10 @@ export type BindingRecord = {
   target: string;
   /** Present while the binding exists only in that chat's proposed changes. */
   chatId?: number;
+  /** Why the connection can't be reached now, in a sentence for people. */
+  problem?: string;
+  /** What it reached then, as far as that is known. */
+  resourceUrl?: string;
 };
 
 /** A domain of the person's own that leads to a published site. */
@@ -99,8 +103,11 @@ export interface Brimlo extends RpcTarget {
   renameBinding(name: string, newName: string, chatId?: number | null): Answer<void>;
   /** The connection stays in the workspace. */
   unbind(name: string, chatId?: number | null): Answer<void>;
-  /** Gives the app a connection under a name made of its title, and answers the name. With a chat, it is proposed there. */
-  bindWithSuggestedName(connectionId: string, chatId?: number | null): Answer<string>;
+  /**
+   * Gives the app a connection under a name made of its title, and answers the name. With a chat, it is proposed there. It takes the
+   * name of the binding `inPlaceOf`, or of one to the same resource that can't be reached any more.
+   */
+  bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null): Answer<string>;
   /** Null when the accepted app has no binding of that name. */
   getBinding(name: string): Answer<Gatekeeper | null>;
   /** Null until somebody wrote one. */

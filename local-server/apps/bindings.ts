@@ -85,12 +85,14 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       const accepted = connectionsOf({ ...branch, chatId: null });
       return Object.entries(connectionsOf(branch)).map(([name, target]) => {
         const connection = gatekeepers.find(branch.workspaceId, target);
+        const problem = connection ? connection.problem() : "This connection was taken out of the workspace.";
         return {
           name,
           resourceTitle: connection?.title ?? "Unavailable connection",
           vendorId: connection?.vendorId ?? "",
           target,
           ...(branch.chatId !== null && accepted[name] !== target && { chatId: branch.chatId }),
+          ...(problem && { problem, ...(connection?.url && { resourceUrl: connection.url }) }),
         };
       });
     },
@@ -138,13 +140,20 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (target && !files.some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(target)))
         gatekeepers.askAboutEverything(branch.workspaceId, target);
     },
-    bind(branch: Branch, author: ChatAuthor, connectionId: string): string {
+    /** What is connected again keeps the name under which the code knows it. */
+    bind(branch: Branch, author: ChatAuthor, connectionId: string, inPlaceOf: string | null): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);
       if (!connection) throw new Refusal("That connection isn’t one of this workspace.");
       const files = apps.filesOfBranch(branch);
       const known = connectionsIn(files);
-      const name = awaitedName(files) ?? suggestName(connection.title, known);
+      if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf)) throw new Refusal("This app no longer has that connection.");
+      const lost = Object.entries(known).find(([, id]) => {
+        const earlier = gatekeepers.find(branch.workspaceId, id);
+        return earlier?.url && earlier.url === connection.url && earlier.vendorId === connection.vendorId && earlier.problem();
+      });
+      const name = inPlaceOf ?? lost?.[0] ?? awaitedName(files) ?? suggestName(connection.title, known);
       write(branch, author, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
+      hooks.removeUnheard(branch.workspaceId);
       return name;
     },
     find(branch: Branch, name: string): Gatekeeper | null {

@@ -97,8 +97,8 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
   unbind(name: string, chatId?: number | null) {
     this.#bindings.unbind(this.#version(chatId), this.#me, String(name));
   }
-  bindWithSuggestedName(connectionId: string, chatId?: number | null) {
-    return this.#bindings.bind(this.#version(chatId), this.#me, String(connectionId));
+  bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null) {
+    return this.#bindings.bind(this.#version(chatId), this.#me, String(connectionId), inPlaceOf ?? null);
   }
   getBinding(name: string) {
     return this.#bindings.find(this.#version(), String(name));

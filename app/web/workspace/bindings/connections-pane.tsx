@@ -60,7 +60,8 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
     if (failed) addToast({ title: "Failed to load connections", variant: "error" });
   }, [failed]);
 
-  const [creating, setCreating] = useState(false);
+  /** The dialog for a new connection is open, perhaps for one that takes the place of another. */
+  const [creating, setCreating] = useState<{ inPlaceOf?: BindingRecord } | null>(null);
   const [open, setOpen] = useState<{ name: string; as: "editing" | "doomed" | "settings" } | null>(null);
   const close = () => setOpen(null);
   const opened = (as: "editing" | "doomed" | "settings") =>
@@ -87,7 +88,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
     });
   }
 
-  const connect = () => setCreating(true);
+  const connect = () => setCreating({});
   const settings = opened("settings");
   return (
     <div className="h-full overflow-y-auto">
@@ -151,7 +152,11 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
                     {opened("editing") === binding ? (
                       <BindingNameForm name={name} onSave={(typed) => rename(binding, typed)} onCancel={close} />
                     ) : (
-                      <BindingLine binding={binding} onOpen={(as) => setOpen({ name, as })} />
+                      <BindingLine
+                        binding={binding}
+                        onOpen={(as) => setOpen({ name, as })}
+                        onConnectAgain={() => setCreating({ inPlaceOf: binding })}
+                      />
                     )}
                   </li>
                 );
@@ -172,13 +177,15 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
             { target: app.id, targetTitle: `${app.title} (this app)`, name: "BRIMLO" },
             ...(bindings ?? []).map(({ target, resourceTitle, name }) => ({ target, targetTitle: resourceTitle, name })),
           ]}
-          onClose={() => setCreating(false)}
+          wanted={creating.inPlaceOf}
+          onClose={() => setCreating(null)}
           onCreated={async (gatekeeper) => {
-            await brimlo.bindWithSuggestedName(await gatekeeper.getId(), chatId);
+            await brimlo.bindWithSuggestedName(await gatekeeper.getId(), chatId, creating.inPlaceOf?.name);
             const title =
               chatId === null ? "Connection created successfully" : "Connection created — accept the chat's changes to keep it";
             addToast({ title, variant: "success" });
             await appBindings.load(brimlo, [app.id, chatId]);
+            reloadHooks();
             onConnectionsChange();
           }}
         />
@@ -215,8 +222,13 @@ function PaneSection({ title, description, action, children }: SectionProps) {
   );
 }
 
-function BindingLine({ binding, onOpen }: { binding: BindingRecord; onOpen: (as: "editing" | "doomed" | "settings") => void }) {
-  const { name, resourceTitle, chatId } = binding;
+type LineProps = {
+  binding: BindingRecord;
+  onOpen: (as: "editing" | "doomed" | "settings") => void;
+  onConnectAgain: () => void;
+};
+function BindingLine({ binding, onOpen, onConnectAgain }: LineProps) {
+  const { name, resourceTitle, chatId, problem } = binding;
   return (
     <>
       <div className="min-w-0 flex-1">
@@ -231,7 +243,13 @@ function BindingLine({ binding, onOpen }: { binding: BindingRecord; onOpen: (as:
         <p className="truncate text-small text-ink-soft">
           Referenced in code as: <code className="font-mono">{name}</code>
         </p>
+        {problem && <p className="text-small text-bad">{problem}</p>}
       </div>
+      {problem && (
+        <Button size="small" onClick={onConnectAgain}>
+          Connect again
+        </Button>
+      )}
       <div className="flex flex-none">
         <IconButton label="Edit name used in code" size="small" onClick={() => onOpen("editing")}>
           <Pencil />

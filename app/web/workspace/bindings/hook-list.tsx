@@ -31,7 +31,7 @@ export function HookList({ overseer, hooks, bindings, branding }: Props) {
   }
   return (
     <ul className="divide-y divide-line overflow-hidden rounded-card border border-line">
-      {hooks.map(({ id, gatekeeperId, enabled, description, resourceTitle, problem }) => {
+      {hooks.map(({ id, gatekeeperId, enabled, description, resourceTitle, problem, obstacle }) => {
         if (id === doomed) {
           return (
             <DeleteQuestion
@@ -53,7 +53,8 @@ export function HookList({ overseer, hooks, bindings, branding }: Props) {
               <p className="font-medium">{description.title}</p>
               {description.description && <p className="text-small text-ink-soft">{description.description}</p>}
               {resourceTitle && <p className="truncate text-small text-ink-soft">{resourceTitle}</p>}
-              {problem && <p className="text-small text-bad">Last time it failed: {problem}</p>}
+              {obstacle && <p className="text-small text-bad">{obstacle}</p>}
+              {problem && !obstacle && <p className="text-small text-bad">Last time it failed: {problem}</p>}
             </div>
             <HookToggle overseer={overseer} hookId={id} enabled={enabled} />
             <IconButton label="Delete hook" size="small" danger onClick={() => setDoomed(id)}>

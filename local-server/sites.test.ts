@@ -58,7 +58,8 @@ test("a published app is reached under its own name alone, and that name leads t
   expect((await app.getSite()).published).toBeUndefined();
   for (const refused of ["a", "-ab", "ab-", "x".repeat(64), "a.b"])
     await expect(app.publishSite(refused)).rejects.toThrow("Use 2–63");
-  await expect(app.publishSite("velmo-app")).rejects.toThrow("is taken");
+  // The last is the ending of domains that are sold here.
+  for (const kept of ["velmo-app", "shop"]) await expect(app.publishSite(kept)).rejects.toThrow("is taken");
   const { published } = await app.publishSite(" My-Site ");
   expect(published).toMatchObject({
     slug: "my-site",
@@ -107,9 +108,17 @@ test("taking a site down ends its visits, and the address stays its owner's", as
   await expect(visit("renamed.localhost").add!(1)).rejects.toThrow();
 });
 
+test("a site whose workspace holds private data now isn't served, and no administrator is blamed", async () => {
+  const { api, workspace, app, get } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
+  await app.publishSite("wages");
+  await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/folders/salaries");
+  expect((await get("wages.localhost")).status).toBe(403);
+  expect((await app.getSite()).published).toMatchObject({ suspended: true, byConnection: true });
+});
+
 test("a domain leads to a site once its records prove whose it is", async () => {
   const { app, get } = await begin({ publicUrl: "https://velmo.example" });
-  await app.publishSite("shop");
+  await app.publishSite("store");
   for (const refused of ["127.0.0.1", "1.2", "https://www.shop.example/", "shop", "velmo.example", "x.localhost"]) {
     await expect(app.addSiteDomain(refused), refused).rejects.toThrow(/Type the domain alone|name of this server/);
   }

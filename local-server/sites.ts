@@ -67,21 +67,23 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
     return name === publicName || name === siteDomainTarget?.cname;
   }
 
+  const isPrivate = (workspaceId: string) =>
+    store.get("select 1 from private_workspaces where workspace_id = ?", workspaceId) !== undefined;
   /** Why the site isn't served, or null. */
-  function suspension({ brimlo_id, workspace_id }: SiteRow): string | null {
+  function suspension({ brimlo_id, workspace_id }: SiteRow): { reason: string; byConnection?: true } | null {
     const { suspendedSites } = settings();
     const had = store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id);
     const listed = had.find(({ slug }) => Object.hasOwn(suspendedSites, slug));
-    if (listed) return String(suspendedSites[listed.slug] ?? "");
-    const isPrivate = store.get("select 1 from private_workspaces where workspace_id = ?", workspace_id);
-    return isPrivate ? "its workspace is connected to data that can’t be shared." : null;
+    if (listed) return { reason: String(suspendedSites[listed.slug] ?? "") };
+    if (!isPrivate(workspace_id)) return null;
+    return { reason: "Its workspace is connected to data that can’t be shared.", byConnection: true };
   }
   const siteOf = (brimloId: number) => store.get<SiteRow>("select * from sites where brimlo_id = ?", brimloId);
 
   function stateOf(brimloId: number): SiteState {
     const { siteDomainTarget: target } = settings();
     const site = siteOf(brimloId);
-    const reason = site ? suspension(site) : null;
+    const halt = site ? suspension(site) : null;
     const domains = store.all<DomainRow>("select * from site_domains where brimlo_id = ? order by rowid", brimloId);
     return {
       available,
@@ -91,8 +93,8 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
         published: {
           slug: site.slug,
           url: `http://${site.slug}.${DOMAIN}:${port}`,
-          suspended: reason !== null,
-          ...(reason && { reason }),
+          suspended: halt !== null,
+          ...(halt?.reason && halt),
           domains: domains.map(domainOf),
         },
       }),
@@ -158,7 +160,7 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
       if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
       const slug = String(wanted).trim().toLowerCase();
       if (!SITE_SLUG_PATTERN.test(slug)) throw new Refusal(SITE_SLUG_RULE);
-      if (store.get("select 1 from private_workspaces where workspace_id = ?", workspaceId))
+      if (isPrivate(workspaceId))
         throw new Refusal("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
       store.together(() => {
         const owner = store.get<{ account_id: string }>(
@@ -166,7 +168,9 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
           workspaceId,
         )!.account_id;
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
-        if (isOwn(`${slug}.${DOMAIN}`) || (known && known.account_id !== owner))
+        // A site at the ending of sold domains could set cookies for all of them.
+        const isKept = isOwn(`${slug}.${DOMAIN}`) || Object.hasOwn(settings().domainPrices, `${slug}.${DOMAIN}`);
+        if (isKept || (known && known.account_id !== owner))
           throw new Refusal(`The address “${slug}” is taken. Choose another one.`);
         if (known && known.brimlo_id !== brimloId) {
           if (store.get("select 1 from sites where slug = ?", slug))

@@ -80,7 +80,15 @@ export type SiteState = {
   available: boolean;
   /** What follows the address of every site. */
   domain: string;
-  published?: { slug: string; url: string; suspended: boolean; reason?: string; domains?: SiteDomain[] } | null;
+  published?: {
+    slug: string;
+    url: string;
+    /** By an administrator, unless `byConnection` says that the workspace's own connections keep the site from being served. */
+    suspended: boolean;
+    byConnection?: boolean;
+    reason?: string;
+    domains?: SiteDomain[];
+  } | null;
   /** Where people's own domains must point; none can be added without it. */
   domainTarget?: { cname: string; ip?: string };
 };

@@ -128,15 +128,17 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
       >
         {published?.suspended && (
           <Notice tone="warn">
-            An administrator has suspended this site{published.reason ? `: ${published.reason}` : "."} It is not being served.
-            Re-publishing will not lift the suspension.
+            {published.byConnection
+              ? `${published.reason} This site is not being served.`
+              : `An administrator has suspended this site${published.reason ? `: ${published.reason}` : "."} It is not being served. Re-publishing will not lift the suspension.`}
           </Notice>
         )}
         <p className="flex gap-2.5 text-small text-ink-soft">
           <ShieldCheck className="flex-none" />
           <span>
             A published app runs with <strong className="font-medium text-ink">no access to your connected accounts</strong>. It
-            can only serve what it already holds in its own storage.
+            can only serve what it already holds in its own storage. Visitors can do all that the app offers, also{" "}
+            <strong className="font-medium text-ink">change and delete what it holds</strong>.
           </span>
         </p>
         <form id={form} onSubmit={publish}>

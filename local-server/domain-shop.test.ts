@@ -33,6 +33,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
     pricePaise: 99_900,
     availability: "available",
   });
+  expect((await ann.searchDomains("Café Blå"))[0]!.domain).toBe("cafebla.shop.localhost");
   await expect(ann.startCheckout(order)).rejects.toThrow("registrant’s details first");
   await expect(ann.setRegistrant({ ...REGISTRANT, email: "ann" })).rejects.toThrow("email address");
   expect((await ann.setRegistrant(REGISTRANT)).registrant).toEqual(REGISTRANT);

@@ -84,7 +84,12 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     /** Null where no domains are sold. */
     stateOf: (accountId: string) => (Object.keys(settings().domainPrices).length ? stateOf(accountId) : null),
     search(text: unknown): DomainOffer[] {
-      const typed = domainToASCII(String(text).toLowerCase().replace(/\s+/g, "").slice(0, 200));
+      // "Café" is looked for as "cafe"; other scripts keep their marks.
+      const plain = String(text)
+        .normalize("NFKD")
+        .replace(/(?<=\p{Script=Latin})\p{M}+/gu, "")
+        .normalize("NFC");
+      const typed = domainToASCII(plain.toLowerCase().replace(/\s+/g, "").slice(0, 200));
       const [label = ""] = typed.split(".");
       if (!LABEL.test(label)) throw new Refusal("A domain has letters, digits and hyphens.");
       const offers = Object.keys(settings().domainPrices).map((ending): DomainOffer => {

@@ -1,3 +1,5 @@
+import { useState } from "react";
+
 /** By the first character of a template's id. */
 const GRADIENTS = [
   ["#4a154b", "#7c3085"],
@@ -45,10 +47,18 @@ function Sketch({ id }: { id: string }) {
 
 /** A template's picture, or a sketch where it has none. */
 export function BlueprintPreviewImage({ id, title, screenshotUrl }: { id: string; title: string; screenshotUrl?: string }) {
+  /** The address of a picture that can't be drawn. */
+  const [broken, setBroken] = useState<string>();
   return (
     <span className="relative block aspect-video w-full overflow-hidden">
-      {screenshotUrl ? (
-        <img src={screenshotUrl} alt={`Screenshot of ${title}`} loading="lazy" className="size-full object-cover" />
+      {screenshotUrl && screenshotUrl !== broken ? (
+        <img
+          src={screenshotUrl}
+          alt={`Screenshot of ${title}`}
+          loading="lazy"
+          className="size-full object-cover"
+          onError={() => setBroken(screenshotUrl)}
+        />
       ) : (
         <Sketch id={id} />
       )}

@@ -12,7 +12,7 @@ import { WorkspaceListRow } from "./workspace-list-row.tsx";
 import "./workspace-list.css";
 
 const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });
-const formatTotalCost = (amount = 0) => `$${money.format(amount)}`;
+const formatTotalCost = (amount: number) => `$${money.format(amount)}`;
 
 /** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
 export function WorkspacesPage() {
@@ -101,8 +101,12 @@ export function WorkspacesPage() {
           <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-2 [&_dt]:text-ink-soft">
             <dt>Author</dt>
             <dd>{shown.owner?.name ?? "You"}</dd>
-            <dt>Total cost</dt>
-            <dd>{formatTotalCost(shown.totalCost)}</dd>
+            {shown.totalCost !== undefined && (
+              <>
+                <dt>Total cost</dt>
+                <dd>{formatTotalCost(shown.totalCost)}</dd>
+              </>
+            )}
             {shown.created && (
               <>
                 <dt>Created</dt>

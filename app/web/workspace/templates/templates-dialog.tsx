@@ -201,7 +201,7 @@ function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowPro
           <Trash2 />
         </IconButton>
       </div>
-      <p className={`whitespace-pre-line ${description ? "text-ink-soft" : "text-ink-faint"}`}>
+      <p className={`line-clamp-3 whitespace-pre-line ${description ? "text-ink-soft" : "text-ink-faint"}`}>
         {description || "No description"}
       </p>
       <div className="-ml-2 flex gap-1">

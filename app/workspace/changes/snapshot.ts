@@ -2,7 +2,7 @@ import { realpath } from "node:fs/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
 import { lookAtMany, type Seen } from "../files/read-many.ts";
-import { SKIP_DIRS, walkFolder } from "../files/walk.ts";
+import { walkFolder } from "../files/walk.ts";
 import type { Content } from "./change.ts";
 
 /** The content of a larger file is not kept. */
@@ -97,10 +97,7 @@ export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, firs
   const others = walk.others();
   for (let at = 0; at < others.length; at += 1_000) await look(others.slice(at, at + 1_000));
   await look([...new Set(["", ...named.flatMap(foldersOf)])], missing);
-  for (const path of others) {
-    if (SKIP_DIRS.has(path.slice(path.lastIndexOf("/") + 1))) unknown.add(path);
-    else if (items.get(path)?.kind === "link") unknown.delete(path);
-  }
+  for (const path of others) if (items.get(path)?.kind === "link") unknown.delete(path);
   for (const path of items.keys()) if (items.get(path)!.kind === "file") unknown.delete(path);
   snapshot.truncated = walk.unfinished();
   return snapshot;

@@ -608,6 +608,23 @@ test("who lists changes whose earlier texts the disk does not take is told, unti
   expect(text("a.txt")).toBe("one\ntwo\n");
 });
 
+test("a person's files in a folder called out or build come back; what a project builds is left alone, and that is told", async () => {
+  put("out/letter.txt", "dear all");
+  put("build/photo.png", Buffer.from("only copy\0"));
+  put("app/package.json", "{}");
+  put("app/dist/app.js", "built");
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  const command = "rm -rf out build app/dist";
+  expect(await tracker.keepFirst("ses_1", { command })).toEqual(["app/dist"]);
+  await tool(() => ["out", "build"].forEach(remove), { command });
+  await tool(() => put("app/dist/app.js", "built again"));
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["deleted build/photo.png", "deleted out/letter.txt"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual({ ...before, "app/dist/app.js": "built again" });
+});
+
 test("a text that is kept does not keep the pictures beside it in memory", async () => {
   for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
   const { items } = await snapshotFolder(dir);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { FileChange, RejectedChange } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/judge/requests.ts";
-import { comparePaths } from "../files/walk.ts";
+import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
@@ -158,7 +158,10 @@ export class ChangeTracker {
         if (entry?.before === null && entry.from === undefined && sameContent(entry.after, content)) return [];
         return [{ path, file: `${watch.dir}/${path}`, content, isNamed: Boolean(replaced) || isMeant(path, command) }];
       });
-      return this.#copiesOf(task, watch.dir).keepAll(endangered);
+      const lost = await this.#copiesOf(task, watch.dir).keepAll(endangered);
+      // What a build made is not kept, but people have such folders too.
+      const unread = replaced ? [] : [...(watch.seen?.unknown ?? [])];
+      return [...unread.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...lost];
     });
   }
 

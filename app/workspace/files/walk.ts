@@ -1,27 +1,29 @@
 import { readdir } from "node:fs/promises";
 
 /** Folders that hold what tools make, not what a person writes. Nothing searches or tracks them, at any depth. */
-export const SKIP_DIRS: ReadonlySet<string> = new Set([
+const MADE_BY_TOOLS: ReadonlySet<string> = new Set([
   ".git",
   "node_modules",
-  "dist",
-  "build",
-  "out",
   ".next",
   ".nuxt",
   ".svelte-kit",
   ".turbo",
   ".cache",
   ".parcel-cache",
-  "coverage",
   ".venv",
   "venv",
   "__pycache__",
-  "target",
   ".gradle",
   "Pods",
   ".idea",
 ]);
+/** So are these beside a project that is built. Anywhere else people keep their own files under such names. */
+const BUILT: ReadonlySet<string> = new Set(["dist", "build", "out", "coverage", "target"]);
+const PROJECT_FILE =
+  /^(?:package\.json|deno\.jsonc?|tsconfig\.json|Cargo\.toml|pom\.xml|(?:build|settings)\.gradle(?:\.kts)?|build\.sbt|pyproject\.toml|setup\.(?:py|cfg)|CMakeLists\.txt|meson\.build|makefile|go\.mod|composer\.json|pubspec\.yaml|Podfile)$/i;
+
+/** Whether a folder that is passed over has a name under which people keep files too. */
+export const mayHoldWork = (path: string) => BUILT.has(path.slice(path.lastIndexOf("/") + 1));
 
 const FOLDERS_AT_ONCE = 16;
 
@@ -33,7 +35,7 @@ export function walkFolder(root: string, ms: number) {
   const end = performance.now() + ms;
   const folders = [""];
   let files: string[] = [];
-  /** Links, devices and folders that could not be listed: there, but nobody looked inside. */
+  /** Links, devices and folders that are not or could not be listed: there, but nobody looked inside. */
   const passedOver: string[] = [];
   /** What was met and is no file: every folder, also those that nothing enters, and every link and device. */
   const others: string[] = [];
@@ -52,6 +54,7 @@ export function walkFolder(root: string, ms: number) {
     const listings = await Promise.all(batch.map(list));
     listings.forEach((entries, at) => {
       const prefix = batch[at] ? `${batch[at]}/` : "";
+      const isProject = entries.some(({ name }) => PROJECT_FILE.test(name));
       for (const entry of entries.sort(byName)) {
         const path = prefix + entry.name;
         if (entry.isFile()) {
@@ -59,8 +62,9 @@ export function walkFolder(root: string, ms: number) {
           continue;
         }
         others.push(path);
-        if (!entry.isDirectory()) passedOver.push(path);
-        else if (!SKIP_DIRS.has(entry.name)) folders.push(path);
+        const isMade = MADE_BY_TOOLS.has(entry.name) || (isProject && BUILT.has(entry.name));
+        if (entry.isDirectory() && !isMade) folders.push(path);
+        else passedOver.push(path);
       }
     });
   }

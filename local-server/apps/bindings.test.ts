@@ -4,6 +4,7 @@ import type { Brimlo } from "../../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
 import { connectDrive, serve, WithAccount, writeApp } from "../testing.ts";
 import { connectionsIn } from "./app-connections.ts";
+import { awaitedName, renamedModules } from "./connection-names.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -143,6 +144,33 @@ test("an app that wants to change something in a workspace without a chat asks i
   await other.unbind("DATES");
   expect(await workspace.listAutoApprovedActionKinds()).toEqual([]);
 }, 60_000);
+
+test("a connection that is renamed beside a chat's own draft one is no change from elsewhere", async () => {
+  const { workspace, app, connect } = await begin();
+  await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
+  const chat = await workspace.newChat("Read the recipes too", null);
+  await app.bindWithSuggestedName(await connect("folders/recipes"), chat);
+  await app.renameBinding("DATES", "PLAN", chat);
+  const { messages } = await workspace.getChatHistory(chat);
+  await workspace.mergeChanges(chat, messages.at(-1)!.sequence);
+  expect((await app.listBindings()).map(({ name }) => name)).toEqual(["PLAN", "FOLDER_RECIPES"]);
+  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+}, 60_000);
+
+test("a connection's new name reaches the code however that takes it from its env", () => {
+  const renamed = (text: string) => renamedModules(new Map([["server.js", text]]), "PLAN", "DATES");
+  for (const [before, after] of [
+    ["this.env.PLAN.read(env.PLANS, env?.PLAN)", "this.env.DATES.read(env.PLANS, env?.DATES)"],
+    ['env["PLAN"].read()', 'env["DATES"].read()'],
+    ["const { MODEL, PLAN } = this.env; PLAN.read()", "const { MODEL, DATES: PLAN } = this.env; PLAN.read()"],
+    ["let {PLAN: plan} = env", "let {DATES: plan} = env"],
+    ["constructor(ctx, { PLAN }) { this.PLAN = PLAN; }", "constructor(ctx, { DATES: PLAN }) { this.PLAN = PLAN; }"],
+  ])
+    expect(renamed(before!)).toEqual({ changed: { "server.js": after }, unclear: [] });
+  expect(renamed("const all = this.env; all.PLAN.read()")).toEqual({ changed: {}, unclear: ["server.js"] });
+  const files = new Map([["server.js", "const { PLAN, MODEL: model } = this.env"]]);
+  expect(awaitedName(new Map([...files, ["connections.json", '{"MODEL": "a"}']]))).toBe("PLAN");
+});
 
 test("a file of connections that two people changed at once keeps those that can be read", () => {
   const files = new Map([["connections.json", '{,\n  "PLAN": "a",\n  "toString": "b" "MODEL":"c"\n  "HALF": "']]);

@@ -3,13 +3,13 @@ import type { Gatekeepers } from "../gatekeepers.ts";
 import type { Hooks } from "../hooks.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { CONNECTIONS_FILE, CONNECTIONS_MODULE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
+import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
+import { awaitedName, renamedModules } from "./connection-names.ts";
 import { changeOf, writeText } from "./document.ts";
 import type { Branch } from "./running-apps.ts";
-import { serverModules } from "./server-modules.ts";
 
 type Collaborators = { store: Store; apps: Apps; code: Code; codeStore: CodeStore; gatekeepers: Gatekeepers; hooks: Hooks };
 
@@ -33,16 +33,6 @@ function suggestName(title: string, taken: Record<string, string>): string {
 
 export type Bindings = ReturnType<typeof createBindings>;
 
-/** The name that the code waits for, where only one has no connection yet: an app made from a template knows what it needs. */
-function awaitedName(files: ReadonlyMap<string, string>): string | null {
-  const known = connectionsIn(files);
-  const used = Object.values(serverModules(files)).flatMap((text) =>
-    [...text.matchAll(/\benv\.(\w+)/g)].map(([, name]) => name!),
-  );
-  const missing = new Set(used.filter((name) => isConnectionName(name) && !(name in known)));
-  return missing.size === 1 ? [...missing][0]! : null;
-}
-
 /**
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
@@ -61,14 +51,20 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
   /** The accepted app, and then the app as the chat would change it. */
   const versions = (branch: Branch): Branch[] => (branch.chatId === null ? [branch] : [{ ...branch, chatId: null }, branch]);
 
-  function write({ workspaceId, brimloId, chatId }: Branch, author: ChatAuthor, files: Record<string, string>) {
+  /** What is changed in the accepted app from a chat's side is no news to that chat. */
+  function write(
+    { workspaceId, brimloId, chatId }: Branch,
+    author: ChatAuthor,
+    from: number | null,
+    files: Record<string, string>,
+  ) {
     if (!Object.keys(files).length) return;
     if (chatId !== null) return void code.write(workspaceId, chatId, author, brimloId, files);
     const document = codeStore.branch(workspaceId, null);
     const update = changeOf(document, () => {
       for (const [name, text] of Object.entries(files)) writeText(document, brimloId, name, text);
     });
-    if (update) code.edit(workspaceId, update);
+    if (update) code.edit(workspaceId, update, from);
   }
 
   function annotation(brimloId: number, name: string): BlueprintAnnotation | null {
@@ -101,23 +97,24 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (!isConnectionName(to)) throw new Refusal("Name it with letters, digits and “_”, such as PLAN.");
       if (versions(branch).some((version) => to in connectionsOf(version)))
         throw new Refusal(`This app has another connection named ${to}.`);
-      let known = false;
-      for (const version of versions(branch)) {
+      const all = versions(branch);
+      const first = all.findIndex((version) => Object.hasOwn(connectionsOf(version), from));
+      if (first < 0) throw new Refusal("This app no longer has that connection.");
+      const known = all.slice(first);
+      const unclear = new Set(known.flatMap((version) => renamedModules(apps.filesOfBranch(version), from, to).unclear));
+      if (unclear.size)
+        throw new Refusal(
+          `${[...unclear].join(", ")} may reach ${from} in a way that can’t be renamed here. Ask for the new name in a chat.`,
+        );
+      for (const version of known) {
         const files = apps.filesOfBranch(version);
         const connections = connectionsIn(files);
-        known ||= Object.hasOwn(connections, from);
-        if (!known) continue;
         const renamed = Object.entries(connections).map(([name, id]) => [name === from ? to : name, id]);
-        const changed = Object.entries(serverModules(files)).flatMap(([name, text]) => {
-          const next = text.replace(new RegExp(`\\benv\\.${from}\\b`, "g"), `env.${to}`);
-          return next === text || name === CONNECTIONS_MODULE ? [] : [[name, next]];
-        });
-        write(version, author, {
-          ...Object.fromEntries(changed),
+        write(version, author, branch.chatId, {
+          ...renamedModules(files, from, to).changed,
           ...(Object.hasOwn(connections, from) && { [CONNECTIONS_FILE]: connectionsText(Object.fromEntries(renamed)) }),
         });
       }
-      if (!known) throw new Refusal("This app no longer has that connection.");
       store.run("update or replace binding_annotations set name = ? where brimlo_id = ? and name = ?", to, branch.brimloId, from);
     },
     /** What happens at the connection no longer wakes the app. Of one that only the chat has, the accepted app keeps its own. */
@@ -130,7 +127,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         if (!Object.hasOwn(connections, name)) continue;
         const { [name]: _removed, ...others } = connections;
         const left = isDraft && accepted ? { ...connections, [name]: accepted } : others;
-        write(version, author, { [CONNECTIONS_FILE]: connectionsText(left) });
+        write(version, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText(left) });
       }
       if (!isDraft || !accepted)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
@@ -152,7 +149,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         return earlier?.url && earlier.url === connection.url && earlier.vendorId === connection.vendorId && earlier.problem();
       });
       const name = inPlaceOf ?? lost?.[0] ?? awaitedName(files) ?? suggestName(connection.title, known);
-      write(branch, author, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
+      write(branch, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
       hooks.removeUnheard(branch.workspaceId);
       return name;
     },

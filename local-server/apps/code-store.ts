@@ -121,7 +121,7 @@ export function createCodeStore(store: Store) {
     accepted,
     branch,
 
-    /** Makes the update part of the accepted code and answers the new version. `chatId` tells whose proposal it was. */
+    /** Makes the update part of the accepted code and answers the new version. `chatId` tells from which chat it came. */
     accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
       const version = accepted(workspaceId).version + 1;
       write(

@@ -115,12 +115,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         say(newcomer.ready());
       });
     },
-    /** What somebody wrote by hand in the accepted code. */
-    edit(workspaceId: string, update: unknown) {
+    /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
+    edit(workspaceId: string, update: unknown, chatId: number | null = null) {
       const document = codeStore.branch(workspaceId, null);
       const before = filesOf(document);
       const change = checked(document, update);
-      accept(workspaceId, change, changedFiles(before, filesOf(document)), null);
+      accept(workspaceId, change, changedFiles(before, filesOf(document)), chatId);
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {

@@ -34,8 +34,9 @@ export const ipcRenderer = {
   invoke(channel: string, ...args: unknown[]): Promise<unknown> {
     const id = ++calls;
     return new Promise((resolve, reject) => {
+      const call = JSON.stringify(["invoke", channel, encode(args), id]);
       waiting.set(id, { resolve, reject });
-      __velmoHostCall(JSON.stringify(["invoke", channel, encode(args), id]));
+      __velmoHostCall(call);
     });
   },
   send(channel: string, ...args: unknown[]) {

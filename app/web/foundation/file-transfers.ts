@@ -132,7 +132,9 @@ export async function saveGeneratedFile(produce: Producer, name: string, options
   const save = getDesktopBridge()?.saveFile;
   if (save) {
     const bytes = await produceExportBytes(produce, name, description);
-    const saved: SavedFile = await save({ bytes, suggestedName: name, extension, description });
+    const saved: SavedFile = await save({ bytes, suggestedName: name, extension, description }).catch((cause: unknown) => {
+      throw new FileWriteError(textOf(cause), { cause });
+    });
     if (saved.ok) return { saved: true, name: saved.path.split(/[\\/]/).at(-1)!, size: saved.size, path: saved.path };
     if (saved.canceled) return { saved: false };
     throw new FileWriteError(saved.error || "The file could not be saved.");

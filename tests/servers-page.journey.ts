@@ -1,7 +1,9 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { BackupStore } from "../app/remote/change-backups.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "./server-lab.ts";
@@ -23,6 +25,15 @@ afterAll(async () => {
 
 test("a server is added, tested and worked on by hand; its terminal outlives the connection and other pages", async () => {
   const { page } = app;
+  const file = join(lab.home("words"), "made.txt");
+  writeFileSync(file, "made");
+  const address = { id: "earlier", name: "Earlier", host: "127.0.0.1", port: lab.port, username: "words" };
+  await new BackupStore(join(app.home, "config", "Velmo Test", "remote-backups")).save({
+    host: { ...address, askBeforeChanges: false },
+    file,
+    content: null,
+    afterHash: createHash("sha256").update("made").digest("hex"),
+  });
   await page.goto("http://velmo-app.localhost/servers");
   await page.getByText("No servers yet.").waitFor();
   await page.getByRole("button", { name: "Add server" }).click();
@@ -106,15 +117,34 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByText(/Connected as words/).waitFor();
   if (process.env.VELMO_LOOK) await page.screenshot({ path: join(process.env.VELMO_LOOK, "servers.png") });
 
+  // Whoever takes back a change with the keyboard goes on in the list.
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByText("You undid Velmo Code’s change to").waitFor();
+  expect([await page.locator(":focus").textContent(), existsSync(file)]).toEqual(["Recent activity", false]);
+
   // A dev server becomes a live one at another address: what was found of the old one, and its open terminal, end there.
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  await page.keyboard.type("echo busy-$((1+1)); sleep 600\n");
+  await screen.getByText("busy-2").first().waitFor();
+  await page.getByRole("button", { name: "Remove" }).click();
+  await page.getByRole("button", { name: "Remove?" }).click();
+  await page.getByRole("alertdialog", { name: "Remove Dev box?" }).getByRole("button", { name: "Cancel" }).click();
   await page.getByRole("button", { name: "Edit" }).click();
   const edit = page.getByRole("dialog", { name: "Edit server" });
   await edit.getByRole("radio", { name: "Production" }).click();
   await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
   await edit.getByLabel("Address").fill("localhost");
   await edit.getByRole("button", { name: "Save" }).click();
-  await terminal.getByText("The connection to this production server was lost.").waitFor();
+  const ends = page.getByRole("alertdialog", { name: "Save and end the terminal?" });
+  await ends.getByRole("button", { name: "Save" }).click();
+  await terminal.getByRole("status").getByText("The connection to this production server was lost.").waitFor();
   await page.getByText(/Connected as words/).waitFor({ state: "detached" });
+
+  // What a page asked for goes with it.
+  await terminal.getByRole("button", { name: "Reconnect" }).click();
+  const live = await app.dialog(/is a production server/);
+  const gone = live.waitForEvent("close");
+  await page.reload();
+  await gone;
 });

@@ -132,10 +132,10 @@ export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">) {
     inOrder,
     /**
      * Asks the person for the tool call that runs now, if any: when that call is stopped, the question goes away and its
-     * answer is the cancel button's. A question that still waits its turn is then never shown.
+     * answer is the cancel button's. A question that still waits its turn is then never shown. Whoever asks for something else
+     * gives its signal.
      */
-    askOneAtATime(options: QuestionOptions): Promise<QuestionAnswer> {
-      const signal = currentSignal();
+    askOneAtATime(options: QuestionOptions, signal = currentSignal()): Promise<QuestionAnswer> {
       return inOrder(async () => (signal?.aborted ? refusal(options) : relay.ask(options, signal)));
     },
   };

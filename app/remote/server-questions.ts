@@ -19,7 +19,7 @@ export type ServerQuestion =
   | { kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string };
 
 type Collaborators = {
-  askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
+  askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
   settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
   /** Whether the person's own words name a server. */
   isNamedByPerson: (server: ConnectCandidate) => boolean;
@@ -112,7 +112,7 @@ function describe(question: ServerQuestion): QuestionOptions {
 }
 
 export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson }: Collaborators) {
-  const isYes = async (options: QuestionOptions) => (await askOneAtATime(options)).response === 0;
+  const isYes = async (...question: Parameters<typeof askOneAtATime>) => (await askOneAtATime(...question)).response === 0;
 
   return {
     /** Asks for the agent. Whoever stops its call has said no. */
@@ -137,12 +137,15 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
         ),
       }),
 
-    confirmProductionTerminal: ({ name }: ServerRecord): Promise<boolean> =>
-      isYes({
+    /** The question goes with the page that wants the terminal. */
+    confirmProductionTerminal({ name }: ServerRecord, gone: AbortSignal): Promise<boolean> {
+      const question = {
         ...refusable("Open terminal", "Cancel"),
-        type: "warning",
+        type: "warning" as const,
         message: `${name} is a production server`,
         detail: "Anything typed in this terminal runs on production at once.",
-      }),
+      };
+      return isYes(question, gone);
+    },
   };
 }

@@ -25,7 +25,8 @@ type Terminal = {
   shell: ClientChannel | null;
   session: SshSession | null;
   release: (() => void) | null;
-  closing: boolean;
+  /** Also takes back what the person is asked for it. */
+  closing: AbortController;
   opened: boolean;
   finished: boolean;
   timer?: NodeJS.Timeout;
@@ -37,7 +38,7 @@ type Collaborators = {
   connections: () => Promise<Pick<Connections, "get" | "hold">>;
   audit: Pick<AuditLog, "write">;
   /** Asks the person before each shell on a live server that they protect. */
-  confirmProduction: (server: ServerRecord) => Promise<boolean>;
+  confirmProduction: (server: ServerRecord, closing: AbortSignal) => Promise<boolean>;
   delays?: readonly number[];
 };
 
@@ -58,11 +59,18 @@ export class ServerTerminals {
   async start({ id: serverId, cols, rows, ...page }: Start): Promise<Result<{ id: string }>> {
     const server = this.#with.store.get(String(serverId));
     if (!server) return { ok: false, error: "That server is no longer in the list." };
-    const state = { shell: null, session: null, release: null, closing: false, opened: false, finished: false };
+    const state = {
+      shell: null,
+      session: null,
+      release: null,
+      opened: false,
+      finished: false,
+      closing: new AbortController(),
+    };
     const terminal: Terminal = { ...page, ...state, id: randomUUID(), server, cols: sizeOr(cols, 80), rows: sizeOr(rows, 24) };
     // Known from here on, so that a page that goes takes it along, whatever it waits for.
     this.#all.set(terminal.id, terminal);
-    if (isProtected(server) && !(await this.#with.confirmProduction(server).catch(() => false))) {
+    if (isProtected(server) && !(await this.#with.confirmProduction(server, terminal.closing.signal).catch(() => false))) {
       this.#all.delete(terminal.id);
       return { ok: false, error: "Cancelled." };
     }
@@ -116,7 +124,7 @@ export class ServerTerminals {
     this.#with.audit.write({ kind: "terminal", host: server, action });
   }
   #close(terminal: Terminal) {
-    terminal.closing = true;
+    terminal.closing.abort();
     clearTimeout(terminal.timer);
     if (terminal.shell) terminal.shell.close();
     else if (terminal.opened) this.#finish(terminal, null);
@@ -135,12 +143,12 @@ export class ServerTerminals {
     let release: (() => void) | null = null;
     try {
       const connections = await this.#with.connections();
-      if (terminal.closing) return CLOSED;
+      if (terminal.closing.signal.aborted) return CLOSED;
       const session = await connections.get(terminal.server.id, { user: true });
-      if (terminal.closing) return CLOSED;
+      if (terminal.closing.signal.aborted) return CLOSED;
       release = connections.hold(terminal.server.id);
       const shell = await session.shell({ cols: terminal.cols, rows: terminal.rows });
-      if (terminal.closing) {
+      if (terminal.closing.signal.aborted) {
         release();
         shell.close();
         return CLOSED;
@@ -170,7 +178,7 @@ export class ServerTerminals {
   #ended(terminal: Terminal, lost: boolean) {
     terminal.release?.();
     Object.assign(terminal, { shell: null, session: null, release: null });
-    if (terminal.closing || !lost) return this.#finish(terminal, null);
+    if (terminal.closing.signal.aborted || !lost) return this.#finish(terminal, null);
     if (this.#asksAgain(terminal)) return;
     terminal.onData(terminal.id, NOTE("connection lost; reconnecting…"));
     this.#reconnect(terminal, 0);
@@ -189,7 +197,7 @@ export class ServerTerminals {
   }
 
   #reconnect(terminal: Terminal, attempt: number) {
-    if (terminal.closing || terminal.finished) return;
+    if (terminal.closing.signal.aborted || terminal.finished) return;
     const delay = (this.#with.delays ?? RECONNECT_DELAYS)[attempt];
     if (delay === undefined) {
       this.#finish(terminal, "Could not reconnect to the server. Check your network, then open the terminal again.");
@@ -198,7 +206,7 @@ export class ServerTerminals {
     terminal.timer = setTimeout(async () => {
       if (this.#asksAgain(terminal)) return;
       const attached = await this.#attach(terminal);
-      if (terminal.closing) return this.#finish(terminal, null);
+      if (terminal.closing.signal.aborted) return this.#finish(terminal, null);
       if (attached.ok) {
         this.#record(terminal, "reconnect");
         terminal.onData(terminal.id, NOTE("reconnected: this is a new shell; what was running in the old one has stopped"));

@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
 import { Button, Checkbox, Dialog, Field, SegmentedControl, Select, TextInput } from "../ui/index.ts";
+import { mayEndTerminal } from "./end-terminal.ts";
 
 export const SERVER_ENVIRONMENT_LABELS = { dev: "Development", staging: "Staging", production: "Production" } as const;
 const ROLES = Object.entries(SERVER_ENVIRONMENT_LABELS).map(([value, label]) => ({ value, label }));
@@ -32,6 +33,10 @@ export const profileOf = ({ name, host, port, username, role, defaultDir, askBef
   auth: auth as Auth,
 });
 
+const connectsOtherwise = (before: Profile, after: Profile) =>
+  (["host", "port", "username"] as const).some((field) => before[field] !== after[field]) ||
+  JSON.stringify(before.auth) !== JSON.stringify(after.auth);
+
 const METHODS = [
   { value: "auto", label: "Automatic (keys, then password)" },
   { value: "agent", label: "SSH agent" },
@@ -60,6 +65,12 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
     if (keyPath) set({ auth: { type: "key", keyPath } });
   };
   async function save() {
+    const request = {
+      title: "Save and end the terminal?",
+      message: `Something is still running in the terminal on ${server?.name}. Connecting another way ends it.`,
+      confirmLabel: "Save",
+    };
+    if (server && connectsOtherwise(profileOf(server), profile) && !(await mayEndTerminal(remote, server.id, request))) return;
     setSaving(true);
     setError(null);
     try {

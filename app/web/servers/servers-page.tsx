@@ -1,9 +1,8 @@
 import { Navigate } from "@tanstack/react-router";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import type { ServerView } from "../../bridge/records.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
-import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { getRemoteBridge } from "../foundation/remote-bridge.ts";
 import { StudioTopBar } from "../studio/top-bar.tsx";
@@ -27,6 +26,7 @@ import {
   X,
 } from "../ui/index.ts";
 import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
+import { mayEndTerminal } from "./end-terminal.ts";
 import { openTerminals } from "./open-terminals.ts";
 import { profileOf, SERVER_ENVIRONMENT_LABELS, ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
@@ -63,13 +63,12 @@ function Servers({ remote }: { remote: Remote }) {
     setTerminalId(id);
   };
   async function closeTerminal({ id, name }: ServerView) {
-    const busy = await terminals.isBusy(id).catch(() => true);
     const request = {
       title: "Close this terminal?",
       message: `Something is still running in it on ${name}. Closing the terminal ends it.`,
       confirmLabel: "Close terminal",
     };
-    if (busy && !(await askToConfirm(request))) return;
+    if (!(await mayEndTerminal(remote, id, request))) return;
     terminals.close(id);
     showTerminal(null);
     reload();
@@ -199,7 +198,19 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
     setTested(saved.ok ? null : { ok: false, text: saved.error, keyRefused: false });
     onChanged();
   }
+  const mayEnd = (title: string, what: string, confirmLabel: string) =>
+    mayEndTerminal(remote, id, {
+      title,
+      message: `Something is still running in its terminal. ${what} ends it.`,
+      confirmLabel,
+    });
+  async function forgetPassword() {
+    if (!(await mayEnd(`Forget the password of ${name}?`, "Forgetting the password", "Forget password"))) return;
+    await remote.forgetPassword(id);
+    onChanged();
+  }
   async function remove() {
+    if (!(await mayEnd(`Remove ${name}?`, "Removing the server", "Remove server"))) return;
     const { ok } = await remote.remove(id).catch(() => ({ ok: false }));
     if (!ok) setTested({ ok: false, text: "The server could not be removed.", keyRefused: false });
     onChanged();
@@ -259,7 +270,7 @@ function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, o
               Edit
             </Button>
             {server.passwordSaved && (
-              <Button size="small" onClick={() => void remote.forgetPassword(id).then(onChanged)}>
+              <Button size="small" onClick={() => void forgetPassword()}>
                 Forget password
               </Button>
             )}
@@ -382,21 +393,26 @@ const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "shor
 function Activity({ remote, records, onChanged }: { remote: Remote; records: readonly ActivityRecord[]; onChanged: () => void }) {
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState<unknown>(null);
+  const heading = useRef<HTMLHeadingElement>(null);
   const shown = records.filter(({ canUndo }, index) => index < MOST_ACTIVITY || canUndo);
   if (!shown.length) return null;
-  async function undo(backupId: string) {
+  async function undo(backupId: string, button: HTMLElement) {
     setError(null);
     setBusy(backupId);
     const result = await remote
       .undo(backupId)
       .catch(() => ({ ok: false as const, error: "The change could not be taken back." }));
     if (!result.ok) setError(result.error);
+    // The button goes: whoever uses the keyboard goes on from the top of the list, where the latest change is.
+    else if (document.activeElement === button) heading.current?.focus({ preventScroll: true });
     setBusy(null);
     onChanged();
   }
   return (
     <section aria-label="Recent activity" className="px-4 py-3">
-      <h2 className="mb-2 font-medium">Recent activity</h2>
+      <h2 ref={heading} tabIndex={-1} className="mb-2 font-medium outline-none">
+        Recent activity
+      </h2>
       {error && (
         <p role="alert" className="mb-2 text-bad">
           {error}
@@ -414,7 +430,7 @@ function Activity({ remote, records, onChanged }: { remote: Remote; records: rea
                 size="small"
                 variant="quiet"
                 busy={busy === record.backupId}
-                onClick={() => void undo(String(record.backupId))}
+                onClick={({ currentTarget }) => void undo(String(record.backupId), currentTarget)}
               >
                 <Undo2 className="size-3.5" />
                 Undo

@@ -72,7 +72,7 @@ globalThis.Razorpay = class {
     };
     const lookAtPage = () => {
       if (heard >= loaded || !container.isConnected) return;
-      const problem = "The payment page can’t be reached. Look whether the purchase is there before you try again.";
+      const problem = "The payment page can’t be reached. Check whether the purchase went through before you try again.";
       fail(problem);
       const message = make("p", { textContent: problem }, "margin: 0; padding: 64px 32px; font: 14px/1.5 system-ui, sans-serif");
       message.setAttribute("role", "alert");

@@ -152,7 +152,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   const question = page.getByRole("dialog", { name: "Delete workspace?" });
   const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour.shop.localhost, pier.site.localhost.";
   await question.getByText(lost).waitFor();
-  await question.getByText("still start from “Bakery”").waitFor();
+  await question.getByText("still start from the template “Bakery”").waitFor();
 });
 
 test("a payment that the server forgot meanwhile says that nothing was paid", async () => {

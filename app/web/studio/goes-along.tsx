@@ -56,7 +56,8 @@ export function GoesAlong({ workspaceId }: { workspaceId: string }) {
     <>
       {sites.length > 0 && ` Nobody can open ${sites.join(", ")} any more.`}
       {domains.length > 0 && ` It also lets go of ${domains.join(", ")}.`}
-      {templates.length > 0 && ` Everybody with the link can still start from ${templates.join(", ")}.`}
+      {templates.length > 0 &&
+        ` Everybody with the link can still start from the template${templates.length > 1 ? "s" : ""} ${templates.join(", ")}.`}
     </>
   );
 }

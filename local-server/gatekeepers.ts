@@ -174,6 +174,21 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     );
   }
 
+  function problemOf(row: Row): string | null {
+    try {
+      connectionOf(row);
+      return null;
+    } catch (error) {
+      if (error instanceof Refusal) return error.message;
+      throw error;
+    }
+  }
+  /** A connection to the resource that can't be reached any more: apps and agents know it by its id. */
+  const lostOne = (workspaceId: string, vendorId: string, url: string) =>
+    rowsOf(workspaceId).find((row) => {
+      const made = madeOf(row);
+      return made.type === "gatekeeper" && made.vendorId === vendorId && row.url === url && problemOf(row) !== null;
+    });
   /** Whatever was approved once for all times is asked about again. */
   function askAboutEverything(workspaceId: string, id: string) {
     for (const { gatekeeperId, tag } of actions.approvedKinds(workspaceId))
@@ -190,7 +205,13 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const id = String(connectionId);
       const title =
         connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();
-      return lend(add(workspaceId, accountId, { title, url }, { type: "gatekeeper", vendorId: vendor.id, connectionId: id }));
+      const made: Made = { type: "gatekeeper", vendorId: vendor.id, connectionId: id };
+      const lost = lostOne(workspaceId, vendor.id, url);
+      if (!lost) return lend(add(workspaceId, accountId, { title, url }, made));
+      store.run("update gatekeepers set account_id = ?, made = ? where id = ?", accountId, JSON.stringify(made), lost.id);
+      // What was approved for somebody else's account says nothing about this one.
+      if (lost.account_id !== accountId) askAboutEverything(workspaceId, lost.id);
+      return lend(lost);
     },
     createForModel(workspaceId: string, accountId: string, modelId: unknown): Gatekeeper | null {
       const model = ai.models.find(({ id }) => id === modelId);
@@ -238,15 +259,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
           }
         },
         /** Why it can't be reached now. */
-        problem(): string | null {
-          try {
-            connectionOf(row);
-            return null;
-          } catch (error) {
-            if (error instanceof Refusal) return error.message;
-            throw error;
-          }
-        },
+        problem: () => problemOf(row),
         lend: () => lend(row),
       };
     },

@@ -158,13 +158,13 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   const gone = expect.stringContaining("its account was disconnected");
   expect(await workspace.listHooks()).toMatchObject([{ gatekeeperId, obstacle: gone }]);
   expect(await app.listBindings()).toMatchObject([{ name: "PLAN", problem: gone, resourceUrl: PLAN }]);
-  const again = await (await workspace.newGatekeeper(await connectDrive(api), PLAN))!.getId();
-  expect(await app.bindWithSuggestedName(again)).toBe("PLAN");
-  const [hook] = await workspace.listHooks();
-  expect([hook!.gatekeeperId, hook!.obstacle]).toEqual([again, undefined]);
+  const again = (await workspace.newGatekeeper(await connectDrive(api), PLAN))!;
+  expect(await app.bindWithSuggestedName(await again.getId(), null, "PLAN")).toBe("PLAN");
+  expect((await workspace.listHooks())[0]!.obstacle).toBeUndefined();
+  expect(await app.listBindings()).toEqual([expect.not.objectContaining({ problem: gone })]);
   await app.unbind("PLAN");
 
-  await app.bindWithSuggestedName(again);
+  await app.bindWithSuggestedName(gatekeeperId);
   await bind(agent, {});
   await vi.waitFor(async () => expect((await workspace.getChatHistory(agent)).messages.at(-1)!.type).toBe("action"), 10_000);
   await app.unbind("PLAN");

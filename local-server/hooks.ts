@@ -97,16 +97,6 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
   ];
   const listener = (row: Row) => versionsOf(row).find((version) => canHear(version, row.gatekeeper_id, row.method));
 
-  /** The connection with which the accepted app reaches the same resource again. */
-  function successor({ workspace_id: workspaceId, brimlo_id: brimloId, gatekeeper_id }: Row): string | undefined {
-    const earlier = gatekeepers.find(workspaceId, gatekeeper_id);
-    if (!earlier?.url) return undefined;
-    return Object.values(connectionsIn(apps.filesOfBranch({ workspaceId, brimloId, chatId: null }))).find((id) => {
-      const connection = gatekeepers.find(workspaceId, id);
-      return connection?.url === earlier.url && connection.vendorId === earlier.vendorId;
-    });
-  }
-
   async function wake(id: string, data: unknown, round: number) {
     const row = find(id);
     // It may have been switched off while it waited for its turn.
@@ -219,18 +209,12 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     removeOf(gatekeeperId: string) {
       for (const row of store.all<Row>("select * from hooks where gatekeeper_id = ?", gatekeeperId)) remove(row);
     },
-    /**
-     * Hooks go with the app's connection, unless it has another one to the same resource. What a chat bound also goes with its method
-     * when the chat's changes are discarded.
-     */
+    /** Hooks go with the app's connection. What a chat bound also goes with its method when the chat's changes are discarded. */
     removeUnheard(workspaceId: string, discarded: number | null = null) {
       for (const row of store.all<Row>("select * from hooks where workspace_id = ?", workspaceId)) {
         const isHeard =
           row.chat_id === discarded ? listener(row) : versionsOf(row).some((app) => isConnected(app, row.gatekeeper_id));
-        if (isHeard) continue;
-        const next = successor(row);
-        if (next) store.run("update hooks set gatekeeper_id = ?, last = ? where id = ?", next, Date.now(), row.id);
-        else remove(row);
+        if (!isHeard) remove(row);
       }
     },
 

@@ -112,8 +112,8 @@ export interface Brimlo extends RpcTarget {
   /** The connection stays in the workspace. */
   unbind(name: string, chatId?: number | null): Answer<void>;
   /**
-   * Gives the app a connection under a name made of its title, and answers the name. With a chat, it is proposed there. It takes the
-   * name of the binding `inPlaceOf`, or of one to the same resource that can't be reached any more.
+   * Gives the app a connection under a name made of its title, or under that of the binding `inPlaceOf`, and answers the name. With a
+   * chat, it is proposed there.
    */
   bindWithSuggestedName(connectionId: string, chatId?: number | null, inPlaceOf?: string | null): Answer<string>;
   /** Null when the accepted app has no binding of that name. */

@@ -188,7 +188,7 @@ export interface Workspace extends RpcTarget {
 
   listModels(): Answer<Model[]>;
   listSlashCommands(): Answer<SlashCommand[]>;
-  /** Null when the account is gone or may not reach the address. */
+  /** Null when the account is gone or may not reach the address. One that lost its account goes on, for all who have it. */
   newGatekeeper(accountId: string, resourceUrl: string): Answer<Gatekeeper | null>;
   /** Takes a connection out of the workspace: for its owner, and for whoever made the connection. */
   removeGatekeeper(gatekeeperId: string): Answer<void>;

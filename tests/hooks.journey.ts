@@ -1,4 +1,4 @@
-import type { RpcStub } from "capnweb";
+import { type RpcStub, RpcTarget } from "capnweb";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -23,9 +23,7 @@ beforeAll(async () => {
   model = await startModelServer();
   app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });
   person = await newPerson(app, "ada");
-  const { url } = await person.account.connectAccount("sample-drive");
-  const allow = "https://drive.example/documents/:document";
-  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+  await connectDrive();
   await signIn(app, person.token);
 });
 afterAll(async () => {
@@ -33,6 +31,25 @@ afterAll(async () => {
   await app?.stop();
   await model?.close();
 });
+
+async function connectDrive() {
+  const { url } = await person.account.connectAccount("sample-drive");
+  const allow = "https://drive.example/documents/:document";
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+}
+async function disconnectDrive() {
+  const account = await new Promise<string>((resolve) => {
+    class Listener extends RpcTarget {
+      add(id: string) {
+        resolve(id);
+      }
+      remove() {}
+      ready() {}
+    }
+    void person.account.subscribeConnectedAccounts(new Listener() as never);
+  });
+  await person.account.disconnectAccount(account);
+}
 
 test("a document's changes wake an app once the person agrees, and no longer when they switch that off", async () => {
   const { page } = app;
@@ -112,6 +129,20 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await change("May");
   await plans.getByText("May").waitFor();
   expect(await plans.allTextContents()).toEqual(["March", "May"]);
+
+  // A lost account is told of, and the resource connected again keeps its name and its hook.
+  await disconnectDrive();
+  await tab("Connections");
+  const lost = page.getByText("its account was disconnected");
+  await until(async () => expect(await lost.count()).toBe(2));
+  await connectDrive();
+  await page.getByRole("button", { name: "Connect again" }).click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+  await lost.first().waitFor({ state: "detached" });
+  await page.getByText("Referenced in code as: PLAN", { exact: true }).waitFor();
+  await tab("App");
+  await change("June");
+  await plans.getByText("June").waitFor();
 
   // What the server didn't hear didn't happen.
   await tab("Connections");

@@ -137,18 +137,13 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (target && !files.some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(target)))
         gatekeepers.askAboutEverything(branch.workspaceId, target);
     },
-    /** What is connected again keeps the name under which the code knows it. */
     bind(branch: Branch, author: ChatAuthor, connectionId: string, inPlaceOf: string | null): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);
       if (!connection) throw new Refusal("That connection isn’t one of this workspace.");
       const files = apps.filesOfBranch(branch);
       const known = connectionsIn(files);
       if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf)) throw new Refusal("This app no longer has that connection.");
-      const lost = Object.entries(known).find(([, id]) => {
-        const earlier = gatekeepers.find(branch.workspaceId, id);
-        return earlier?.url && earlier.url === connection.url && earlier.vendorId === connection.vendorId && earlier.problem();
-      });
-      const name = inPlaceOf ?? lost?.[0] ?? awaitedName(files) ?? suggestName(connection.title, known);
+      const name = inPlaceOf ?? awaitedName(files) ?? suggestName(connection.title, known);
       write(branch, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
       hooks.removeUnheard(branch.workspaceId);
       return name;

@@ -180,9 +180,12 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
           wanted={creating.inPlaceOf}
           onClose={() => setCreating(null)}
           onCreated={async (gatekeeper) => {
-            await brimlo.bindWithSuggestedName(await gatekeeper.getId(), chatId, creating.inPlaceOf?.name);
-            const title =
-              chatId === null ? "Connection created successfully" : "Connection created — accept the chat's changes to keep it";
+            const id = await gatekeeper.getId();
+            await brimlo.bindWithSuggestedName(id, chatId, creating.inPlaceOf?.name);
+            const isProposed = chatId !== null && creating.inPlaceOf?.target !== id;
+            const title = isProposed
+              ? "Connection created — accept the chat's changes to keep it"
+              : "Connection created successfully";
             addToast({ title, variant: "success" });
             await appBindings.load(brimlo, [app.id, chatId]);
             reloadHooks();

@@ -7,7 +7,6 @@ export type OpenIntent =
 
 const MAX_INTENT_LENGTH = 160;
 const MAX_INTENT_WORDS = 14;
-const MOST_WORDS_FOR_A_SERVICE = 4;
 
 const oneOf = (words: string) =>
   `(?:${words
@@ -17,25 +16,17 @@ const oneOf = (words: string) =>
     .replaceAll(" ", "\\s+")})`;
 const wordsOf = (words: string) => new RegExp(`(?<![\\w-])${oneOf(words)}(?![\\w-])`);
 
+/** Without "launch": whoever launches a website puts it online. */
 const OPEN_VERBS = new RegExp(
   `^(?:(?:please|kindly)\\s+)?(?:(?:can|could|would)\\s+you\\s+)?(?:please\\s+)?${oneOf(
-    "show, open, display, view, visit, launch, load, bring up, pull up, take me to, go to, navigate to, preview, see",
+    "show, open, display, view, visit, load, bring up, pull up, take me to, go to, navigate to, preview, see",
   )}(?![\\w-])`,
 );
-const WORK_WORDS =
-  wordsOf(`edit, change, fix, update, add, delete, remove, create, write, install, deploy, run, test, commit, push,
-  pull, rename, replace, compare, explain, why, how, what, which, summarise, summarize, find, search, list, read, check, debug, build,
-  make, generate, improve, redesign, style, code, source, file, files, css, html, javascript, script, logs, error, errors, bug, folder,
-  directory, server, ssh`);
-const PAGE_WORDS = wordsOf("page, site, website, web site, webpage, homepage, home page, blog");
-const SIGN_IN_WORDS = wordsOf("sign in, sign-in, signin, log in, log-in, login");
-const JOINERS = new RegExp(`[,;:]|${wordsOf("and, then, also, after, afterwards, before, while, so that, but").source}`);
-const FILLERS = new RegExp(
-  wordsOf("please, me, my, the, a, in, on, at, to, for, preview, browser, panel, tab, page, site, website, url, link, address")
-    .source,
-  "g",
-);
-const NOT_A_PAGE_OF_A_SERVICE = wordsOf("connect, link, authorise, authorize, authenticate, cli, gh");
+const PAGES = "page, site, website, web site, webpage, homepage, home page, blog";
+const PAGE_WORDS = wordsOf(PAGES);
+const SIGN_INS = "sign in, sign-in, signin, log in, log-in, login";
+const SIGN_IN_WORDS = wordsOf(SIGN_INS);
+const FILLERS = `${PAGES}, please, me, my, our, the, a, of, in, on, at, to, for, now, again, preview, browser, panel, tab, url, link, address`;
 
 const DOMAIN_ENDINGS =
   "com org net io ai dev app co in me xyz site blog cloud tech info edu gov online store shop page pro so us uk de eu ca au fr nl es it";
@@ -74,6 +65,13 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 const namesHost = (text: string, host: string) =>
   new RegExp(`(?<![\\w.-])(?:www\\.)?${escaped(host)}(?!\\.?[\\w-])`, "i").test(text);
 
+/** Whether a message says nothing but "open", fillers and these names: anything more is work, in whatever words. */
+function onlyOpens(text: string, names: readonly string[] = []): boolean {
+  const known = new RegExp(wordsOf([FILLERS, ...names].join(", ")).source, "g");
+  const left = text.replace(OPEN_VERBS, " ").replace(/[’']s(?!\w)/g, " ");
+  return !/[^\s.,!?()"“”]/.test(left.replace(known, " "));
+}
+
 /** `latestReply` is what the agent said last. */
 export function parseOpenIntent(message: string, offers: readonly SiteOffer[], latestReply = ""): OpenIntent | null {
   const text = message.trim();
@@ -84,32 +82,28 @@ export function parseOpenIntent(message: string, offers: readonly SiteOffer[], l
   const written = WEB_ADDRESS.exec(text)?.[0];
   const address = written ?? BARE_ADDRESS.exec(text)?.[0];
   const rest = words.replace(new RegExp(WEB_ADDRESS, "gi"), " ").trim();
-  const around = rest.replace(BARE_ADDRESS, " ");
   const opens = OPEN_VERBS.test(rest);
-  if (JOINERS.test(around)) return null;
 
   const clean = address?.replace(/[),.;!?]+$/, "");
   const page = clean ? readAddress(written ? clean : `https://${clean}`) : null;
   if (page) {
-    const left = around
-      .replace(FILLERS, " ")
-      .replace(/[^a-z]+/g, " ")
-      .trim();
     // An address alone may be what the agent has just asked for.
-    if (WORK_WORDS.test(around) || (!opens && (left || latestReply.includes("?")))) return null;
+    if (!onlyOpens(rest.replace(BARE_ADDRESS, " ")) || (!opens && latestReply.includes("?"))) return null;
     const offer = offers.find(({ url }) => siteKey(url) === siteKey(page.href));
     return offer ? { kind: "site", offer } : { kind: "url", url: page.href, label: siteKey(page.href) };
   }
-  if (WORK_WORDS.test(rest)) return null;
   const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => wordsOf(word).test(rest));
   if (service) return openService(service, rest, opens);
-  return offers.length && opens && PAGE_WORDS.test(rest) ? chooseSite(rest, oncePerAddress(offers), latestReply) : null;
+  const names = offers.flatMap(({ url }) => siteKey(url).split(".").slice(0, -1)).flatMap((name) => [name, ...name.split("-")]);
+  const isAsked = opens && PAGE_WORDS.test(rest) && onlyOpens(rest, names.filter(Boolean).map(escaped));
+  return offers.length && isAsked ? chooseSite(rest, oncePerAddress(offers), latestReply) : null;
 }
 
-function openService({ name, home, signIn }: Service, rest: string, opens: boolean): OpenIntent | null {
-  if (NOT_A_PAGE_OF_A_SERVICE.test(rest)) return null;
+function openService({ word, name, home, signIn }: Service, rest: string, opens: boolean): OpenIntent | null {
+  // Whoever links an account connects it.
+  if (!onlyOpens(rest, [word, SIGN_INS, "account"]) || wordsOf("link").test(rest)) return null;
   if (SIGN_IN_WORDS.test(rest)) return { kind: "url", url: signIn, label: `${name} sign-in` };
-  return opens && rest.split(/\s+/).length <= MOST_WORDS_FOR_A_SERVICE ? { kind: "url", url: home, label: name } : null;
+  return opens ? { kind: "url", url: home, label: name } : null;
 }
 
 function chooseSite(rest: string, offers: SiteOffer[], latestReply: string): OpenIntent | null {

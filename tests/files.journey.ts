@@ -30,6 +30,8 @@ async function type(words: string) {
   await page.keyboard.type(words);
 }
 
+const LONG_NAMES = ["everything that we sell.txt", "opening hours in summer.txt", "people who asked.txt"];
+
 /** One page that says "Green tea". */
 const PDF = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
@@ -49,6 +51,7 @@ beforeAll(async () => {
   mkdirSync(join(dir, "src/menu"), { recursive: true });
   write("notes.txt", "tea\r\ncake\r\n");
   write("README.md", "# The shop\n");
+  for (const name of LONG_NAMES) write(name, "");
   write("data.bin", "\0\0\0");
   write("report.docx", "PK");
   write("menu.pdf", PDF);
@@ -125,6 +128,7 @@ test("a PDF is drawn in the page", async () => {
 });
 
 test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
+  for (const name of LONG_NAMES) await row(name).click();
   await page.getByRole("textbox", { name: "Search files" }).fill("price = 42");
   await button(/tea\.ts:201/).click();
   await until(async () => expect(await editor().innerText()).toContain("price = 42"));
@@ -140,6 +144,11 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   await button("Close tea.ts").click();
+  // Among many tabs the whole question is in view.
+  const [tabs, answer] = [page.getByRole("tablist", { name: "Open files" }), button("Keep")];
+  const end = async (element: typeof tabs) => element.boundingBox().then((box) => box!.x + box!.width);
+  expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
+  expect(await end(answer)).toBeLessThanOrEqual((await end(tabs)) + 1);
   await button("Discard changes?").click();
   await row("src/menu/tea.ts").click();
   await choose("src/menu/tea.ts", "Rename…");

@@ -84,13 +84,16 @@ export function OpenFileArea({ view, files, folder }: Props) {
   );
 }
 
+/** What asks something must be seen whole, however many tabs there are. */
+const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest", inline: "nearest" });
+
 function FileTab({ file, view, selected }: { file: OpenFile; view: OpenFilesView; selected: boolean }) {
   const [asking, setAsking] = useState(false);
   const { path } = file;
   const name = baseName(path);
   if (asking && isDirty(file)) {
     return (
-      <span className="flex flex-none items-center gap-1">
+      <span ref={showWhole} className="flex flex-none items-center gap-1">
         <Button size="small" variant="danger" onClick={() => view.close(path)}>
           Discard changes?
         </Button>

@@ -145,8 +145,11 @@ export class ChangeTracker {
     const { paths, command = "" } = intent;
     const replaced = paths && (await pathsNamedBy(watch.dir, { paths }));
     for (const path of replaced ?? []) if (!watch.seen?.items.has(path)) watch.named.add(path);
-    if (watch.seen?.truncated !== false) for (const path of await pathsNamedBy(watch.dir, intent)) watch.named.add(path);
-    else if (replaced?.size === 0) return [];
+    const { seen } = watch;
+    const unread = seen?.truncated === false ? [] : [...(await pathsNamedBy(watch.dir, intent))];
+    const unseen = unread.filter((path) => !seen || !isKnown(seen, path));
+    for (const path of unseen) watch.named.add(path);
+    if (replaced?.size === 0 && unseen.length === 0) return [];
     await this.#lookSoon(watch);
     return this.#queued(async () => {
       const { entries } = await this.#changesOf(task, watch.dir);
@@ -160,8 +163,8 @@ export class ChangeTracker {
       });
       const lost = await this.#copiesOf(task, watch.dir).keepAll(endangered);
       // What a build made is not kept, but people have such folders too.
-      const unread = replaced ? [] : [...(watch.seen?.unknown ?? [])];
-      return [...unread.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...lost];
+      const passedOver = replaced ? [] : [...(watch.seen?.unknown ?? [])];
+      return [...passedOver.filter((path) => mayHoldWork(path) && isNamed(path, command)), ...lost];
     });
   }
 

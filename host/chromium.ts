@@ -45,6 +45,8 @@ export class Chromium {
         "--disable-component-update",
         "--disable-sync",
         "--disable-quic",
+        // A page that failed to load says why until somebody loads it anew.
+        "--disable-auto-reload",
         // The shell decides about each window that a page asks for.
         "--disable-popup-blocking",
         "--disable-session-crashed-bubble",

@@ -5,6 +5,7 @@ import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -254,7 +255,11 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await shows({ status: null, error: expect.stringContaining("security certificate is not valid") });
   const nobody = `http://${HERE}:${await freePort()}/`;
   await show(await add("stopped", nobody), nobody);
-  await shows({ error: expect.stringContaining("refused the connection") });
+  const refused = { error: expect.stringContaining("refused the connection") };
+  await shows(refused);
+  // The browser tries such a page anew by itself, unless it is told not to.
+  await pause(2_500);
+  expect(await state()).toMatchObject(refused);
 
   await show(shop, `${address}/start`);
   await shows({ title: "Shop /start", error: null });

@@ -82,7 +82,8 @@ function liveSite(name: string, files: Record<string, string>, more: object = {}
 const page = async (url = "") => (await fetch(url.replace("localhost", "127.0.0.1"))).text();
 
 test("the first changes of a live site make one copy, which the agent works on from then on, also after a restart", async () => {
-  const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" });
+  const previewUrl = "https://first.example/";
+  const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" }, { previewUrl });
   const { call, pages, person, root, read, host, preview } = site;
   const both = await Promise.all([site.edit("index.html", "old one", "new one"), site.edit("about.html", "old", "new")]);
   expect(both.map(({ isError }) => isError ?? false)).toEqual([false, false]);
@@ -113,6 +114,18 @@ test("the first changes of a live site make one copy, which the agent works on f
   expect(await later.showSite(host.id, "http://localhost:1/about.html")).toEqual({ ok: true });
   expect(await page(later.pages.at(-1)?.url)).toBe("newer");
   expect(preview.changed).toHaveBeenCalledWith(expect.objectContaining({ id: host.id }));
+  // Whoever asks for the website sees what is being worked on.
+  expect(await later.showSite(host.id, "https://www.first.example/about.html")).toEqual({ ok: true });
+  expect([later.pages.at(-1)?.port, await page(later.pages.at(-1)?.url)]).toEqual([site.entry().port, "newer"]);
+
+  // An undo in a copy that nobody uses any more would change nothing that anybody sees.
+  expect(await later.staging.deploy(host, ["about.html"])).toMatchObject({ ok: true });
+  await later.staging.stop(host);
+  const edited = later.backups.list().at(-1)?.id;
+  expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });
+  await later.staging.start(host, { liveDir: root });
+  expect(await later.undo(edited)).toEqual({ ok: true });
+  expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
 });
 
 test("a deploy makes live what was changed in the copy and nothing else, and undoing it leaves nothing of it", async () => {
@@ -271,6 +284,7 @@ test("what the copy has none of its own of is the live site, and asked about", a
     ["ls", root, false],
     [`cd ${root} && touch built`, root, true],
     ["cd press && touch public_html/built", lab.home("words"), true],
+    ["cd && touch press/public_html/built", root, true],
     ["rm -f wp-content/uploads/a.txt", root, true],
     ["touch built", join(root, "wp-content/uploads"), true],
   ] as const) {
@@ -278,6 +292,7 @@ test("what the copy has none of its own of is the live site, and asked about", a
     const ran = await call("exec", { host: "press", command, cwd });
     person.mockReset().mockResolvedValue("yes");
     expect([command, ran.text.includes("did not allow this command")]).toEqual([command, asks]);
+    expect(ran.text).not.toContain("the live site is unchanged");
   }
   expect([site.read("built"), site.read("wp-content/uploads/a.txt")]).toEqual([null, "photo+"]);
   expect((await call("git", { host: "press", operation: "commit", message: "all", cwd: root })).text).toContain("deploy");

@@ -2,18 +2,22 @@
 import type { Result } from "../../bridge/records.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import { isInSomeCopy } from "../staging/site-folders.ts";
+import type { StagedAccess } from "../staging/staged-access.ts";
 import { createPutBack } from "./put-back.ts";
 import { confirmInside } from "./remote-files.ts";
-import type { ServerAccess } from "./server-access.ts";
 
 const MADE_SINCE =
   "Something has been created at that path since it was deleted. Undoing it would overwrite that, so it was left as it is.";
 const CHANGED_SINCE =
   "The file has changed since Velmo Code’s edit (by you, or by a later change). Undoing it would throw those changes away, so it was left as it is. If a later change of Velmo Code’s is the reason, undo that one first.";
 
+const COPY_IS_OFF =
+  "This change was made in a staging copy that is no longer in use, so undoing it there would leave the live site as it is. Stage changes again, undo it then, and deploy.";
+
 const refuse = (error: string) => ({ ok: false as const, error });
 
-export function createUndo({ store, connections, backups, preview, report }: ServerAccess) {
+export function createUndo({ store, connections, backups, preview, report, isStaged }: StagedAccess) {
   const putBack = createPutBack(backups);
 
   /** The server that was changed, also when it was removed from the list and set up again; never one that moved elsewhere. */
@@ -46,6 +50,7 @@ export function createUndo({ store, connections, backups, preview, report }: Ser
     if (!server.ok) return server;
     const { host } = server;
     const { file, kind } = backup;
+    if (isInSomeCopy(file) && !isStaged(host, file)) return refuse(COPY_IS_OFF);
     // What was changed while the server was open never needed an approved folder.
     const isFenced = host.askBeforeChanges && backup.fenced;
     const workspace = isFenced ? store.workspaceFor(host.id, file) : null;

@@ -66,6 +66,12 @@ test.each([
   ["ls /home/u/public_html_old", home, false],
   ["chown -R me /home", copy, true],
   ["systemctl status nginx", "/etc", false],
+  ["cd && echo x > public_html/index.html", copy, true],
+  ["cd; sed -i s/a/b/ pub*/index.html", copy, true],
+  ["find ~ -name '*.html' -exec sed -i s/a/b/ {} +", copy, true],
+  ["cd ~ && find -name a.css -delete", copy, true],
+  ["ls -la ~ && cat ~/notes.txt", copy, false],
+  ["find . -name '*.css' && grep -r price *", copy, false],
 ])("%s in %s may reach the live site: %s", (command, cwd, reaches) => {
   const site = { liveDirs: ["/home/u/public_html"], links: [`${copy}/wp-content/uploads`], home, cwd };
   expect(namesLiveSite(command, site)).toBe(reaches);

@@ -20,6 +20,9 @@ export function mapIntoStage(file: string, liveDir: string, stageDir: string): s
   return file === live || file.startsWith(`${live}/`) ? stageDir + file.slice(live.length) : null;
 }
 
+/** Whether a path lies in a copy, also in one that is no longer in use. */
+export const isInSomeCopy = (file: string): boolean => /\/\.velmo\/staging\/[^/]+\/site\//.test(file);
+
 /** What a copy has none of its own of, from the top of the site: a change there is one of the live site. */
 export const isNeverCopied = (rel: string): boolean =>
   /^(?:wp-content\/(?:uploads|cache|upgrade)|node_modules)(?:\/|$)/.test(rel) ||
@@ -56,6 +59,10 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
 }
 
 const HOME = /^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/;
+/** From the first part of a path that stands for several names. */
+const PATTERN = /(?:^|\/)[^/]*[*?[].*$/;
+/** What goes through everything in a folder. */
+const WALKS = /\b(?:find|rsync)\b|\s-(?:[A-Za-z]*[rR][A-Za-z]*|-recursive)(?=\s|$)/;
 
 type Site = {
   /** The live folder, by each of its names. */
@@ -69,7 +76,11 @@ type Site = {
 
 /** Whether a command names the live site: its folder, one around it, or a link that leads there. */
 export function namesLiveSite(command: string, { liveDirs, links, home, cwd }: Site): boolean {
-  const text = command.replace(/\\(.)/gs, "$1");
+  // Without a folder, `cd` goes home and `find` begins where it is.
+  const text = command
+    .replace(/\\(.)/gs, "$1")
+    .replace(/\bcd(?=\s*(?:[;&|)\n]|$))/g, "cd ~")
+    .replace(/\bfind(?=\s+[-!(]|\s*$)/g, "find .");
   const isWritten = (dir: string) => text.split(dir).some((rest, at) => at > 0 && !/^[\w.-]/.test(rest));
   if (liveDirs.some(isWritten)) return true;
 
@@ -77,15 +88,17 @@ export function namesLiveSite(command: string, { liveDirs, links, home, cwd }: S
     [...liveDirs, ...links].some((dir) => isInsideRemoteDir(place, dir)) ||
     // The home folder is named all the time, and what is done there seldom means everything in it.
     ((isAll || place !== home) && liveDirs.some((dir) => isInsideRemoteDir(dir, place)));
+  const walks = WALKS.test(text);
   const folders = [cwd];
   let before = "";
   for (const word of text.split(/[\s'"`;|&<>()=,]+/)) {
     if (word && !word.startsWith("-")) {
       const named = word.replace(HOME, home);
-      const path = named.replace(/(?:^|\/)[^/]*\*.*$/, "") || (named.startsWith("/") ? "/" : ".");
+      const path = named.replace(PATTERN, "") || (named.startsWith("/") ? "/" : ".");
       const places = path.startsWith("/") ? [path] : folders.map((folder) => join(folder, path));
       const plain = places.map((place) => normalizeRemoteDir(normalize(place)));
-      if (plain.some((place) => isLive(place, /(?:^|\/)\*$/.test(named)))) return true;
+      const isAll = (walks && before !== "cd") || /(?:^|\/)\*$|[*?[][^/]*\//.test(named);
+      if (plain.some((place) => isLive(place, isAll))) return true;
       if (before === "cd") folders.push(...plain);
     }
     before = word;

@@ -12,7 +12,7 @@ import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess } from "../agent-tools/server-access.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import { parsePreviewUrl } from "../site-address.ts";
+import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { SshSession } from "../ssh-session.ts";
 import { samePageAt } from "./page-in-copy.ts";
 import { isNeverCopied, mapIntoStage, namesLiveSite, stagingRootFor } from "./site-folders.ts";
@@ -26,6 +26,17 @@ type Call = { host?: ServerRecord; site?: "copy" | "live"; entry?: Staged; touch
 type Protection = { note?: string; refused?: Answer };
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
+
+/** What the agent has to know of a call's place, before its answer. A command may have done more than its text says. */
+function whereItWorked(name: string, { liveDir }: Staged, { site, touchesLive }: Call): string {
+  if (site === "live") {
+    return `This is the live site itself: the staging copy of ${liveDir} has no part of its own for it.`;
+  }
+  if (name !== "exec") return `This is the staging copy of ${liveDir}; the live site is unchanged until the user deploys.`;
+  return touchesLive
+    ? `This command may reach the live site in ${liveDir}: whatever it changes there is live at once.`
+    : `This command’s folder is in the staging copy of ${liveDir}: what it changes there goes live when the user deploys.`;
+}
 
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
   const { store, context, preview, reach, report } = access;
@@ -89,7 +100,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const { liveDir, realDir, home, links, paths } = entry;
     const names = { liveDirs: [liveDir, realDir], links: links.map((link) => join(paths.dir, link)), home, cwd: cwd ?? home };
     if (site !== "live" && !namesLiveSite(command, names)) return null;
-    Object.assign(calls.getStore() ?? {}, { touchesLive: true });
+    Object.assign(calls.getStore() ?? {}, { host, entry, touchesLive: true });
     return `It may change the live site in ${liveDir}, which a staging copy protects.`;
   }
 
@@ -126,7 +137,9 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const known = { home: home.home, projectDir: host.defaultDir, sites: sitesOf(host, context.get(host.id)) };
     const found = stagingRootFor(at.file, known);
     if (!found || isNeverCopied(relative(found.root, at.file))) return {};
-    const { root, site } = found;
+    const { root } = found;
+    // A server's only site is the one that its web folder holds.
+    const site = found.site ?? (known.sites.length === 1 ? known.sites[0] : null);
     const started = await staging.start(host, { liveDir: root, siteUrl: site && addressOf(host, site) });
     // Without a copy, the person is asked about the change itself.
     if (!started.ok || started.already) return {};
@@ -152,6 +165,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     target,
     place,
     touchesLiveSite,
+    /** Whether a path lies in the copy that is in use. */
+    isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
     // What the agent has read of the live file, it knows of the copy's as well.
     seen: (host: ServerRecord, file: string) => access.seen(host, livePath(host.id, file)),
 
@@ -172,13 +187,14 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     },
 
     /**
-     * Shows the copy again where it was shown before, by its address of then: the tunnel may lead through another port now. Null
-     * for any other page.
+     * Shows the copy at a page of its live site, or where it was shown before, by its address of then: the tunnel may lead through
+     * another port now. Null for any other page.
      */
     async returnToStaged(host: ServerRecord, address: unknown): Promise<Result | null> {
       const url = textArg(address);
+      const entry = staging.get(host.id);
       const wasCopy = !url || (URL.canParse(url) && servesThisComputer(new URL(url).hostname));
-      if (!wasCopy || !staging.get(host.id)) return null;
+      if (!entry || !(wasCopy || (entry.siteUrl && isSameSite(entry.siteUrl, url)))) return null;
       // What stands in the way is shown in its place.
       await openCopy(host, url);
       return { ok: true };
@@ -197,11 +213,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         // It may have taken live files over into the copy: changes are measured by those from here on.
         if (call.touchesLive) await staging.changed(host);
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
-        const where =
-          site === "copy"
-            ? `This is the staging copy of ${entry.liveDir}; the live site is unchanged until the user deploys.`
-            : `This is the live site itself: the staging copy of ${entry.liveDir} has no part of its own for it.`;
-        return { ...answer, text: `${where}\n${answer.text}` };
+        return { ...answer, text: `${whereItWorked(name, entry, call)}\n${answer.text}` };
       });
     },
   };

@@ -90,9 +90,18 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
             </>
           }
         >
-          <strong>Staging copy</strong>
-          {staging.site && ` of ${staging.site}`} on {site.hostName}: Velmo edits the copy and the live site is unchanged until
-          you deploy.
+          {tunnel || site.error ? (
+            <>
+              <strong>Staging copy</strong>
+              {staging.site && ` of ${staging.site}`} on {site.hostName}: Velmo edits the copy and the live site is unchanged
+              until you deploy.
+            </>
+          ) : (
+            <>
+              <strong>Live site</strong> of {site.hostName}: Velmo edits a staging copy of {staging.site ?? staging.liveDir}, so
+              its changes show here once you deploy.
+            </>
+          )}
         </Bar>
       ) : (
         <Bar>

@@ -7,8 +7,9 @@ export type Content = string | { readonly mark: string };
 export type Change = {
   readonly before: Content | null;
   readonly after: Content | null;
-  /** What the permissions were before. */
+  /** What the permissions were before, and what the task made of them where it changed them. */
   readonly mode?: number;
+  readonly newMode?: number;
   /** What is here now was moved from that path. */
   readonly from?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */

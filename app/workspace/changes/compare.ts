@@ -9,8 +9,9 @@ export type Difference = Moment & {
   path: string;
   before: Content | null;
   after: Content | null;
-  /** The permissions before. */
+  /** The permissions before, and those that it has now where they are others. */
   mode?: number;
+  newMode?: number;
   from?: string;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
@@ -23,6 +24,7 @@ export type FolderChanges = {
 };
 
 const isFolder = (item: Item | undefined) => item?.kind === "folder";
+const modeOf = ({ mode }: Item) => mode & 0o777;
 const madeAt = (item: Item) => ({ since: item.ctimeMs, at: item.ctimeMs });
 
 /** What is known in one snapshot and surely not there in the other counts; where one of them cannot tell, nothing does. */
@@ -35,10 +37,12 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot): 
 
   for (const [path, item] of before.items) {
     const next = now.items.get(path);
-    if (isFolder(item) || (next && sameItem(item, next)) || !isKnown(now, path)) continue;
+    const newMode = next && modeOf(next) !== modeOf(item) && next.kind === item.kind ? modeOf(next) : undefined;
+    if (isFolder(item) || (next && newMode === undefined && sameItem(item, next)) || !isKnown(now, path)) continue;
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : madeAt(next!);
-    const difference = { path, before: contentOf(item), after, mode: item.mode & 0o777, ...moment };
+    const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
+    const difference = { path, before: contentOf(item), after, ...modes, ...moment };
     differences.push(difference);
     if (after === null) gone.push({ difference, item });
   }

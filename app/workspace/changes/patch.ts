@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import type { FileChange } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
-import { type Change, type Content, isMark } from "./change.ts";
+import { type Change, type Content, isMark, sameContent } from "./change.ts";
 
 /** A list waits so long for texts to be compared, then it is sent with what is ready. */
 const PATIENCE_MS = 1_000;
@@ -12,6 +12,7 @@ const IDLE_MS = 60_000;
 const THREADS = Math.max(1, Math.min(4, availableParallelism() - 2));
 const SMALL = 4_000;
 const NOT_SHOWN = "(Not shown: it is no text, too large, or looks like a secret)";
+const PERMISSIONS = "(Permissions changed)";
 const LINE_ENDS = "(Line ends changed)";
 
 /** What a person sees when they open a change. */
@@ -70,7 +71,8 @@ export async function describeChanges(list: readonly Asked[], onReady: () => voi
     const { change, before } = asked;
     const { after } = change;
     if (known(asked)) continue;
-    if (before === after) note(asked, "");
+    if (change.newMode !== undefined && sameContent(change.before, after)) note(asked, PERMISSIONS);
+    else if (before === after) note(asked, "");
     else if (isMark(before) || isMark(after)) note(asked, isMark(before) && isMark(after) ? "" : NOT_SHOWN);
     else {
       const done = comparing.get(change) ?? patchOf(before, after).then((patch) => note(asked, patch));

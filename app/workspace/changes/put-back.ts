@@ -69,6 +69,7 @@ export async function putBack(
       before: change.after,
       after: change.before,
       ...(mode !== undefined && { mode }),
+      ...(change.newMode !== undefined && { newMode: change.mode }),
       ...(source !== undefined && { from: source }),
     });
   }
@@ -154,7 +155,7 @@ function isSameFile(a: Content | null, b: Content | null): boolean {
   return isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
 }
 
-type Wanted = Pick<Change, "before" | "after" | "mode"> & {
+type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
   remove: (abs: string, content: Content) => Promise<void>;
   copies: Copies;
   resuming?: boolean;
@@ -164,11 +165,20 @@ type Wanted = Pick<Change, "before" | "after" | "mode"> & {
 async function setContent(
   dir: string,
   path: string,
-  { before, after, mode = 0o644, remove, copies, resuming }: Wanted,
+  { before, after, mode = 0o644, newMode, remove, copies, resuming }: Wanted,
 ): Promise<{ failed: Failure; mode?: number }> {
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
-  if (asGoodAs(content, before)) return { failed: null, mode: now!.mode };
+  if (asGoodAs(content, before)) {
+    const at = newMode !== undefined && now!.mode === newMode ? await placeItem(dir, path.split("/")) : null;
+    const refused = at && placeProblem(at);
+    if (!at?.ok || refused) return { failed: refused, mode: now!.mode };
+    const failed = await chmod(at.abs, mode).then(
+      () => null,
+      (error) => ({ error: failure("Its permissions could not be put back", error), conflict: false }),
+    );
+    return { failed, mode: now!.mode };
+  }
   if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
   const link = linkTarget(before);
   const copy = await copies.find(before);

@@ -35,19 +35,22 @@ function originOf(entries: Changes, path: string): string | undefined {
 /** Joins what a task did at one time to what it did before. */
 export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
   const origins = new Map(differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, from)]));
-  for (const { path, before, after, mode, from, shared } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared } of differences) {
     const entry = entries.get(path);
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
     const origin = from === undefined ? known?.from : origins.get(path);
+    const [oldMode, lastMode] = known ? [known.mode, newMode ?? known.newMode] : [mode, newMode];
+    const hasNewMode = lastMode !== undefined && oldMode !== undefined && lastMode !== oldMode && after !== null;
     const next: Change = {
       before: known ? known.before : before,
       after,
-      mode: known ? known.mode : mode,
+      mode: oldMode,
+      ...(hasNewMode && { newMode: lastMode }),
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
     };
-    if (sameContent(next.before, next.after) && next.from === undefined) entries.delete(path);
+    if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode) entries.delete(path);
     else entries.set(path, next);
   }
   joinLateMoves(entries);
@@ -111,7 +114,8 @@ export function withPartners(entries: Changes, paths: Iterable<string>): Set<str
 /** What was changed or removed for good: nothing of it was kept, and it did not only get another name. */
 export function lostFiles(entries: Changes, hasCopy: HasCopy): Set<string> {
   const moved = new Set([...entries.values()].map(({ from }) => from));
-  const isLost = ([path, { before }]: [string, Change]) => isCopied(before) && !hasCopy(before) && !moved.has(path);
+  const isLost = ([path, { before, after }]: [string, Change]) =>
+    isCopied(before) && !sameContent(before, after) && !hasCopy(before) && !moved.has(path);
   return new Set([...entries].filter(isLost).map(([path]) => path));
 }
 
@@ -122,16 +126,23 @@ export function rowsOf(entries: Changes): string[] {
 }
 
 /** What is as it was before the task, whoever saw to that, is no change any more. True when there was such a file. */
-export function settleUndone({ entries, undone }: TaskChanges, now: ReadonlyMap<string, Content | null>): boolean {
+export function settleUndone(
+  { entries, undone }: TaskChanges,
+  now: ReadonlyMap<string, { content: Content | null; mode?: number }>,
+): boolean {
   const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
   const isBack = (path: string | undefined) => {
     const change = path === undefined ? undefined : entries.get(path);
-    return !change || (!isFolderMark(change.after) && sameContent(now.get(path!)!, change.before));
+    if (!change) return true;
+    const { content, mode } = now.get(path!)!;
+    const hasMode = change.newMode === undefined || mode === change.mode;
+    return !isFolderMark(change.after) && hasMode && sameContent(content, change.before);
   };
   const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
-  for (const [path, { before, after }] of done) {
+  for (const [path, { before, after, mode, newMode }] of done) {
     const from = targets.get(path);
-    undone.set(path, { before: after, after: before, ...(from !== undefined && { from }) });
+    const modes = newMode !== undefined && { mode: newMode, newMode: mode };
+    undone.set(path, { before: after, after: before, ...modes, ...(from !== undefined && { from }) });
     entries.delete(path);
   }
   return done.length > 0;

@@ -331,6 +331,42 @@ test("an undo can be taken back also after the task's next turn, but for what th
   expect(everything()).toEqual({ "a.txt": "one\ntwo\n", "b.txt": "\uFEFFb\r\n" });
 });
 
+test("nobody is sent to the row of a file that has none, since it can't be put back", async () => {
+  put("photo.png", Buffer.from("only copy\0"));
+  await tracker.begin("ses_1", dir);
+  await tracker.begin("ses_2", dir);
+  await tool(() => tool(() => put("photo.png", Buffer.from("another\0")), { task: "ses_2" }));
+  await Promise.all([tracker.finish("ses_1"), tracker.finish("ses_2")]);
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], lost: ["photo.png"] });
+  expect(await tracker.reject("ses_1", dir, null)).toEqual([]);
+});
+
+test("permissions that a task changed are put back, and the undo can be undone", async () => {
+  put("photo.png", Buffer.from("only copy\0"));
+  const modes = () => ["a.txt", "b.txt", "photo.png"].map((path) => statSync(join(dir, path)).mode & 0o777);
+  for (const path of ["a.txt", "b.txt", "photo.png"]) chmodSync(join(dir, path), 0o644);
+  await turn(() => {
+    chmodSync(join(dir, "a.txt"), 0o755);
+    chmodSync(join(dir, "photo.png"), 0o600);
+    put("b.txt", "changed");
+    chmodSync(join(dir, "b.txt"), 0o700);
+  });
+  restart();
+  const { changes, lost } = await tracker.list("ses_1", dir);
+  expect([lost, changes.map(({ path, patch }) => [path, patch.includes("Permissions changed")])]).toEqual([
+    [],
+    [
+      ["a.txt", true],
+      ["b.txt", false],
+      ["photo.png", true],
+    ],
+  ]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([modes(), await listed()]).toEqual([[0o644, 0o644, 0o644], []]);
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([modes(), (await listed()).length]).toEqual([[0o755, 0o700, 0o600], 3]);
+});
+
 test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {
   put("saved.txt", "old");
   put("notes.txt", "old");

@@ -280,7 +280,7 @@ export class ChangeTracker {
     const listed = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
       const paths = [...changes.entries.keys()];
-      const now = new Map((await contentsAt(dir, paths)).map(({ content }, at) => [paths[at]!, content]));
+      const now = new Map((await contentsAt(dir, paths)).map((found, at) => [paths[at]!, found]));
       if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
       await this.#backups.retry(task, changes);
       const unsaved = changes.entries.size > 0 && this.#backups.isBehind(task, dir);
@@ -302,7 +302,7 @@ export class ChangeTracker {
     const names = await this.#namesOf(entries);
     const changes = rows.map((path, at): FileChange => {
       const { after, from, shared, by } = entries.get(path)!;
-      const edited = !isFolderMark(after) && !asGoodAs(now.get(path) ?? null, after);
+      const edited = !isFolderMark(after) && !asGoodAs(now.get(path)?.content ?? null, after);
       const editedBy = edited && names.get(by);
       const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
       return { path, ...described[at]!, edited, ...more };

@@ -425,10 +425,21 @@ test.runIf(HERE)("the person has a copy made, reads what would change, deploys i
   await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
   await button("OK").click();
 
+  // The server was started anew: nothing there serves the copy any more.
+  const copy = stagingPaths(lab.home("keys"), root);
+  const served = () => readFileSync(join(copy.root, "server.pid"), "utf8");
+  const ended = served();
+  // Its number means another process on this computer.
+  const way = ["-i", key, "-p", String(lab.port), "-o", `UserKnownHostsFile=${join(home, ".ssh/known_hosts")}`];
+  execFileSync("ssh", [...way, "keys@127.0.0.1", `kill ${ended}`]);
+  await button(/^Hard reload/).click();
+  await until(() => expect(served()).not.toBe(ended));
+  await until(async () => expect(await state()).toMatchObject({ status: 200, error: null, loading: false, staging }));
+
   await button("Deploy…").click();
   await page.getByText("Nothing to deploy").waitFor();
   await button("OK").click();
-  writeFileSync(join(stagingPaths(lab.home("keys"), root).dir, "index.html"), "Closed");
+  writeFileSync(join(copy.dir, "index.html"), "Closed");
   for (const answer of ["Cancel", "Deploy 1 file"]) {
     await button("Deploy…").click();
     await page.getByText("index.html  (+1 −1)").waitFor();
@@ -444,5 +455,7 @@ test.runIf(HERE)("the person has a copy made, reads what would change, deploys i
   expect(readFileSync(file, "utf8")).toBe("Open");
   await button("OK").click();
   await button("Stop staging").click();
+  await page.getByText("1 changed file in the staging copy is not live.").waitFor();
+  await button("Stop staging").first().click();
   await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
 });

@@ -25,6 +25,7 @@ import { ServerTerminals } from "./server-terminals.ts";
 import { isGithubPage } from "./site-address.ts";
 import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
 import { sshDir } from "./ssh-home.ts";
+import { createNote } from "./staging/person-actions.ts";
 import { createStaging } from "./staging/staging.ts";
 import { StagingStore } from "./staging/staging-store.ts";
 import { createTunnels } from "./tunnels.ts";
@@ -53,6 +54,7 @@ const isSameSignIn = (one: ServerRecord, other: ServerRecord) => JSON.stringify(
 /** Makes the one list of servers of the application, and the one connection to each. */
 export function setUpServers({ windows, questions, engine, preloads }: Collaborators) {
   const { inOrder, askOneAtATime } = questions;
+  const note = createNote(askOneAtATime);
   const file = (name: string) => join(app.getPath("userData"), name);
   const vault = createPasswordVault({ file: file("remote-passwords.json"), safeStorage, what: "the saved passwords" });
   const store = new HostStore(file("remote-hosts.json"), (id) => vault.delete(id));
@@ -154,7 +156,15 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       // A password belongs to one account of one server.
       if (before && !isSame) {
         vault.delete(host.id);
+        const staged = staging.get(host.id);
         staging.forget(host.id);
+        if (staged) {
+          note(
+            `Staging is off for ${host.name}`,
+            `Its address or user changed. The staging copy of ${staged.liveDir}, with whatever in it is not live, stays on ${before.username}@${before.host}. Changes on ${host.name} are no longer kept from its live site by that copy.`,
+            "warning",
+          );
+        }
       }
       // What was found on one machine says nothing about another.
       if (before && before.host !== host.host) context.delete(host.id);

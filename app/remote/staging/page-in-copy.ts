@@ -9,8 +9,11 @@ export function samePageAt(site: string, page: string): string {
   return url.href;
 }
 
+/** Whether a page of the server comes from its staging copy. */
+export const showsCopy = (entry: Staged | null, { tunnel }: Pick<LiveSite, "tunnel">): boolean =>
+  entry !== null && tunnel !== null && tunnel.remotePort === entry.port;
+
 /** Where a link of a shown staging copy leads that names a page of its live site; null for any other. */
 export function pageInCopy(entry: Staged | null, shown: Pick<LiveSite, "url" | "tunnel">, url: string): string | null {
-  const isCopy = entry?.siteUrl && shown.tunnel && shown.tunnel.remotePort === entry.port;
-  return isCopy && isSameSite(entry.siteUrl, url) ? samePageAt(shown.url, url) : null;
+  return entry?.siteUrl && showsCopy(entry, shown) && isSameSite(entry.siteUrl, url) ? samePageAt(shown.url, url) : null;
 }

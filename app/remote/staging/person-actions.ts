@@ -5,7 +5,9 @@ import type { QuestionAnswer, QuestionOptions } from "../../questions/question-r
 import type { AuditLog } from "../audit-log.ts";
 import type { HostStore } from "../hosts.ts";
 import type { ServerRecord } from "../server-profile.ts";
+import { samePageAt } from "./page-in-copy.ts";
 import type { Changes, Staging } from "./staging.ts";
+import type { Staged } from "./staging-store.ts";
 
 const MOST_LISTED = 40;
 
@@ -50,14 +52,32 @@ const changedMeanwhile = (left: readonly string[]) => {
   return `Changed on the live site since the copy was made, so left as they are there: ${named.join(", ")}${rest}. To change them all the same, have Velmo copy the live versions over the staged ones and make its changes again.`;
 };
 
-export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {
-  const busy = new Set<string>();
-
-  /** Nobody waits for the person to have read it. */
-  function note(message: string, detail = "", type: "info" | "warning" = "info") {
+/** Tells the person something. Nobody waits for them to have read it. */
+export const createNote =
+  (askOneAtATime: Collaborators["askOneAtATime"]) =>
+  (message: string, detail = "", type: "info" | "warning" = "info") => {
     const said = askOneAtATime({ type, buttons: ["OK"], defaultId: 0, cancelId: 0, noLink: true, message, detail });
     said.catch((error) => console.error("[velmo] staging:", error));
-  }
+  };
+
+/** What the person gives up, or has to come back for, when staging ends. */
+export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<Changes>): string {
+  const waiting = changes.ok ? changes.files.length + changes.deleted.length + changes.left.length : 0;
+  const number = `${changes.ok && changes.more ? "Over " : ""}${count(waiting, "changed file")}`;
+  return [
+    waiting > 0 &&
+      `${number} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
+    !changes.ok && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
+    lastDeploy &&
+      `“Undo deploy” ends with it. The live versions it would put back stay in ${lastDeploy.backup}.tar on the server.`,
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {
+  const busy = new Set<string>();
+  const note = createNote(askOneAtATime);
   const warn = (message: string, detail: string) => note(message, detail, "warning");
   const confirm = async (yes: string, message: string, detail: string) =>
     (await askOneAtATime({ type: "warning", buttons: [yes, "Cancel"], defaultId: 1, cancelId: 1, noLink: true, message, detail }))
@@ -124,21 +144,27 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   async function unstage(host: ServerRecord) {
-    const siteUrl = staging.get(host.id)?.siteUrl;
+    const entry = staging.get(host.id);
+    const ending = entry ? endingOf(entry, await staging.changed(host)) : "";
+    if (ending && !(await confirm("Stop staging", `Stop staging on ${host.name}?`, ending))) return;
     const stopped = await staging.stop(host);
     if (!stopped.ok) return warn("Staging could not be stopped", stopped.error);
     record(host, "staging", { decision: "stopped" });
-    if (siteUrl) pages.open(host, siteUrl, null);
+    if (entry?.siteUrl) pages.open(host, entry.siteUrl, null);
   }
 
-  /** Has another try at showing a copy that could not be shown. */
-  async function showAgain(host: ServerRecord) {
+  /** Has another try at showing a copy that could not be shown, at the same page. */
+  async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
     const copy = await staging.resume(host);
-    if (copy.ok) pages.open(host, copy.url, { remotePort: copy.remotePort });
-    else pages.open(host, staging.get(host.id)?.siteUrl ?? "", null, copy.error);
+    const now = pages.state(window);
+    // Another page was opened meanwhile, or none is wanted any more.
+    if (now?.hostId !== host.id || now.url !== url) return;
+    const samePage = (site: string) => (site && URL.canParse(url) ? samePageAt(site, url) : site);
+    if (copy.ok) pages.open(host, samePage(copy.url), { remotePort: copy.remotePort });
+    else pages.open(host, samePage(staging.get(host.id)?.siteUrl ?? ""), null, copy.error);
   }
 
-  const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite) => Promise<unknown>>([
+  const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite, window: BaseWindow) => Promise<unknown>>([
     ["stage", stage],
     ["deploy", deploy],
     ["undo-deploy", undoDeploy],
@@ -153,7 +179,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     if (!host || busy.has(host.id)) return;
     busy.add(host.id);
     try {
-      await actions.get(action)?.(host, site);
+      await actions.get(action)?.(host, site, window);
     } catch (error) {
       console.error("[velmo] staging:", error);
     } finally {

@@ -20,6 +20,8 @@ type LivePage = Shown & {
   popups: Set<BaseWindow>;
   /** There is nothing to load; the error says why. */
   unseen: boolean;
+  /** The copy's web server was started again for a page that failed, which is done once for each try to load it. */
+  revived: boolean;
   reload: ReturnType<typeof createReloadDebouncer>;
 };
 
@@ -34,7 +36,8 @@ type Collaborators = {
   stagingOf: (hostId: string) => LiveSite["staging"];
   /** The same page in the staging copy that is shown; null for what isn't a page of its live site. */
   pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
-  /** The person pressed a button of the staging copy. */
+  showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
+  /** The person pressed a button of the staging copy; "hard-reload" has the copy served again. */
   stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
@@ -48,6 +51,7 @@ export function createLivePages({
   siteFor,
   stagingOf,
   pageInCopy,
+  showsCopy,
   stagingAction,
   tell,
   ...open
@@ -134,6 +138,10 @@ export function createLivePages({
       if (!isMainFrame || code === ABORTED) return;
       Object.assign(live, { error: describeLoadFailure(code, description), status: null });
       isChanged();
+      // The server may have been started anew, and the copy's web server doesn't come back with it.
+      if (live.revived || pages.get(window) !== live || !showsCopy(live)) return;
+      live.revived = true;
+      stagingAction(window, "hard-reload");
     });
     page.on("did-navigate", (_event, _url, status) => {
       live.status = status > 0 ? status : null;
@@ -144,6 +152,12 @@ export function createLivePages({
     page.on("did-stop-loading", isChanged);
     page.on("did-finish-load", isChanged);
     page.on("page-title-updated", isChanged);
+  }
+
+  function reloadWhole(window: BaseWindow, live: LivePage) {
+    if (live.unseen) return stagingAction(window, "hard-reload");
+    live.revived = false;
+    live.view.webContents.reloadIgnoringCache();
   }
 
   function end(window: BaseWindow, { view, reload, popups }: LivePage) {
@@ -175,9 +189,18 @@ export function createLivePages({
     const view = createView(shown.hostId);
     view.setBackgroundColor("#ffffff");
     const reload = createReloadDebouncer(() => {
-      if (!view.webContents.isDestroyed()) view.webContents.reloadIgnoringCache();
+      if (!view.webContents.isDestroyed()) reloadWhole(window, live);
     });
-    const live: LivePage = { ...shown, view, rect: null, popups: new Set(), unseen: shown.error !== null, reload };
+    const live: LivePage = {
+      ...shown,
+      view,
+      rect: null,
+      popups: new Set(),
+      unseen: shown.error !== null,
+      // It may come back on another port, and fail there as well.
+      revived: before?.hostId === shown.hostId && before.revived,
+      reload,
+    };
     if (before) end(window, before);
     else window.once("closed", () => close(window));
     pages.set(window, live);
@@ -251,7 +274,7 @@ export function createLivePages({
     act(window: BaseWindow, action: unknown) {
       const live = pageOf(window);
       if (!live) return;
-      const staged = STAGING_ACTIONS.find((name) => name === action) ?? (live.unseen && action === "hard-reload" ? action : null);
+      const staged = STAGING_ACTIONS.find((name) => name === action);
       if (staged) return stagingAction(window, staged);
       const page = live.view.webContents;
       const { navigationHistory: history } = page;
@@ -263,7 +286,7 @@ export function createLivePages({
         history.goForward();
         settle();
       } else if (action === "reload") page.reload();
-      else if (action === "hard-reload") page.reloadIgnoringCache();
+      else if (action === "hard-reload") reloadWhole(window, live);
       else if (action === "external") open.openOutside(state(window)?.url ?? live.url);
       else if (action === "close") close(window);
     },

@@ -5,7 +5,7 @@ import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
 import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";
 import type { Servers } from "../../remote/set-up.ts";
-import { pageInCopy } from "../../remote/staging/page-in-copy.ts";
+import { pageInCopy, showsCopy } from "../../remote/staging/page-in-copy.ts";
 import { createStagingActions } from "../../remote/staging/person-actions.ts";
 import { openExternal } from "../../window/guards.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -49,6 +49,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
       return entry && { site, liveDir: entry.liveDir, canUndo: entry.lastDeploy !== null };
     },
     pageInCopy: (page, url) => pageInCopy(staging.get(page.hostId), page, url),
+    showsCopy: (page) => showsCopy(staging.get(page.hostId), page),
     stagingAction: (window, action) => void act(window, action),
     openFromPreview,
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),

@@ -3,7 +3,7 @@
  * goes there. Who may see an address, and in which frame, is decided by its path in `pages/gate.tsx`.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
-import { NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
+import { CrashPage, NotFoundPage, NotHereYet } from "./foundation/message-pages.tsx";
 import { toCome } from "./foundation/open-pages.ts";
 import * as search from "./foundation/search-values.ts";
 import { RootRoute } from "./pages/gate.tsx";
@@ -193,11 +193,8 @@ export const createStudioRouter = () =>
     defaultPreload: "intent",
     defaultPreloadStaleTime: 0,
     defaultNotFoundComponent: NotFoundPage,
-    // Passed on to the crash screen, which replaces everything; the router would keep it for a screen of its own.
-    disableGlobalCatchBoundary: true,
-    defaultErrorComponent: ({ error }) => {
-      throw error;
-    },
+    // It goes with the next address: a page that is being left may fail for a moment.
+    defaultErrorComponent: CrashPage,
   });
 
 declare module "@tanstack/react-router" {

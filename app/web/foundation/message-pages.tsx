@@ -39,20 +39,24 @@ export function NotHereYet({ title }: { title: string }) {
   );
 }
 
-/** When a screen fails to draw, everything gives way to one sentence and one button. */
+/** In place of a screen that fails to draw. */
+export function CrashPage() {
+  return (
+    <Message title="Something went wrong" text="Reload Velmo to start again. Your work is saved.">
+      <Button variant="primary" onClick={() => window.location.reload()}>
+        Reload
+      </Button>
+    </Message>
+  );
+}
+
+/** For what fails around every screen. */
 export class CrashBoundary extends Component<{ children: ReactNode }, { crashed: boolean }> {
   override state = { crashed: false };
   static getDerivedStateFromError() {
     return { crashed: true };
   }
   override render() {
-    if (!this.state.crashed) return this.props.children;
-    return (
-      <Message title="Something went wrong" text="Reload Velmo to start again. Your work is saved.">
-        <Button variant="primary" onClick={() => window.location.reload()}>
-          Reload
-        </Button>
-      </Message>
-    );
+    return this.state.crashed ? <CrashPage /> : this.props.children;
   }
 }

@@ -189,6 +189,21 @@ test("the agent whose tab was closed leaves the person's own tabs alone", async 
   expect(tabs.list().map(({ url }) => url)).toEqual(before);
 });
 
+test("a new task opens its first page beside the person's own, or in their empty tab", async () => {
+  const [mine, next, after] = ["Mine", "Next", "After"].map((words) => page(words)) as [string, string, string];
+  tabs.navigate("mine", mine);
+  await expect.poll(() => tabs.state("mine")).toMatchObject({ url: mine, loading: false });
+  person.task = "second";
+  expect(await call("get_page_text")).toContain("Mine");
+  expect(await call("navigate", { url: next })).toMatch(/^Opened tab agent-.* The user's own tab mine stays as it was\.$/);
+  expect(await call("navigate", { url: after })).toMatch(/^Loaded in agent-/);
+  expect(tabs.state("mine")?.url).toBe(mine);
+  person.task = "third";
+  tabs.navigate("empty", "about:blank");
+  for (const url of [next, after]) expect(await call("navigate", { url })).toMatch(/^Loaded in empty: /);
+  person.task = "task";
+});
+
 test("text is not sent once the person has taken the tab over", async () => {
   const { id, type, read } = await open(
     `<form onsubmit="document.title = 'sent'; return false"><input aria-label="Town"></form>`,
@@ -328,9 +343,14 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   const html = (value: string) =>
     `<body style="background: #fff"><input style="${style}" autocomplete="cc-number" value="${value}">`;
   const { read } = await open(html("4111 1111"));
-  const { content } = await agent.call("screenshot", {});
-  expect(content?.[1]).toMatchObject({ text: expect.stringMatching(/^Screenshot of .* at 1024x768\. What it shows/) });
-  expect(await pixelsOf(String((content![0] as { data?: string }).data))).toEqual({ width: 1024, height: 768, dark: 0 });
+  const pictures = [0, 30, 60, 90, 120].map(async (wait) => {
+    await pause(wait);
+    return agent.call("screenshot", {});
+  });
+  for (const { content } of await Promise.all(pictures)) {
+    expect(content?.[1]).toMatchObject({ text: expect.stringMatching(/^Screenshot of .* at 1024x768\. What it shows/) });
+    expect(await pixelsOf(String((content![0] as { data?: string }).data))).toEqual({ width: 1024, height: 768, dark: 0 });
+  }
   expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
 });
 

@@ -22,6 +22,8 @@ export async function startAgentBrowser() {
     /** What they say. */
     agrees: false,
     whileAsked: async () => {},
+    /** The task whose agent calls. */
+    task: "task",
   };
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView(PAGES));
@@ -59,7 +61,7 @@ export async function startAgentBrowser() {
       await person.whileAsked();
       return { ok: person.agrees };
     },
-    taskOf: async () => "task",
+    taskOf: async () => person.task,
   });
   return {
     tabs,

@@ -49,6 +49,8 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   const act = createActing({ permit, access, confirm });
   /** The tab that each task used last: it stays there, whatever the person looks at. */
   const lastTabs = new Map<string | null, string>();
+  /** The tabs that were empty until a task loaded a page there, with that task. */
+  const filled = new Map<string, string | null>();
   /** Where an agent works now, and for which task. */
   const driven = new Map<string, string | null>();
 
@@ -125,7 +127,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return { text: `Closed tab ${id}.` };
   }
 
-  async function navigate({ id, tabs, page, task }: ChosenTab, { url: input }: ToolArguments): Promise<ToolResult> {
+  async function navigate({ id, tabs, page, task }: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
     const word = String(input ?? "").trim();
     const there = () => describeTab(tabs.state(id));
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
@@ -149,8 +151,15 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (refused) return refused;
     // The person may have taken the tab over while they were asked.
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    const isEmpty = /^(?:about:blank)?$/.test(tabs.state(id)?.url ?? "");
+    if (!tab_id && !isEmpty && !id.startsWith("agent-") && filled.get(id) !== task) {
+      // The person may have written something in a page of their own.
+      const opened = await createTab(tabs, { url }, task);
+      return opened.isError ? opened : { ...opened, text: `${opened.text} The user's own tab ${id} stays as it was.` };
+    }
     drive(tabs, id, task);
     if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
+    filled.set(id, task);
     await waitForLoad(page);
     return { text: `Loaded in ${id}: ${there()}` };
   }

@@ -10,7 +10,19 @@ const MAX_WIDTH = 1_280;
 
 export type TabPicture = { data: string; width: number; height: number };
 
-export async function pictureOf(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
+/** The last picture that was asked for of each page. */
+const last = new WeakMap<PageConnection, Promise<unknown>>();
+/** Pictures of one page are taken in turn: the end of one would show what the next has covered. */
+export function pictureOf(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
+  const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access));
+  last.set(
+    page,
+    picture.catch(() => {}),
+  );
+  return picture;
+}
+
+async function takePicture(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const fields = readable.map(async (frame) => {

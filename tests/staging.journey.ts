@@ -5,11 +5,13 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   readlinkSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -17,7 +19,7 @@ import {
 } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { networkInterfaces } from "node:os";
+import { networkInterfaces, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -30,12 +32,24 @@ import { type ServerLab, startServerLab } from "./server-lab.ts";
 declare const velmoDesktop: VelmoDesktop;
 
 let lab: ServerLab;
+/** A disk of its own that the server sees as well. */
+const disk = mkdtempSync(join(tmpdir(), "velmo-disk-"));
+const resizeDisk = (kilobytes: number) => execFileSync("mount", ["-o", `remount,size=${kilobytes}k`, disk]);
+const ROOMY = 400_000;
+/** Leaves that much room on the disk. */
+function fillDisk(kilobytes: number) {
+  const { blocks, bfree, bsize } = statfsSync(disk);
+  resizeDisk(((blocks - bfree) * bsize) / 1024 + kilobytes);
+}
 beforeAll(async () => {
   vi.stubEnv("SSH_AUTH_SOCK", "");
+  execFileSync("mount", ["-t", "tmpfs", "-o", `mode=755,size=${ROOMY}k`, "velmo-disk", disk]);
   lab = await startServerLab();
 });
 afterAll(async () => {
   await lab?.stop();
+  execFileSync("umount", [disk]);
+  rmSync(disk, { recursive: true });
   vi.unstubAllEnvs();
 });
 
@@ -232,6 +246,46 @@ test("renamed folders, unpacked archives and more files than one deploy takes al
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect([site.read("lib/b/c.php"), site.read("n1.txt"), site.read("inc/b/c.php")]).toEqual([null, null, "c"]);
+});
+
+test("staged work outlives a full disk, and whatever became of its files on the live site", async () => {
+  const site = liveSite("full", { "a.txt": "a", "inc/a.php": "a", "inc/b.php": "b", "up/c.txt": "c", file: "f" });
+  const { staging, host, root } = site;
+  const place = stagingPaths(lab.home("words"), root).root;
+  const { uid, gid } = statSync(root);
+  const copies = join(disk, "copies");
+  for (const folder of [copies, dirname(place)]) mkdirSync(folder, { recursive: true });
+  for (const folder of [copies, dirname(place), dirname(dirname(place))]) chownSync(folder, uid, gid);
+  symlinkSync(copies, place);
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  const staged = (path: string) => readFileSync(join(copy, path), "utf8");
+  site.staged("inc/a.php", "edited");
+  await staging.stop(host);
+  for (const room of [0, 8]) {
+    fillDisk(room);
+    const started = await staging.start(host, { liveDir: root });
+    expect([room, staged("inc/a.php"), started.ok ? started.kept : "refused"]).toEqual([
+      room,
+      "edited",
+      started.ok ? true : "refused",
+    ]);
+    await staging.stop(host);
+  }
+  resizeDisk(ROOMY);
+
+  // Folders became files there, and a file a folder.
+  for (const folder of ["inc", "up"]) rmSync(join(root, folder), { recursive: true });
+  rmSync(join(root, "file"));
+  for (const [path, text] of [
+    ["inc", "one file"],
+    ["up", "one file"],
+    ["file/in.txt", "in"],
+  ] as const)
+    site.live(path, text);
+  expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: true });
+  expect([staged("inc/a.php"), staged("up"), staged("file/in.txt")]).toEqual(["edited", "one file", "in"]);
+  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: ["inc/a.php"] });
 });
 
 test("a deploy whose connection is lost is undone whole, however far it has come", async () => {

@@ -4,21 +4,33 @@
 # is taken for anything else. A "sum" is the hash of what a file holds, two blanks and its name: `sums` has one for each file of
 # the live site as the copy last took it over or gave it back. Whatever differs from them was changed since, on either side.
 export LC_ALL=C
+set -o pipefail
 live=$1 root=$2
 copy=$root/site
 
 say() { [ $# = 0 ] || printf '%s\0' "$@"; }
 stop() { printf '%s\n' "$2" >&2; exit "$1"; }
+# A list that was cut off would hide changes.
+no_room() { stop 5 "What was changed could not be worked out, so nothing was done. The server may have no room left."; }
 names() { sed -z 's/^[^ ]* *//'; }
 
 # Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
 # The files and links of the folder one stands in that a deploy may bring.
-list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null; }
+list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null || :; }
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
+# What stands in the way of a file of this name (`way`): a file or link above it, or all that a folder of its name holds.
+in_way() {
+  local up=$1
+  way=()
+  while up=${up%/*}; [ "$up" != . ]; do
+    if [ -L "$up" ] || { [ -e "$up" ] && [ ! -d "$up" ]; }; then way=("$up"); return; fi
+  done
+  if [ -d "$1" ] && [ ! -L "$1" ]; then mapfile -d '' -t way < <(find "$1" ! -type d -print0); fi
+}
 # A link into the copy leads to the same place of the live site once it is there.
 target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}"; }
 count() { tr -dc '\0' < "$1" | wc -c; }
@@ -37,7 +49,7 @@ GONE=$(printf '%064d' 0)
 gone() { sed -z "s/^/$GONE  /"; }
 # Takes sums over into those that changes are measured by. One of zeros says that the live site has no such file any more.
 settle() {
-  (set -o pipefail; cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new") &&
+  cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" &&
     mv -f -- "$root/sums.new" "$root/sums" || stop 5 "What was done could not be noted."
 }
 
@@ -58,19 +70,16 @@ compare() {
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
   # What can't be read would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
-  looks > "$work/looks"
-  comm -z -13 "$root/looks" "$work/looks" | names > "$work/candidates"
-  sums < "$work/candidates" | sort -z > "$work/touched"
+  looks > "$work/looks" && comm -z -13 "$root/looks" "$work/looks" | names > "$work/candidates" &&
+    sums < "$work/candidates" | sort -z > "$work/touched" || no_room
   # Whatever vanished while it was looked at is no matter.
   if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
     while IFS= read -r -d '' name; do
       ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
     done < "$work/candidates"
   fi
-  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed"
-  names < "$work/looks" | sort -z > "$work/here"
-  names < "$root/sums" | sort -z > "$work/known"
-  comm -z -23 "$work/known" "$work/here" > "$work/gone"
+  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
+    names < "$root/sums" | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
 }
 
 # Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`).
@@ -152,7 +161,7 @@ server() {
   local pid port
   pid=$(cat "$root/server.pid" 2>/dev/null) && port=$(cat "$root/port" 2>/dev/null) && [ -n "$pid" ] || return
   [ "$(readlink "/proc/$pid/cwd")" = "$(realpath -- "$copy")" ] || return
-  tr '\0' ' ' < "/proc/$pid/cmdline" | grep -q "[ :]$port " && printf %s "$pid"
+  [[ $(tr '\0' ' ' < "/proc/$pid/cmdline") == *[\ :]"$port "* ]] && printf %s "$pid"
 }
 stop_server() {
   local pid

@@ -147,7 +147,8 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const files: Record<string, (string | null)[]> = {
     "edited.php": ["a\n", "b\nc\n", "a\n", "b\nc\n", "a\n"],
     "new/deep/er.txt": [null, "n", null, "n", null],
-    "deleted.txt": ["d", null, "d", null, "d"],
+    // It goes with the last of what was changed there as well, which may need it.
+    "deleted.txt": ["d", null, "d", "d", "d"],
     "-x": ["dash", "dashed", "dash", "dashed", "dash"],
     "-C/etc/--exclude=*": ["option", "no option", "option", "no option", "option"],
     "a[0]$(touch made)/`x`": ["code", "no code", "code", "no code", "code"],
@@ -181,7 +182,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
 
   const { changes, done } = await site.deployAll();
   expect(changes.stats).toMatchObject({ "edited.php": { added: 2, removed: 1 }, "new/deep/er.txt": { new: true } });
-  expect([changes.deleted, changes.left.length]).toEqual([["deleted.txt"], 3]);
+  expect([changes.deleted, changes.left.length]).toEqual([[], 3]);
   expect(done).toMatchObject({ ok: true });
   expect(now()).toEqual(column(3));
   expect([site.read("theirs.txt"), site.read("open.txt"), statSync(join(root, "open.txt")).uid]).toEqual([
@@ -195,7 +196,6 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect(now()).toEqual(column(4));
-  expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
   const kept = execFileSync("tar", ["-xOf", undone.saved[0] ?? "", "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
   // The work is still there, to be deployed once more.
@@ -207,8 +207,10 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const fix = "a colleague's fix.php";
   expect((await site.call("exec", { host: "deploy", command: `cp "${root}/${fix}" .`, cwd: root })).isError).toBe(false);
   await site.edit(fix, "fixed", "fixed and restyled");
-  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: [fix] });
-  expect(site.read(fix)).toBe("fixed and restyled");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: [fix], deleted: ["deleted.txt"] });
+  expect([site.read(fix), site.read("deleted.txt")]).toEqual(["fixed and restyled", null]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
 test("renamed folders, unpacked archives and more files than one deploy takes all come live, and wait while staging is off", async () => {
@@ -286,23 +288,110 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: true });
   expect([staged("inc/a.php"), staged("up"), staged("file/in.txt")]).toEqual(["edited", "one file", "in"]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: ["inc/a.php"] });
+  await staging.stop(host);
+
+  // The live site's disk is full, and a file there can only be written in place.
+  const other = join(disk, "site");
+  const big = join(other, "big.txt");
+  mkdirSync(other);
+  writeFileSync(big, "a".repeat(1e6));
+  chownSync(big, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  chmodSync(big, 0o666);
+  await staging.start(host, { liveDir: other });
+  site.staged("big.txt", "b".repeat(3e6));
+  fillDisk(800);
+  expect((await site.deployAll()).done).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("big.txt could not be replaced"),
+  });
+  expect(readFileSync(big, "utf8") === "a".repeat(1e6)).toBe(true);
+  resizeDisk(ROOMY);
 });
 
-test("a deploy whose connection is lost is undone whole, however far it has come", async () => {
+/** Sends a signal to the step that is at work on a copy. */
+function signalStep(place: string, signal: NodeJS.Signals) {
+  const commandOf = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+    } catch {
+      return "";
+    }
+  };
+  const pids = readdirSync("/proc").filter((pid) => /^\d+$/.test(pid) && commandOf(pid).includes(`\0velmo-staging\0${place}\0`));
+  for (const pid of pids) process.kill(Number(pid), signal);
+  return pids.length;
+}
+
+test("a deploy whose connection is lost is undone whole, however far it has come, and one that was killed leaves nothing", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
   const site = liveSite("cut", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
+  const rooms = () => readdirSync(root).filter((name) => name.startsWith(".velmo"));
+  const parts = () => rooms().flatMap((room) => readdirSync(join(root, room)));
+  const halfway = () => until(() => expect(parts().length).toBeGreaterThan(5));
   await staging.start(host, { liveDir: root });
   for (const name of names) site.staged(name, "new");
-  const going = site.deployAll();
-  await until(() => expect(readdirSync(root).filter((name) => name.startsWith(".velmo")).length).toBeGreaterThan(5));
+  let going = site.deployAll();
+  await halfway();
+  signalStep(root, "SIGKILL");
+  expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("before it changed anything") });
+  expect(rooms().map((room) => statSync(join(root, room)).mode & 0o777)).toEqual([0o700]);
+
+  going = site.deployAll();
+  await until(() => expect(rooms()).toEqual([]));
+  await halfway();
+  expect(signalStep(root, "SIGSTOP")).toBeGreaterThan(0);
   connections.close(host.id);
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("goes on by itself on cut") });
+  // A visitor's order comes in after the live versions were saved.
+  site.live("7.txt", "ordered");
+  signalStep(root, "SIGCONT");
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(readdirSync(root).sort()).toEqual([...names].sort());
-  expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
+  expect(names.filter((name) => site.read(name) !== "old")).toEqual(["7.txt"]);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  expect(names.filter((name) => site.read(name) !== "new")).toEqual([]);
+  expect(names.filter((name) => site.read(name) !== "new")).toEqual(["7.txt"]);
+  expect(site.read("7.txt")).toBe("ordered");
+});
+
+test("a file in place of a folder comes with what it needs, and nothing goes that a live file may need", async () => {
+  const site = liveSite("swaps", {
+    "index.php": "needs inc",
+    "inc/a.php": "a",
+    "theme/a.css": "a",
+    "theme/deep/b.css": "b",
+    "shop.php": "shop",
+    "news.php": "news",
+  });
+  const { staging, host, root } = site;
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "theme"), join(copy, "theme-v2"));
+  symlinkSync("theme-v2", join(copy, "theme"));
+  renameSync(join(copy, "inc"), join(copy, "lib"));
+  for (const file of ["shop.php", "news.php"]) {
+    site.staged(file, null);
+    site.staged(`${file}/index.php`, "moved");
+  }
+  site.staged("index.php", "needs lib");
+  site.live("index.php", "fixed, needs inc");
+  site.live("news.php", "fresh news");
+  const latin = (folder: string) => Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])]);
+  writeFileSync(latin(copy), "old name");
+  const now = () => ["index.php", "inc/a.php", "lib/a.php", "theme/deep/b.css", "shop.php/index.php", "news.php"].map(site.read);
+
+  const { changes, done } = await site.deployAll();
+  expect(changes.left).toEqual(["index.php", "news.php", "news.php/index.php"]);
+  expect(done).toMatchObject({ ok: true });
+  expect(now()).toEqual(["fixed, needs inc", "a", "a", "b", "moved", "fresh news"]);
+  expect([readlinkSync(join(root, "theme")), readFileSync(latin(root), "utf8")]).toEqual(["theme-v2", "old name"]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect([lstatSync(join(root, "theme")).isDirectory(), site.read("shop.php"), site.read("lib/a.php")]).toEqual([
+    true,
+    "shop",
+    null,
+  ]);
+  expect([site.read("theme/a.css"), site.read("theme/deep/b.css"), existsSync(latin(root))]).toEqual(["a", "b", false]);
 });
 
 test("what the copy has none of its own of is the live site, and asked about", async () => {
@@ -402,6 +491,12 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   expect((await site.deployAll()).done.ok).toBe(true);
   const { lastDeploy, paths } = site.entry();
   site.staged("a.txt", "newer");
+  const listed = await staging.changed(host);
+  site.staged("a.txt", "never looked through");
+  expect(await staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("a.txt was changed in the copy after"),
+  });
   site.staged("shut/b.txt", "newer");
   chownSync(join(root, "shut"), 0, 0);
   chownSync(join(root, "shut/b.txt"), 0, 0);

@@ -10,9 +10,11 @@ import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-fo
 import type { ServerRecord } from "../server-profile.ts";
 import type { SshSession } from "../ssh-session.ts";
 import type { Tunnels } from "../tunnels.ts";
+import { after, bytesOf, plainNames, recordsOf } from "./script-records.ts";
 import CHANGES from "./scripts/changes.sh?raw";
 import COPY from "./scripts/copy.sh?raw";
 import DEPLOY from "./scripts/deploy.sh?raw";
+import OUTCOME from "./scripts/outcome.sh?raw";
 import ROUTER from "./scripts/router.php?raw";
 import SAVE from "./scripts/save.sh?raw";
 import SERVE from "./scripts/serve.sh?raw";
@@ -58,23 +60,27 @@ type Collaborators = {
 };
 
 const refuse = (error: string) => ({ ok: false as const, error });
-type Ending = Pick<ScriptRun, "code" | "text" | "error">;
+type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
 function wordsOf({ error, text, code }: Ending): string {
   const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
   return said.trim().slice(0, 300) || "it ended early";
 }
 /** Nobody knows how a script ended whose connection was lost. */
-const lost = ({ message }: Error): Ending => ({ code: null, text: "", error: message });
-const recordsOf = (text: string) => text.split("\0").slice(0, -1);
-/** What follows a word at the beginning of a record. */
-const after = (records: readonly string[], word: string) =>
-  records.flatMap((record) => (record.startsWith(`${word} `) ? [record.slice(word.length + 1)] : []));
-const plainNames = (records: readonly string[]) => records.map((name) => name.replace(/^\.\//, ""));
+const lost = ({ message }: Error): Ending => ({ code: null, bytes: Buffer.alloc(0), text: "", error: message });
+
+/** What the server says of a deploy that did not tell how it ended. */
+const ENDINGS: Record<string, (name: string) => string> = {
+  going: (name) => `The connection ended before the deploy did, which goes on by itself on ${name}.`,
+  stopped: (name) => `The deploy was ended on ${name} before it was done.`,
+  unknown: (name) => `The connection ended before the deploy did, and ${name} does not answer how far it came.`,
+};
 
 export function createStaging({ store, connections, tunnels, approve, ...more }: Collaborators) {
   const { randomPort = () => 18_100 + Math.floor(Math.random() * 800) } = more;
   const inTurn = createKeyedQueue();
+  /** What the files of a listing held then. Nothing else of them goes live, whatever is done in the copy while the list is read. */
+  const listings = new WeakMap<readonly string[], ReadonlyMap<string, string>>();
 
   /** One step of a server after the other; whatever goes wrong is told in a sentence. */
   const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>
@@ -85,7 +91,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     host: ServerRecord,
     script: string,
     { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
-    { args = [], ...options }: { args?: unknown[]; timeoutMs?: number; input?: string } = {},
+    { args = [], ...options }: { args?: unknown[]; timeoutMs?: number; input?: Buffer } = {},
   ): Promise<ScriptRun> {
     const begin = 'command -v bash > /dev/null || { echo "The server has no bash." >&2; exit 9; }\nexec bash -c "$@"';
     const words = [`${SHARED}\n${script}`, "velmo-staging", liveDir, paths.root, ...args];
@@ -100,7 +106,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       const wanted = (tries === 0 && entry.port) || randomPort();
       const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE];
       const ran = await run(host, SERVE, entry, { args, timeoutMs: 30_000 });
-      const [said = ""] = recordsOf(ran.text);
+      const [said = ""] = recordsOf(ran.bytes);
       if (said === "no-server") return refuse(`${host.name} has neither php, python3 nor node to serve the copy with.`);
       if (said === "no-php") {
         return refuse(
@@ -145,7 +151,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     }
     const paths = stagingPaths(home, liveDir);
     const copied = await run(host, COPY, { liveDir, paths });
-    const records = recordsOf(copied.text);
+    const records = recordsOf(copied.bytes);
     const kept = records.includes("kept");
     if (copied.code !== 0 || !(kept || records.includes("copied")))
       return refuse(`The copy could not be made: ${wordsOf(copied)}`);
@@ -198,20 +204,22 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       step<Changes>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const listed = await run(host, CHANGES, entry, { args: [MAX_DEPLOY_FILES + 1] });
-        if (listed.code !== 0 || !listed.whole) return refuse(`The changes could not be listed: ${wordsOf(listed)}`);
-        const found = recordsOf(listed.text).flatMap((record) => {
-          const [, kind, added, removed, name = ""] = /^(\w+) (\d+) (\d+) \.\/(.+)$/s.exec(record) ?? [];
-          return name ? [{ kind, name, stat: { added: Number(added), removed: Number(removed) } }] : [];
+        const ran = await run(host, CHANGES, entry, { args: [MAX_DEPLOY_FILES + 1] });
+        if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
+        const found = recordsOf(ran.bytes).flatMap((record) => {
+          const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
+          return name ? [{ kind, name, sum, stat: { added: Number(added), removed: Number(removed) } }] : [];
         });
         const of = (...kinds: string[]) => found.filter(({ kind = "" }) => kinds.includes(kind));
         const [files, deleted, left] = [of("changed", "new"), of("deleted"), of("left")];
         const shown = files.slice(0, MAX_DEPLOY_FILES);
         const names = (items: typeof found) => items.slice(0, MAX_DEPLOY_FILES).map(({ name }) => name);
         const isLast = files.length <= MAX_DEPLOY_FILES;
+        const listed = names(files);
+        listings.set(listed, new Map(shown.map(({ name, sum }) => [name, sum])));
         return {
           ok: true,
-          files: names(files),
+          files: listed,
           // What was renamed must not be gone before all of it has come.
           deleted: isLast ? names(deleted) : [],
           left: names(left),
@@ -221,26 +229,25 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       }),
 
     /**
-     * Makes these files of the copy live, and deletes those there. What was changed on the live site meanwhile stays, and is named.
+     * Makes the `files` of a listing live, and deletes those there. What was changed on the live site meanwhile stays, and is named.
      * `more`: the rest follows in the next deploy, and is undone together with this.
      */
     deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = [], more = false) =>
       step<{ backup: string; files: string[]; deleted: string[]; left: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const asked = [...files.slice(0, MAX_DEPLOY_FILES).map((name) => `+./${name}\0`)];
-        asked.push(...deleted.slice(0, MAX_DEPLOY_FILES).map((name) => `-./${name}\0`));
-        if (!asked.length) return refuse("There is nothing to deploy.");
-        const saved = await run(host, SAVE, entry, { input: asked.join("") });
-        const records = recordsOf(saved.text);
+        if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
+        const sums = listings.get(files);
+        if (!sums) return refuse("What is deployed must have been listed first.");
+        const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
+        const saved = await run(host, SAVE, entry, { input });
+        const records = recordsOf(saved.bytes);
         const [backup] = after(records, "backup");
         if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
         const [bring = [], remove = [], left = []] = ["bring", "remove", "left"].map((word) => plainNames(after(records, word)));
-        if (!bring.length && !remove.length) {
-          return refuse(
-            `Nothing was deployed: ${left.join(", ") || "every file"} changed on the live site since the copy was made.`,
-          );
-        }
+        const none = (names: string[]) =>
+          refuse(`Nothing was deployed: ${names.join(", ") || "every file"} changed on the live site since the copy was made.`);
+        if (!bring.length && !remove.length) return none(left);
         const { paths, ...before } = entry;
         const last = before.lastDeploy;
         const earlier = last?.more ? [last.backup, ...last.earlier] : [];
@@ -249,17 +256,28 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           ...before,
           lastDeploy: { backup, files: bring.length, at: new Date().toISOString(), more, earlier },
         });
-        const done = await run(host, DEPLOY, entry, { args: [backup] }).catch(lost);
-        if (done.code === 0) return { ok: true, backup, files: bring, deleted: remove, left };
-        if (done.code === 4) {
+        let done = await run(host, DEPLOY, entry, { args: [backup] }).catch(lost);
+        let outcome = "";
+        // The connection was lost, or the step was killed there.
+        if (done.code === null || done.code > 128) {
+          const asked = await run(host, OUTCOME, entry, { args: [backup], timeoutMs: 20_000 }).catch(lost);
+          outcome = recordsOf(asked.bytes)[0] ?? "unknown";
+          if (outcome === "done") done = asked;
+        }
+        if (done.code === 0) {
+          const [late = [], kept = []] = ["left", "kept"].map((word) => plainNames(after(recordsOf(done.bytes), word)));
+          const made = (names: string[]) => names.filter((name) => !late.includes(name) && !kept.includes(name));
+          const [brought, removed] = [made(bring), made(remove)];
+          if (brought.length || removed.length)
+            return { ok: true, backup, files: brought, deleted: removed, left: [...left, ...late] };
+          store.set(host.id, before);
+          return none(late);
+        }
+        if (done.code === 4 || outcome === "unbegun") {
           store.set(host.id, before);
           return refuse(`The deploy stopped before it changed anything: ${wordsOf(done)}`);
         }
-        if (done.code === null) {
-          return refuse(
-            `The connection ended before the deploy did, which goes on by itself on ${host.name}. “Undo deploy” puts back what it replaces.`,
-          );
-        }
+        if (outcome) return refuse(`${ENDINGS[outcome]?.(host.name)} “Undo deploy” puts back what it replaces.`);
         return refuse(
           `The deploy stopped: ${wordsOf(done)}. Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
         );
@@ -271,15 +289,17 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
         const parts = [lastDeploy.backup, ...lastDeploy.earlier];
+        const saved: string[] = [];
         for (const [at, backup] of parts.entries()) {
           const undone = await run(host, UNDO, entry, { args: [backup] }).catch(lost);
-          if (undone.code !== 0 || !recordsOf(undone.text).includes("restored")) {
+          const records = recordsOf(undone.bytes);
+          if (undone.code !== 0 || !records.includes("restored")) {
             return refuse(`It could not be undone: ${wordsOf(undone)}`);
           }
+          saved.push(...after(records, "saved"));
           const [next, ...earlier] = parts.slice(at + 1);
           store.set(host.id, { ...now, lastDeploy: next === undefined ? null : { ...lastDeploy, backup: next, earlier } });
         }
-        const saved = parts.map((backup) => `${backup}.undone.tar`);
         return { ok: true, saved };
       }),
 

@@ -1,23 +1,27 @@
-# Decides what of the wanted changes is made ("+./name" and "-./name" come in), and saves what the live site has there now.
+# Decides what of the wanted changes is made, and saves what the live site has there now. "+" and the sum that was listed of a changed
+# file come in, "-./name" for a deleted one.
 workplace
 cat > "$work/input"
-sed -z -n 's/^+//p' "$work/input" | sort -z > "$work/files"
-sed -z -n 's/^-//p' "$work/input" | sort -z > "$work/deletions"
+sed -z -n 's/^+//p' "$work/input" > "$work/seen" && names < "$work/seen" | sort -z > "$work/files" &&
+  sed -z -n 's/^-//p' "$work/input" | sort -z > "$work/deletions" || no_room
 compare
 weigh
 mkdir -p -- "$root/backups"
 stem() { backup=$root/backups/$(date +%Y%m%d-%H%M%S); }
 stem
 while [ -e "$backup.tar" ]; do sleep 1; stem; done
-comm -z -12 "$work/bring" "$work/files" > "$backup.list"
-comm -z -12 "$work/remove" "$work/deletions" > "$backup.deleted"
-sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old"
-comm -z -23 "$backup.list" "$work/there" > "$backup.new"
-tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
+# What stands in the way of a file goes with its coming.
+comm -z -12 "$work/bring" "$work/files" > "$backup.list" && comm -z -12 "$backup.list" "$work/swaps" | while IFS= read -r -d '' name; do
+  in_way "$name"
+  say "${way[@]}"
+done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u - "$work/ways" > "$backup.deleted" &&
+  sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old" &&
+  comm -z -23 "$backup.list" "$work/there" > "$backup.new" && cp -- "$work/live" "$backup.was" && cp -- "$work/seen" "$backup.seen" &&
+  tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 sed -z 's/^/remove /' "$backup.deleted"
-sort -z "$work/files" "$work/deletions" | comm -z -23 - <(sort -z "$backup.list" "$backup.deleted") | comm -z -23 - "$work/done" | sed -z 's/^/left /'
+sort -z "$work/files" "$work/deletions" | comm -z -12 - "$work/left" | sed -z 's/^/left /'

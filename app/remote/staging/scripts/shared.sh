@@ -54,15 +54,31 @@ settle() {
 }
 
 work=
-# The new files that stand beside the old ones.
-ready=()
+# Folders beside the old files in which the new ones wait, where nobody else reads them.
+rooms=()
 workplace() {
+  local dead
   # A step whose connection was lost goes on here, and the next one waits for its end.
   exec 9> "$root/lock"
-  ! command -v flock > /dev/null || flock -w 300 9 || stop 7 "An earlier step is still at work there."
+  if command -v flock > /dev/null; then
+    flock -w "${1:-300}" 9 || stop 7 "An earlier step is still at work there."
+    # Steps that were killed left their files.
+    for dead in "$root"/work.*; do
+      [ ! -d "$dead" ] || { find "$live/" -name ".velmo-write.${dead##*.}" -prune -exec rm -rf -- {} + 2>/dev/null; rm -rf -- "$dead"; }
+    done
+  fi
   work=$(mktemp -d "$root/work.XXXXXX") || exit 5
-  trap 'say "${ready[@]}" | xargs -0r rm -f --; rm -rf -- "$work"' EXIT
+  trap 'rm -rf -- "${rooms[@]}" "$work"' EXIT
   trap 'exit 5' HUP INT TERM
+}
+
+# Reads names and gives those that the folder one is in has files or links of. An empty folder stands in nobody's way.
+standing() {
+  local name way
+  while IFS= read -r -d '' name; do
+    in_way "$name"
+    [ ${#way[@]} != 0 ] || { [ ! -L "$name" ] && [ -d "$name" ]; } || ! exists "$name" || say "$name"
+  done
 }
 
 # What was changed in the copy (`changed`) and deleted from it (`gone`).
@@ -82,25 +98,33 @@ compare() {
     names < "$root/sums" | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
 }
 
-# Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`).
+# Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the
+# place of a folder, or a folder that of a file (`swaps`), what is there now goes with it, or both stay.
 weigh() {
+  local name other way swaps=() ways=() stuck=()
+  local -A goes=()
   cd -- "$live" || stop 3 "$live is not on the server any more."
-  # An empty folder stands in nobody's way.
-  cat "$work/changed" "$work/gone" | while IFS= read -r -d '' name; do
-    if [ -d "$name" ] && [ ! -L "$name" ] && [ -z "$(find "$name" ! -type d -print -quit)" ]; then continue; fi
-    ! exists "$name" || say "$name"
-  done | sort -z > "$work/there"
-  sums < "$work/there" | sort -z > "$work/live"
-  # Both sides came to the same: there is nothing to bring.
-  comm -z -12 "$work/live" "$work/touched" > "$work/alike"
-  comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike"
+  cat "$work/changed" "$work/gone" | standing | sort -z > "$work/there" && sums < "$work/there" | sort -z > "$work/live" &&
+    # Both sides came to the same: there is nothing to bring.
+    comm -z -12 "$work/live" "$work/touched" > "$work/alike" && comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike" || no_room
   [ ! -s "$work/alike" ] || settle "$work/alike"
-  names < "$work/alike" | sort -z > "$work/done"
-  { comm -z -12 "$work/live" "$root/sums" | names; sort -z "$work/changed" | comm -z -23 - "$work/there" | comm -z -23 - "$work/known"; } |
-    sort -z | comm -z -23 - "$work/done" > "$work/free"
-  comm -z -12 "$work/changed" "$work/free" > "$work/bring"
-  comm -z -12 "$work/gone" "$work/free" > "$work/remove"
-  sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" > "$work/left"
+  names < "$work/alike" | sort -z > "$work/done" &&
+    { comm -z -12 "$work/live" "$root/sums" | names && comm -z -23 "$work/changed" "$work/there" | comm -z -23 - "$work/known"; } |
+    sort -z | comm -z -23 - "$work/done" > "$work/free" && comm -z -12 "$work/gone" "$work/free" > "$work/going" || no_room
+  while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
+  while IFS= read -r -d '' name; do
+    in_way "$name"
+    [ ${#way[@]} != 0 ] || continue
+    for other in "${way[@]}"; do [ "${goes[$other]}" ] || { stuck+=("$name"); continue 2; }; done
+    swaps+=("$name") ways+=("${way[@]}")
+  done < <(comm -z -12 "$work/changed" "$work/free")
+  say "${stuck[@]}" > "$work/stuck" && say "${swaps[@]}" > "$work/swaps" && say "${ways[@]}" | sort -z -u > "$work/ways" &&
+    comm -z -12 "$work/changed" "$work/free" | comm -z -23 - "$work/stuck" > "$work/bring" &&
+    { sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" && cat "$work/stuck"; } |
+    sort -z > "$work/left" &&
+    # A live file that stays as it is may need what the copy did away with.
+    comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
+  if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
 # A folder of the live site, made like the one in $1 where it is missing.
@@ -110,18 +134,33 @@ folder() {
   chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
 }
 
+# Writes the file $1 over $2 in place. What may need room comes first, so that a full disk leaves the old file whole.
+overwrite() {
+  local size
+  size=$(stat -c %s -- "$2") || return
+  tail -c "+$((size + 1))" -- "$1" >> "$2" || { truncate -s "$size" -- "$2"; return 1; }
+  dd if="$1" of="$2" bs=1M conv=notrunc status=none && truncate -s "$(stat -c %s -- "$1")" -- "$2"
+}
+
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
-# is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing.
+# is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
+# the sums $4 have it was changed at this very moment: it stays, and is named ("left"). What is done is noted in $5 before. Where the
+# sums $6 are given, nothing else is brought.
 put() {
-  local from=$1 name at beside new old sum count=0
-  local mark=${work##*.}
+  local from=$1 notes=$5 name at beside rest room new old sum index round files way part ready=()
+  local -A held=() was=() goes=() seen=()
   give_up() { stop "$1" "${name#./} $2"; }
-  while IFS= read -r -d '' name; do
-    at=$live/${name#./} beside=$live/${name#./}
-    while beside=${beside%/*}; [ ! -d "$beside" ]; do :; done
+  mapfile -d '' -t files < "$2"
+  for name in "${files[@]}"; do
+    at=$live/${name#./} beside=$live rest=${name#./}
+    while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
+      beside+=/${rest%%/*} rest=${rest#*/}
+    done
     # A file that may be written in a folder that may not is written itself.
     [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || give_up 4 "cannot be written: this account may not change its folder."
-    new=$beside/.velmo-write.$mark.${#ready[@]}
+    room=$beside/.velmo-write.${work##*.}
+    [ -d "$room" ] || { rooms+=("$room") && mkdir -m 700 -- "$room"; } || give_up 4 "could not be written."
+    new=$room/${#ready[@]}
     ready+=("$new")
     if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"; else cp --preserve=mode,timestamps -- "$from/$name" "$new"; fi ||
       give_up 4 "could not be written."
@@ -131,29 +170,71 @@ put() {
       chown -h --reference="$old" -- "$new" 2>/dev/null || chgrp -h --reference="$old" -- "$new" 2>/dev/null
       [ -L "$new" ] || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
     fi
-  done < "$2"
+  done
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
     ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
+    goes[$name]=1
   done < "$3"
   # What counts is what was copied, since the copy may be worked on all the time.
-  local -A held=()
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
-  [ ${#held[@]} = ${#ready[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
+  [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
+  if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
+  for index in "${!files[@]}"; do
+    name=${files[index]}
+    [ "${seen[$name]:-${held[${ready[index]}]}}" = "${held[${ready[index]}]}" ] ||
+      give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
+  done
+  while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
 
-  trap '' HUP INT TERM
-  (cd -- "$live" && xargs -0r rm -f -- < "$3") || { name="Some files"; give_up 5 "could not be deleted."; }
-  gone < "$3" > "$work/put"
-  while IFS= read -r -d '' name; do
-    at=$live/${name#./} new=${ready[count]} count=$((count + 1))
-    printf '%s  %s\0' "${held[$new]}" "$name" >> "$work/put"
-    folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
+  same() {
+    local now=
+    if [ -L "$1" ]; then now=$(target "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
+    [ "${now%% *}" = "${was[$1]}" ]
+  }
+  note() { printf '%s  %s\0' "$1" "$2" >> "$notes" || give_up 5 "could not be noted."; }
+  delete() { say "$@" | gone >> "$notes" && say "$@" | xargs -0r rm -f -- || give_up 5 "could not be done, since something could not be deleted."; }
+  clear_way() {
+    local other
+    for other in "${way[@]}"; do [ "${goes[$other]}" ] && same "$other" || return; done
+    for other in "${way[@]}"; do goes[$other]=; done
+    [ ${#way[@]} = 0 ] || delete "${way[@]}"
     # Where a folder stood whose files have all gone, a file may come.
-    [ -L "$at" ] || [ ! -d "$at" ] || find "$at" -depth -type d -empty -delete
-    { [ "$EUID" != 0 ] && [ -f "$at" ] && [ ! -L "$at" ] && [ ! -L "$new" ] && [ -w "$at" ] && [ ! -O "$at" ] &&
-      cat < "$new" > "$at" && rm -f -- "$new"; } || mv -fT -- "$new" "$at" || give_up 5 "could not be replaced."
-  done < "$2"
-  settle "$work/put"
+    [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -depth -type d -empty -delete
+  }
+  trap '' HUP INT TERM
+  cd -- "$live" && : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
+  older=
+  for round in plain swaps; do
+    for index in "${!files[@]}"; do
+      name=${files[index]} new=${ready[index]}
+      in_way "$name"
+      [ ${#way[@]} = 0 ] || [ $round = swaps ] || continue
+      unset "files[$index]"
+      if ! clear_way || ! same "$name"; then
+        say "left $name"
+        ! exists "$name" || older=1
+        rm -f -- "$new"
+        continue
+      fi
+      note "${held[$new]}" "$name"
+      folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
+      { [ "$EUID" != 0 ] && [ -f "$name" ] && [ ! -L "$name" ] && [ ! -L "$new" ] && [ -w "$name" ] && { [ ! -O "$name" ] || [[ $new == "$work"/* ]]; } &&
+        overwrite "$new" "$name" && rm -f -- "$new"; } || mv -fT -- "$new" "$name" || give_up 5 "could not be replaced."
+    done
+  done
+  # A file that stays as it is may need what would go.
+  [ ! "$older" ] || sed -z 's/^/kept /' "$3"
+  while [ ! "$older" ] && mapfile -d '' -t -n 30 part && [ ${#part[@]} != 0 ]; do
+    held=() files=()
+    while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${part[@]}" | sums)
+    for name in "${part[@]}"; do
+      [ "${goes[$name]}" ] || continue
+      if ! exists "$name" || [ "${held[$name]}" = "${was[$name]}" ]; then files+=("$name"); else say "left $name"; fi
+    done
+    delete "${files[@]}"
+  done < "$3"
+  settle "$notes"
 }
 
 # The process of the copy's web server, if it runs still: after a restart the number may be anybody's.

@@ -1,10 +1,16 @@
-# Puts back what the deploy of the stem $3 replaced and deleted, and removes what it added. What the live site has there now is
-# saved first.
+# Puts back what the deploy of the stem $3 replaced and deleted, and removes what it added, as far as it came. What the live site has
+# there now is saved first.
 [ -f "$3.tar" ] || stop 3 "Its saved files are not on the server any more."
 workplace
 cd -- "$live" || exit 5
-sort -z "$3.old" "$3.new" | while IFS= read -r -d '' name; do ! exists "$name" || say "$name"; done > "$work/now"
-tar -cf "$3.undone.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
+touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
+  comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
+  sums < "$work/now" > "$work/was" || no_room
+saved=$3.undone
+while [ -e "$saved.tar" ]; do saved+=-again; done
+tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
-put "$work/old" "$3.old" "$3.new"
+say "saved $saved.tar"
+put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
+[ ! -s "$work/late" ] || stop 5 "Some files were changed on the live site at this very moment, and stayed. Try again."
 say restored

@@ -1,0 +1,10 @@
+import { expect, test } from "vitest";
+import { bytesOf, recordsOf } from "./script-records.ts";
+
+test("names of any bytes come back as they were", () => {
+  const names = [[0x63, 0x61, 0x66, 0xe9], [...Buffer.from("café 🙂\n")], [0xc3, 0xa9, 0xff, 0x80], []];
+  const bytes = Buffer.from(names.flatMap((name) => [...name, 0]));
+  const records = recordsOf(bytes);
+  expect([records.length, records[1]]).toEqual([4, "café 🙂\n"]);
+  expect(bytesOf(records)).toEqual(bytes);
+});

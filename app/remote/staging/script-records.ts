@@ -1,0 +1,28 @@
+/** What the scripts of a staging copy print and read: records that end with a zero byte each, most of them with a file's name. */
+import { isUtf8 } from "node:buffer";
+
+/**
+ * A server's file names are bytes. Where they aren't UTF-8, each that isn't ASCII becomes half a surrogate pair, which no other text
+ * holds, so that `bytesOf` finds it again.
+ */
+const textOf = (bytes: Buffer): string =>
+  isUtf8(bytes)
+    ? bytes.toString("utf8")
+    : bytes.toString("latin1").replace(/[\x80-\xff]/g, (byte) => String.fromCharCode(0xdc00 + byte.charCodeAt(0)));
+const HAS_BYTES = /(?<![\ud800-\udbff])[\udc80-\udcff]/;
+
+export function recordsOf(bytes: Buffer): string[] {
+  const records: string[] = [];
+  for (let at = 0, end = bytes.indexOf(0); end >= 0; at = end + 1, end = bytes.indexOf(0, at)) {
+    records.push(textOf(bytes.subarray(at, end)));
+  }
+  return records;
+}
+
+export const bytesOf = (records: readonly string[]): Buffer =>
+  Buffer.concat(records.map((record) => Buffer.from(`${record}\0`, HAS_BYTES.test(record) ? "latin1" : "utf8")));
+
+/** What follows a word at the beginning of a record. */
+export const after = (records: readonly string[], word: string): string[] =>
+  records.flatMap((record) => (record.startsWith(`${word} `) ? [record.slice(word.length + 1)] : []));
+export const plainNames = (records: readonly string[]): string[] => records.map((name) => name.replace(/^\.\//, ""));

@@ -607,4 +607,14 @@ test.runIf(HERE)("the person has a copy made, reads what would change, deploys i
   await page.getByText("1 changed file in the staging copy is not live.").waitFor();
   await button("Stop staging").first().click();
   await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
+
+  // Another address is another server, where no copy protects anything.
+  await button(/^Stage changes/).click();
+  await page.getByText("your earlier staged changes were kept").waitFor();
+  await button("OK").click();
+  await page.evaluate(async (port) => {
+    const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
+    await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
+  }, lab.port);
+  await page.getByText("Staging is off for shop").waitFor();
 });

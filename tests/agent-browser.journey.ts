@@ -238,6 +238,23 @@ test("no click goes to a page within the page that the agent did not ask for", a
   }
 });
 
+test("the second press of a double click is judged like the first", async () => {
+  const pay = page(
+    "<body style='margin: 0' onmousedown='top.postMessage(1, `*`)'><button style='width: 300px; height: 60px'>Pay 500",
+  );
+  const size = "style='display: block; width: 300px; height: 60px; position: relative'";
+  const { find, read } = await open(`<script>hits = []; onmessage = () => hits.push("paid");
+    const offer = (at) => at.append(Object.assign(document.createElement("iframe"), { src: "${pay}", style: "position: absolute; inset: 0" }))</script>
+    <div role="button" ${size} onclick="offer(this)">Offer</div>
+    <button ${size} onclick="if (this.textContent === 'Delete all') hits.push('deleted'); this.textContent = 'Delete all'">Tidy up</button>
+    <button ${size} ondblclick="hits.push('opened')">Folder</button>`);
+  const twice = async (words: string) => call("click", { ref: await find(words), double: true });
+  expect(await twice("Offer")).toMatch(/^Clicked ref_\d+ \("Offer"\) once only: the first click changed what lies there\./);
+  expect(await twice("Tidy up")).toMatch(/once only/);
+  expect(await twice("Folder")).toMatch(/^Clicked ref_\d+ \("Folder"\)\. /);
+  expect(await read("hits")).toEqual(["opened"]);
+});
+
 test("an answer names the page that was loaded, and not the one before it", async () => {
   await open("<title>One</title>");
   for (const title of ["Two", "Three"]) {
@@ -297,6 +314,20 @@ test("text goes where it belongs, and never into secret fields", async () => {
     "",
     "",
   ]);
+});
+
+test("boxes for one sign each hold a code when they stand in a row, and answers when each asks something else", async () => {
+  const boxes = (labels: string[]) =>
+    `<div>${labels.map((label) => `<input maxlength="1" size="1" value="7" ${label && `aria-label="${label}"`}>`).join("")}</div>`;
+  const { type } = await open(`<script>customElements.define("one-sign", class extends HTMLElement {
+      connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = '<input maxlength="1" size="1" value="5" aria-label="Part">' } })</script>
+    ${boxes(["Quantity", "Grade", "Sex (M/F)", "M.I."])}${boxes(["Start", "", "", ""])}${boxes(["Sign one", "Sign two", "Sign three"])}
+    <one-sign></one-sign><one-sign></one-sign><one-sign></one-sign>`);
+  const outline = await call("read_page");
+  expect(outline.match(/textbox .*value="7"/g)).toHaveLength(4);
+  expect(outline).not.toContain('value="5"');
+  for (const words of ["Quantity", "Grade", "Sex", "M.I."]) expect(await type(words, "4", { clear: true })).toMatch(/^Typed 1/);
+  for (const words of ["Start", "Sign two", "Part"]) expect(await type(words, "4")).toMatch(/^FAILED That is a password/);
 });
 
 test("a password stays one, whatever its field is turned into", async () => {

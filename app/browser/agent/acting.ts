@@ -6,6 +6,7 @@ import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, type Key, parseKey } from "./keys.ts";
+import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { connectTo, type PageConnection } from "./page-connection.ts";
 import { clean, describeTab, pageContent, quote } from "./page-content.ts";
@@ -16,9 +17,7 @@ import {
   focusedElement,
   infoOf,
   isFrameAt,
-  on,
   openFrames,
-  type PageElement,
   type Point,
   pointOf,
   pressedAt,
@@ -134,6 +133,16 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     );
   }
 
+  /** The first press of a double click may have brought up something else at its place. */
+  async function mayPressAgain(tab: Acting, element: PageElement, inside: Point, agreed: string | null): Promise<boolean> {
+    await pause(60);
+    if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
+    const now = await pressedAt(tab.connection, element, inside);
+    if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
+    refuseIfTakenOver(tab);
+    return now.isEditable || now.words === agreed || !riskOf(now.words, now);
+  }
+
   async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
     const before = new Set(tab.tabs.list().map(({ id }) => id));
     let agreed: string | null = null;
@@ -161,12 +170,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       }
       refuseIfTakenOver(tab);
       const button = { button: "left", buttons: 1 };
-      for (const clickCount of double === true ? [1, 2] : [1]) {
+      const press = async (clickCount: number) => {
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
-      }
+      };
+      await press(1);
+      // An element that is gone can't be looked at.
+      const isTwice = double === true && (await mayPressAgain(tab, element, inside, agreed).catch(() => false));
+      if (isTwice) await press(2);
       const text = clean(pressed.words).slice(0, 60);
-      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}.`, before);
+      const once = double === true && !isTwice ? " once only: the first click changed what lies there" : "";
+      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.`, before);
     }
     return failure(CHANGED);
   }

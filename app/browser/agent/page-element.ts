@@ -1,15 +1,13 @@
 /** One element of a page that the agent was shown: found again, and found on the page's surface. */
 import { setTimeout as pause } from "node:timers/promises";
+import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
-import ON_ELEMENT from "./page/element.js?raw";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import type { FieldInfo } from "./protected-fields.ts";
 import { lastingType, readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
-const DECLARATION = ON_ELEMENT.trim().replace(/;$/, "");
-const GONE = "That element is no longer on the page. Call read_page or find again.";
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 const HIDDEN =
   "That element has no visible box (it is hidden, collapsed or not on the page). Scroll, or open what hides it, then read again.";
@@ -28,38 +26,6 @@ export type ElementInfo = FieldInfo & {
   isFrame: boolean;
   language: string;
 };
-export type PageElement = { frame: PageFrame; objectId: string; name: string };
-
-export async function handleOf(page: PageConnection, frame: PageFrame, backendNodeId: number): Promise<string> {
-  const executionContextId = await worldIn(page, frame);
-  const { object } = await page
-    .send("DOM.resolveNode", { backendNodeId, executionContextId, objectGroup: "velmo-agent" }, frame.session)
-    .catch(() => ({ object: null }));
-  if (!object?.objectId) throw new Error(GONE);
-  return object.objectId;
-}
-
-async function callOn(page: PageConnection, { frame, objectId }: PageElement, args: unknown[], returnByValue: boolean) {
-  const { result, exceptionDetails } = await page.send(
-    "Runtime.callFunctionOn",
-    {
-      functionDeclaration: DECLARATION,
-      objectId,
-      arguments: args.map((value) => ({ value })),
-      returnByValue,
-      objectGroup: "velmo-agent",
-    },
-    frame.session,
-  );
-  if (exceptionDetails) throw new Error("The page would not let that happen.");
-  return result;
-}
-
-/** Does one of the things that `page/element.js` can do. */
-export async function on<Value>(page: PageConnection, element: PageElement, action: string, ...args: unknown[]): Promise<Value> {
-  return (await callOn(page, element, [action, ...args], true)).value as Value;
-}
-
 /** What the browser itself calls an element, whatever scripts say about it. */
 async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<Seen | null> {
   const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);

@@ -1,5 +1,13 @@
 /** Fields that are the person's alone: the agent neither types into them nor learns what they hold. */
-export type FieldInfo = { type: string; maxlength: string; autocomplete: string; name: string; id: string; label: string };
+export type FieldInfo = {
+  type: string;
+  autocomplete: string;
+  name: string;
+  id: string;
+  label: string;
+  /** One of several boxes beside each other for one sign each, as codes are often asked for. */
+  inCodeRow: boolean;
+};
 
 const SENTENCE =
   "That is a password, one-time code or card field. Velmo never types into those: ask the user to fill it in themselves in the panel, then carry on.";
@@ -45,13 +53,12 @@ const asWords = (name: string) =>
 /** Why the agent may not type into a field; null when it may. */
 export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {
   if (!field) return null;
-  const { type, maxlength, autocomplete, name, id, label } = field;
+  const { type, inCodeRow, autocomplete, name, id, label } = field;
   const words = [name, id, label].map(asWords);
   const isProtected =
     type.toLowerCase() === "password" ||
     autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||
-    // Codes are often asked for in a row of boxes for one digit each.
-    (maxlength === "1" && !words.some((text) => /initial/i.test(text))) ||
+    inCodeRow ||
     words.some((text) => PROTECTED.test(text) || TAN.test(text));
   return isProtected ? SENTENCE : null;
 }

@@ -1,5 +1,6 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
+import { handleOf, on } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import type { PageConnection } from "./page-connection.ts";
@@ -83,9 +84,11 @@ async function fieldInfo(page: PageConnection, frame: PageFrame, backendNodeId: 
     return at < 0 ? "" : attributes[at + 1]!;
   };
   const words = `${label} ${attribute("aria-label")} ${attribute("placeholder")}`;
+  const isInCodeRow = async () =>
+    on<boolean>(page, { frame, objectId: await handleOf(page, frame, backendNodeId), name: "" }, "isInCodeRow");
   return {
     type: lastingType(page, frame, backendNodeId, attribute("type")),
-    maxlength: attribute("maxlength"),
+    inCodeRow: attribute("maxlength") === "1" && (await isInCodeRow()),
     autocomplete: attribute("autocomplete"),
     name: attribute("name"),
     id: attribute("id"),

@@ -40,7 +40,7 @@ test("in a language without words of its own, buttons are asked about and links 
   expect(riskOf("Jatka", { language: "fi" })).toBeNull();
 });
 
-const field = { type: "text", maxlength: "", autocomplete: "", name: "", id: "", label: "" };
+const field = { type: "text", inCodeRow: false, autocomplete: "", name: "", id: "", label: "" };
 test.each([
   [{ type: "password" }, true],
   [{ autocomplete: "section-a cc-number" }, true],
@@ -55,8 +55,7 @@ test.each([
   [{ label: "Ihre TAN" }, true],
   [{ label: "Pass\u00adwort" }, true],
   [{ label: "Digit 1" }, true],
-  [{ maxlength: "1" }, true],
-  [{ maxlength: "1", label: "Middle initial" }, false],
+  [{ inCodeRow: true }, true],
   [{ label: "¿Qué tan satisfecho está?" }, false],
   [{ label: "Card notes" }, false],
   [{ label: "Milestone time" }, false],

@@ -1,7 +1,8 @@
 /** A picture of what a tab shows, without what is not the agent's to see. */
+
+import { handleOf, on } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
-import { handleOf, on } from "./page-element.ts";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { protectedIn, readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";

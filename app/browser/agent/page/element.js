@@ -44,6 +44,29 @@
     [part.getAttribute("aria-label"), part.title, part.matches("input") ? part.value || part.alt : textOf(part)]
       .filter(Boolean)
       .join(" · ");
+  const labelOf = (/** @type {any} */ field) =>
+    [textOf(field.labels?.[0]), field.getAttribute("aria-label"), field.getAttribute("placeholder")].filter(Boolean).join(" ");
+  const ONE_SIGN = "input[maxlength='1']";
+  /** Whether it is one of three or more boxes for one sign on a line, and not one of several questions. */
+  function isInCodeRow() {
+    if (!element.matches(ONE_SIGN)) return false;
+    // Each box may be a web component of its own.
+    const box = root.host && root.querySelectorAll("input").length === 1 ? root.host : element;
+    const { top, height } = box.getBoundingClientRect();
+    const words = new Set(
+      labelOf(element)
+        .toLowerCase()
+        .match(/\p{L}+/gu),
+    );
+    const others = [...box.getRootNode().querySelectorAll(box === element ? ONE_SIGN : box.localName)].filter((other) => {
+      const named = labelOf(other.shadowRoot?.querySelector("input") ?? other)
+        .toLowerCase()
+        .match(/\p{L}+/gu);
+      const isBeside = Math.abs(other.getBoundingClientRect().top - top) <= height / 2;
+      return isBeside && (!named || !words.size || named.some((/** @type {string} */ word) => words.has(word)));
+    });
+    return others.length > 2;
+  }
   const isEditable = () =>
     element.isContentEditable || element.matches("textarea") || (element.matches("input") && !BUTTON_TYPES.test(element.type));
   const valueNow = () => (element.isContentEditable ? textOf(element) : element.value);
@@ -59,13 +82,11 @@
       return {
         tag: element.localName ?? "",
         type: element.type ?? "",
-        maxlength: element.getAttribute("maxlength") ?? "",
+        inCodeRow: isInCodeRow(),
         autocomplete: element.autocomplete || element.getAttribute("autocomplete") || "",
         name: element.getAttribute("name") ?? "",
         id: element.id,
-        label: [textOf(element.labels?.[0]), element.getAttribute("aria-label"), element.getAttribute("placeholder")]
-          .filter(Boolean)
-          .join(" "),
+        label: labelOf(element),
         editable: isEditable(),
         manyLines: element.isContentEditable || element.matches("textarea"),
         submit: submit ? wordsOf(submit) || "Submit" : null,
@@ -74,6 +95,8 @@
         language,
       };
     },
+
+    isInCodeRow,
 
     /** A place at which a press hits this element and, where there is one, no button inside it. */
     point() {

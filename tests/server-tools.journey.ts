@@ -67,6 +67,7 @@ test("a command says how it ended and what it printed", async () => {
   expect(both.text).toMatch(/^Exit code 3, \d+\.\d s\.\n/);
   expect(both.text.split("\n").slice(1)).toEqual([BANNER, "--- stdout ---", lab.home("words"), "", "--- stderr ---", "x", ""]);
   expect((await exec("true")).text).toMatch(/^Exit code 0, .*\(no output\)$/s);
+  expect((await exec("echo a hero > page.txt; rg hero")).text).toContain("page.txt:a hero\n");
 
   await exec("touch here", { cwd: "/nowhere" });
   expect(existsSync(join(lab.home("words"), "here"))).toBe(false);
@@ -132,6 +133,28 @@ test("files are read in pages, with names in them and no secrets", async () => {
     "file         61  database.yml",
   ]);
   expect((await call("search", { host: "words", pattern: "(" })).isError).toBe(true);
+});
+
+test("a text too long for one answer says where to read on, and is rewritten once it was read to its end", async () => {
+  const { call, add } = agentOn(lab);
+  add("words");
+  const on = { host: "words", path: "rows" };
+  const readWhole = async () => {
+    const lines: string[] = [];
+    for (let offset: string | undefined = "1"; offset; ) {
+      const { text } = await call("read", { ...on, offset: Number(offset) });
+      lines.push(...text.split("\n").filter((line) => /^ *\d+\| /.test(line)));
+      offset = /read on with offset (\d+)/.exec(text)?.[1];
+    }
+    return lines.map((line) => line.replace(/^ *\d+\| /, ""));
+  };
+  const rows = (word: string) => [...Array.from({ length: 1_500 }, (_, index) => `${index + 1} ${word.repeat(10)}`), ""];
+  await call("exec", { host: "words", command: `seq -f '%g ${"row ".repeat(10)}' 1500 > rows` });
+  expect(await readWhole()).toEqual(rows("row "));
+  await call("exec", { host: "words", command: "sed -i 's/row/line/g' rows" });
+  expect((await call("write", { ...on, content: "new" })).text).toContain("Read it again");
+  expect(await readWhole()).toEqual(rows("line "));
+  expect((await call("write", { ...on, content: "new" })).isError).toBeFalsy();
 });
 
 test("an account that only keeps files has them read and listed", async () => {

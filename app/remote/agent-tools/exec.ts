@@ -32,6 +32,9 @@ function headingOf({ code, signal, timedOut, stopped, durationMs }: RunResult, s
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }
 
+/** Given a pipe, a program such as `rg` looks through that and not the folder. The `fish` shell can't let go of its input. */
+const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
+
 const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
 const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
 /** Whether what a command prints may be a file with settings, which it needn't name. */
@@ -117,8 +120,8 @@ export function createExec(access: StagedAccess) {
       step = activity.exec({ host, command, cwd, timeoutMs, mask });
       // The copy is no repository, and one further up is none of its business.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
-      const line = above ? `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}\n${command}` : command;
-      const run = await session.exec(line, {
+      const lines = [NO_INPUT, above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`, command];
+      const run = await session.exec(lines.filter(Boolean).join("\n"), {
         ...(cwd && { cwd }),
         timeoutMs,
         signal: currentSignal(),

@@ -10,22 +10,21 @@ const LONGEST_LINE = 2_000;
 const LONGEST_PATTERN = 1_000;
 const LABELS = { dir: "dir ", link: "link", file: "file", other: "file" };
 
-/** The lines from `offset` on, numbered. */
+/** The lines from `offset` on, numbered: as many as an answer has room for. */
 export function numberLines(text: string, { offset, limit }: { offset: number; limit: number }) {
   const lines = text.split("\n");
-  const shown = lines.slice(offset - 1, offset - 1 + limit);
-  const next = offset + shown.length;
-  const width = String(next).length;
-  const numbered = shown.map((line, index) => {
+  const asked = lines.slice(offset - 1, offset - 1 + limit);
+  const width = String(offset + asked.length).length;
+  const numbered = asked.map((line, index) => {
     const cut = line.length > LONGEST_LINE ? `${line.slice(0, LONGEST_LINE)}…` : line;
     return `${String(offset + index).padStart(width)}| ${cut}`;
   });
-  const left = lines.length - next + 1;
   const whole = numbered.join("\n");
-  // Of a text that is cut, the last line is not seen.
-  const unseen = whole.length > MAX_TEXT ? offset + whole.slice(0, MAX_TEXT).split("\n").length - 1 : next;
+  const shown = whole.length > MAX_TEXT ? numbered.slice(0, whole.slice(0, MAX_TEXT).split("\n").length - 1) : numbered;
+  const next = offset + shown.length;
+  const left = lines.length - next + 1;
   const more = shown.length && left > 0 ? `\n… (${left} more lines; read on with offset ${next})` : "";
-  return { total: lines.length, text: clipText(whole) + more, from: offset, next: unseen > lines.length ? null : unseen };
+  return { total: lines.length, text: shown.join("\n") + more, from: offset, next: left > 0 ? next : null };
 }
 
 export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {

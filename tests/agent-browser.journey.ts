@@ -90,6 +90,8 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     <div style="padding: 40px; width: 300px; text-align: center" onclick="log.push('mail')" aria-label="Mail from Ada" role="row">
       <button onclick="event.stopPropagation(); log.push('trash')">Delete</button></div>
     <ul><li tabindex="0" role="option" onkeydown="log.push(event.key)">Mail from Bob</ul>
+    <a href="#gone" onclick="log.push('bin')"><svg width="16" height="16"></svg></a>
+    <label>Keep <input type="radio" name="fate"></label><label>Delete all <input type="radio" name="fate" onchange="log.push('fate')"></label>
     <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
     <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>`);
   expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
@@ -98,9 +100,18 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     expect(await click(words)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringMatching(new RegExp(`${words}.*on 127.0.0.1\\?$`))]);
   }
+  expect(await click("link")).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toEqual([expect.stringContaining("(no name)")]);
   expect(await call("key", { ref: await find("Mail from Bob"), key: "Delete" })).toMatch(/^FAILED The user did not allow/);
   const list = await find("With all");
   expect(await call("select_option", { ref: list, option: "1" })).toMatch(/^FAILED The user did not allow/);
+  for (const [ref, name] of [
+    [list, "ArrowDown"],
+    [list, "d"],
+    [await find("Keep"), "ArrowDown"],
+  ]) {
+    expect(await call("key", { ref, key: name })).toMatch(/^FAILED That key would choose something else there/);
+  }
   expect(asked()).toEqual([expect.stringContaining("Delete on Mail from Bob"), expect.stringContaining("Delete all")]);
   expect(await call("select_option", { ref: list, option: "2" })).toMatch(
     /<page_content [^>]*>\n- "Choose"[^<]*<\/page_content>/,

@@ -5,7 +5,7 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
-import { changesText, type Key, parseKey } from "./keys.ts";
+import { changesText, choosesIn, type Key, parseKey } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { connectTo, type PageConnection } from "./page-connection.ts";
@@ -191,7 +191,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     words,
   }: {
     info: ElementInfo;
-    words: Pick<Words, "words" | "isButton" | "language">;
+    words: Pick<Words, "words" | "isButton" | "isIcon" | "language">;
   }): Risk | null {
     if (!info.editable) return riskOf(words.words, words);
     if (info.submit !== null) return riskOf(info.submit, { isButton: true, language: info.language });
@@ -263,7 +263,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     await enterInto(tab, element, info, text, clear === true);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.`);
     try {
-      await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, language: "" } }));
+      await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, isIcon: false, language: "" } }));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       await pressKey(tab, parseKey("Enter") as Key);
@@ -287,6 +287,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     let focus = await look();
     const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;
     if (reason) return failure(reason);
+    if (focus && choosesIn(focus.info, wanted)) {
+      return failure("That key would choose something else there. Use select_option for a drop-down list, or click the choice.");
+    }
     const riskNow = (): Risk | null => {
       if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
         // Lists delete what is marked in them.
@@ -333,7 +336,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return failure(`No such option. The choices are:\n${pageContent(tab.tabs.state(tab.id)!, list)}`);
     }
     // Some lists act at once.
-    await askIfRisky(tab, riskOf(found, info));
+    await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
     const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
     if (!chosen) return failure(CHANGED);
     return report(tab, `Chose ${quote(found)}.`);

@@ -55,3 +55,7 @@ export function parseKey(text: unknown): Key | { error: string } {
 /** Whether the key changes what a field holds. */
 export const changesText = ({ key, code, modifiers }: Key) =>
   /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));
+
+/** Whether the key takes another choice, which some pages act on at once. */
+export const choosesIn = ({ tag, type }: { tag: string; type: string }, { code }: Key) =>
+  (tag === "select" && /^(?:Arrow|Page|Home|End|Key|Digit)/.test(code)) || (type === "radio" && code.startsWith("Arrow"));

@@ -16,10 +16,10 @@ const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>
     es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar",
     it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia|svuota",
     pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar|esvaziar",
-    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|legen",
+    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|(?<!in den \\p{L}+ )legen",
   },
   "spend money": {
-    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer|reserve|^book$|book (?:now|it|this|a|an|your|my|for|and)",
+    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer|reserve|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and)",
     de: "kaufen|bezahlen|zahlen|bestellen|zahlungspflichtig|zur kasse|abonnieren|spenden|überweisen|buchen|abheben",
     fr: "payer|acheter|commander|passer (?:la |ma |votre )?commande|abonner|faire un don|virer|transférer|réserver",
     es: "pagar|comprar|pedir|realizar pedido|tramitar|suscribirse|suscribirme|donar|transferir|reservar",
@@ -47,13 +47,19 @@ const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>
   },
 };
 const LANGUAGES = new Set(Object.keys(RISKY.delete));
-const PATTERNS = Object.entries(RISKY).map(
-  ([category, words]) =>
-    [category, new RegExp(`(?<![\\p{L}\\p{N}_])(?:${Object.values(words).join("|")})(?![\\p{L}\\p{N}_])`, "iu")] as [
-      Risk["category"],
-      RegExp,
-    ],
-);
+const patternsOf = (languages: Iterable<string>) =>
+  Object.entries(RISKY).map(([category, words]) => {
+    const any = [...languages].map((language) => words[language]).join("|");
+    const pattern = new RegExp(`(?<![\\p{L}\\p{N}_])(?:${any})(?![\\p{L}\\p{N}_])`, "giu");
+    return [category, pattern] as [Risk["category"], RegExp];
+  });
+const ALL_PATTERNS = patternsOf(LANGUAGES);
+/** English is on pages of any language, and any language on pages that call themselves English. */
+const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").map((own) => [own, patternsOf(["en", own])]));
+/** Words that also name a thing or a way to sort: in a list they are a choice like any other, unless it says what is done at once. */
+const ALSO_A_NAME =
+  /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
+const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
 /** A letter that none of these languages has. */
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
@@ -61,24 +67,30 @@ type About = {
   /** The language that the page says it is in. */
   language?: string;
   isButton?: boolean;
+  /** Small, and pressed like a button. */
+  isIcon?: boolean;
+  /** One of the choices in a drop-down list. */
+  isOption?: boolean;
 };
 
 /** The risk that a button's words tell of; a button in a language that is not known here is one too. */
-export function riskOf(words: string, { language = "", isButton = false }: About = {}): Risk | null {
+export function riskOf(words: string, { language = "", isButton, isIcon, isOption }: About = {}): Risk | null {
   // Soft hyphens and the like are in the text and not on the screen.
   const line = words
     .replace(/\p{Cf}/gu, "")
     .replace(/\s+/g, " ")
     .trim();
-  if (!line) return isButton ? { category: "unknown", name: NO_NAME } : null;
-  for (const [category, pattern] of PATTERNS) {
-    const found = pattern.exec(line);
+  if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
+  const own = language.toLowerCase().split("-")[0]!;
+  const isChoice = (word: string) => isOption && ALSO_A_NAME.test(word) && !AT_ONCE.test(line);
+  for (const [category, pattern] of PATTERNS.get(own) ?? ALL_PATTERNS) {
+    const found = [...line.matchAll(pattern)].find(([word]) => !isChoice(word));
     if (!found) continue;
     // What was found has to be among the words that the person reads.
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
     return { category, name: line.slice(from, from + SHOWN) };
   }
-  const known = !language || LANGUAGES.has(language.toLowerCase().split("-")[0]!);
+  const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name: line.slice(0, SHOWN) } : null;
 }

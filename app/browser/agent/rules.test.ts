@@ -40,6 +40,26 @@ test("in a language without words of its own, buttons are asked about and links 
   expect(riskOf("Jatka", { language: "fi" })).toBeNull();
 });
 
+test.each([
+  ["In den Warenkorb legen", { language: "de-AT" }, undefined],
+  ["In den Warenkorb legen", {}, undefined],
+  ["Prullenbak legen", {}, "delete"],
+  ["Löschen", { language: "en" }, "delete"],
+  ["Delete", { language: "de" }, "delete"],
+  ["Address book for work", {}, undefined],
+  ["Book a table", {}, "spend money"],
+  ["", { isIcon: true }, "unknown"],
+  ["Order date", { isOption: true }, undefined],
+  ["Release date", { isOption: true }, undefined],
+  ["Book", { isOption: true }, undefined],
+  ["Comment", { isOption: true }, undefined],
+  ["Share price", { isOption: true }, undefined],
+  ["Share with everyone", { isOption: true }, "publish or send"],
+  ["Order now", { isOption: true }, "spend money"],
+  ["Archive, then delete", { isOption: true }, "delete"],
+  ["Publish", { isOption: true }, "publish or send"],
+])("%s, said about as %j: %s", (words, about, category) => expect(riskOf(words, about)?.category).toBe(category));
+
 const field = { type: "text", inCodeRow: false, autocomplete: "", name: "", id: "", label: "" };
 test.each([
   [{ type: "password" }, true],

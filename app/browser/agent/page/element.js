@@ -132,6 +132,8 @@
     words: () => ({
       words: wordsOf(element).slice(0, 5000),
       isButton: element.matches("button, summary, [role=button], input[type=submit], input[type=button], input[type=image]"),
+      // A link with a picture of its own size shows where it leads.
+      isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
     }),

@@ -11,6 +11,7 @@ import { type Chats, SERVER_STOPPED } from "./chats.ts";
 import { type ModelMessage, readConversation } from "./conversation.ts";
 import { askModel, type ToolRequest, UsageLimit } from "./model-stream.ts";
 import { Refusal } from "./refusal.ts";
+import type { Concerns } from "./workspaces.ts";
 
 type Collaborators = {
   ai: Ai;
@@ -217,10 +218,9 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     compact: (accountId: string, workspaceId: string, chatId: number, modelId: string) =>
       begin(accountId, workspaceId, chatId, modelId, sumUp),
     stop,
-    /** Ends what is being done there in this person's name. */
-    stopFor(workspaceId: string, accountId: string) {
-      for (const [key, entry] of working)
-        if (key.startsWith(`${workspaceId}/`) && entry.accountId === accountId) entry.stop.abort();
+    /** Ends what is being done in the name of those whom it concerns. */
+    stopFor(concerns: Concerns) {
+      for (const [key, { accountId, stop }] of working) if (concerns(key.split("/")[0]!, accountId)) stop.abort();
     },
     /** Of one workspace, or of all when the server ends, which their chats then say. */
     async stopAll(workspaceId?: string) {

@@ -292,6 +292,36 @@ test("a page that follows only the chat hears no more of it while its person can
   await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("connect an account for every service");
 });
 
+test("an agent works for nobody who can't prove that they may see what the workspace reads", async () => {
+  const { model, server, api, workspace, use } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  const own = await connectDrive(noor);
+  /** Her agent thinks about it until something happened, and would then read the plan. */
+  async function readAfter(happens: () => Promise<unknown>) {
+    const hers = await noor.openBrimlo(id, null, new WithAccount(own) as never);
+    let goOn = () => {};
+    const thinking = new Promise<void>((resolve) => (goOn = resolve));
+    const asked = model.requests.length;
+    model.say({ text: "Wait.", until: thinking });
+    await hers.newChat("Read the plan when it is there", "velmo/pro");
+    await vi.waitFor(() => expect(model.requests).toHaveLength(asked + 1), 10_000);
+    await happens();
+    await idle(workspace);
+    expect(await model.requests.at(-1)!.finished).toBe(false);
+    goOn();
+  }
+  await readAfter(async () => workspace.newGatekeeper(await connectDrive(api), PLAN));
+  await readAfter(() => noor.disconnectAccount(own));
+
+  // The owner's own goes on.
+  model.say(use("read"), { text: "Read." });
+  await workspace.newChat("Read it", "velmo/pro");
+  await idle(workspace);
+  expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
+});
+
 test("with a person go their answers and what their connections reach, which the owner can take out", async () => {
   const { model, server, workspace, use, lastResult } = await begin();
   const { api: noor } = await server.signUp("noor");

@@ -48,7 +48,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const store = openStore(dataDir);
   const accounts = createAccounts(store, settings, ownUrl);
   const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
-  const workspaces = createWorkspaces(store, (id, accountId) => agent.stopFor(id, accountId));
+  const workspaces = createWorkspaces(store, (concerns) => agent.stopFor(concerns));
   const attachments = createAttachments(store, dataDir);
   const brimlos = createBrimlos(store);
   const codeStore = createCodeStore(store);

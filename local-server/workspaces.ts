@@ -21,6 +21,8 @@ type Row = {
   default_app: number | null;
   private: number;
 };
+/** Whether something is about this person in this workspace. */
+export type Concerns = (id: string, accountId: string) => boolean;
 type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
 
 const DAY = 24 * 60 * 60_000;
@@ -55,10 +57,10 @@ const metadata = (row: Row): BrimloMetadata => ({
 export type Workspaces = ReturnType<typeof createWorkspaces>;
 
 /**
- * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `left` hears who may no
- * longer build in one.
+ * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `endWork` ends what
+ * agents do there for those who may no longer build in one.
  */
-export function createWorkspaces(store: Store, left: (id: string, accountId: string) => void) {
+export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => void) {
   store.define(`create table if not exists workspaces (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -107,15 +109,16 @@ export function createWorkspaces(store: Store, left: (id: string, accountId: str
     for (const accountId of accountIds) {
       const row = reach(accountId, id);
       endVisit(id, accountId, row);
-      if (!row || row.role === "use") left(id, accountId);
+      if (!row || row.role === "use") endWork((where, person) => where === id && person === accountId);
     }
   }
 
   return {
     sharing,
     changed,
-    /** Whoever it concerns has to open the workspace anew, whatever they follow there. */
-    reopen(concerns: (id: string, accountId: string) => boolean) {
+    /** Whoever it concerns has to open the workspace anew, whatever they follow there and whoever works for them. */
+    reopen(concerns: Concerns) {
+      endWork(concerns);
       for (const key of visits.keys()) {
         const [id, accountId] = key.split("/") as [string, string];
         if (concerns(id, accountId)) endVisit(id, accountId, undefined);

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { ChatMessage, ChatStreamEvent, CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
 import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
-import { serve } from "../testing.ts";
+import { serve, writeApp } from "../testing.ts";
 
 // Each app starts a program of its own, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
@@ -352,6 +352,44 @@ test("only the app's own people reach it, and a share link lets others use it", 
   await workspace.deleteSelf();
   expect(readdirSync(join(server.dataDir, "apps"))).toEqual([]);
   expect(await eve.listBrimlos()).toEqual([]);
+});
+
+test("whoever is shut out hears nothing more of an app, whatever they had asked of it", async () => {
+  const { server, workspace } = await begin();
+  const code = `import { DurableObject, RpcTarget } from "cloudflare:workers";
+class Room extends RpcTarget { enter() { return "inside"; } }
+export class Brimlo extends DurableObject {
+  listeners = [];
+  waiting = [];
+  follow(listener) { this.listeners.push(listener.dup()); return new Room(); }
+  wait() { return new Promise((resolve) => this.waiting.push(resolve)); }
+  async tell(text) {
+    for (const answer of this.waiting.splice(0)) answer(text);
+    return (await Promise.allSettled(this.listeners.map((listener) => listener(text)))).map(({ status }) => status);
+  }
+}`;
+  const app = await writeApp(workspace, "News", { "server.js": code });
+  const { api: eve } = await server.signUp("Eve");
+  await workspace.addCollaborator("eve", "use");
+  const hers = await (
+    await (await eve.openBrimlo((await workspace.getMetadata()).id)).getBrimlo(await app.getId())
+  ).connectToBrimlo();
+  const ours = await app.connectToBrimlo();
+  const heard: string[] = [];
+  const follow = (who: string) => (text: string) => void heard.push(`${who}: ${text}`);
+  const room = (await hers.follow!(follow("Eve"))) as { enter(): Promise<string> };
+  await ours.follow!(follow("Ann"));
+  expect([await room.enter(), await ours.tell!("Open")]).toEqual(["inside", ["fulfilled", "fulfilled"]]);
+
+  const asked = hers.wait!();
+  const answer = expect(asked).rejects.toThrow("Your access to this workspace has changed.");
+  await eve.whoami();
+  await workspace.removeCollaborator((await eve.whoami()).id, []);
+  expect(await ours.tell!("Shut")).toEqual(["rejected", "fulfilled"]);
+  await answer;
+  await expect(room.enter()).rejects.toThrow();
+  await eve.whoami();
+  expect(heard.sort()).toEqual(["Ann: Open", "Ann: Shut", "Eve: Open"]);
 });
 
 test("where apps can't run, everything else works, and the app says what is missing", async () => {

@@ -15,6 +15,7 @@ import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcesses } from "./process.ts";
 import { type Branch, createRunningApps, type RunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
+import { lendUntil, whyEnded } from "./severable.ts";
 
 const TRIAL_LIMIT = 120_000;
 
@@ -207,7 +208,7 @@ export function createApps({
   };
 }
 
-/** An object whose methods are those of the app, whichever process runs it at the moment. */
+/** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
 function lendApp(
   running: RunningApps,
   branchOf: () => Branch,
@@ -216,15 +217,29 @@ function lendApp(
 ): BrimloConnection {
   let branch = branchOf();
   let release = running.keep(branch);
-  const call = (name: string, values: unknown[]) => {
-    if (ended.aborted) throw ended.reason instanceof Refusal ? ended.reason : new Refusal("Invalid session token");
+  class App extends RpcTarget {
+    async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
+      try {
+        return { value: await running.use(branch, (process) => process.call(name, values, caller)) };
+      } catch (error) {
+        // As an answer, since a failure would arrive as one that is not for the person.
+        if (error instanceof Refusal) return { refusal: error };
+        throw error;
+      }
+    }
+  }
+  const app = lendUntil(ended, new App());
+  const call = async (name: string, values: unknown[]) => {
+    if (ended.aborted) throw whyEnded(ended);
     const now = branchOf();
     if (now.chatId !== branch.chatId) {
       release();
       release = running.keep(now);
     }
     branch = now;
-    return running.use(branch, (process) => process.call(name, values, caller));
+    const { value, refusal } = await app.call(name, values);
+    if (refusal) throw Object.assign(new Refusal(refusal.message), { name: refusal.name });
+    return value;
   };
   return callable(call, () => release());
 }

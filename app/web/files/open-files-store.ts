@@ -74,7 +74,8 @@ function makeStore(folder: string) {
     waiting ??= setTimeout(keep, KEEP_AFTER);
     for (const listener of listeners) listener();
   }
-  window.addEventListener("pagehide", keep);
+  // What a page says while it already makes way for the next one may not be heard any more.
+  for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keep);
   const ready = keptEdits(folder, bridge).then((edits) => {
     for (const file of edits.files) kept.set(file.path, file);
     change(restored(edits));

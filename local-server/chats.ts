@@ -360,6 +360,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       store.together(() => {
         store.run("delete from messages where workspace_id = ? and chat_id = ? and sequence >= ?", workspaceId, id, sequence);
         store.run("delete from summaries where workspace_id = ? and chat_id = ? and up_to > ?", workspaceId, id, sequence);
+        code.forgetKnownFiles(workspaceId, id);
         store.run(
           "update chats set revision = revision + 1, rewound_from = ? where workspace_id = ? and id = ?",
           sequence,

@@ -143,7 +143,12 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   await accept(chat);
   await bind(agent, {});
   await agree();
-  model.say({ calls: [{ name: "writeFile", args: { filename: "connections.json", content: "{}" } }] }, { text: "Out." });
+  const file = { filename: "connections.json" };
+  model.say(
+    { calls: [{ name: "readFile", args: file }] },
+    { calls: [{ name: "writeFile", args: { ...file, content: "{}" } }] },
+    { text: "Out." },
+  );
   const other = await workspace.newChat("Take it out", "velmo/pro");
   await idle(workspace);
   expect(await workspace.listHooks()).toHaveLength(1);

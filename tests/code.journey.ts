@@ -129,6 +129,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   });
   const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
   model.say(
+    { calls: ["client.js", "old.js"].map((filename) => ({ name: "readFile", args: { filename } })) },
     { calls: [{ name: "writeFile", args: { filename: "client.js", content: greeting } }], callsUntil: watched },
     {
       calls: [

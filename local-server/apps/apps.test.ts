@@ -189,7 +189,12 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
     return copy.document.getMap<Y.Text>(String(id)).get(name)?.toString();
   };
   const change = async (text: string, ...more: ToolCall[]) => {
-    model.say({ calls: [call("writeFile", { brimlo: "Notes", filename: "a.txt", content: text }), ...more] }, { text: "Done." });
+    const file = { brimlo: "Notes", filename: "a.txt" };
+    model.say(
+      { calls: [call("readFile", file)] },
+      { calls: [call("writeFile", { ...file, content: text }), ...more] },
+      { text: "Done." },
+    );
     const chat = await workspace.newChat(text, "velmo/pro");
     await idle(workspace);
     return chat;
@@ -305,13 +310,70 @@ test("what somebody types while the agent works stays, and so does what the agen
   );
   const chat = await workspace.newChat("Add two", "velmo/pro");
   await idle(workspace);
-  expect(model.requests[1]!.results).toEqual(["other.txt is saved.", expect.stringContaining("changed client.js by hand")]);
+  expect(model.requests[1]!.results).toEqual([
+    "other.txt is saved.",
+    expect.stringContaining("haven’t read client.js as it is now"),
+  ]);
   await workspace.discardChatDraftChanges(chat);
   await accept(workspace, chat);
   const accepted = new Copy();
   await workspace.subscribeToCode(accepted, 0);
   await vi.waitFor(() => expect(accepted.isReady).toBe(true), 20_000);
   expect(accepted.document.getMap(String(id)).toJSON()).toEqual({ "client.js": "by hand\none\ntwo\n", "other.txt": "Other" });
+});
+
+test("a whole file takes the place of nothing that others changed since the agent read it, whenever and wherever they did", async () => {
+  const { model, workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "client.js": "one\n" });
+  const copy = new Copy();
+  await workspace.subscribeToCode(copy, 0);
+  await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  const text = () => copy.document.getMap<Y.Text>(String(id)).get("client.js")!;
+  const type = async (line: string, chat?: number) => {
+    const before = Y.encodeStateVector(copy.document);
+    text().insert(0, line);
+    await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
+  };
+  const read = call("readFile", { filename: "client.js" });
+  const whole = (content: string) => call("writeFile", { filename: "client.js", content });
+  const refused = expect.stringContaining("haven’t read client.js as it is now");
+  const results = (request: number) => model.requests[request]!.results;
+
+  model.say(
+    { calls: [read] },
+    async () => {
+      await type("accepted\n");
+      return { calls: [whole("one\ntwo\n")] };
+    },
+    // What it reads in the same answer, it can't have known when it wrote.
+    { calls: [read, whole("one\ntwo\n")] },
+    { calls: [whole("accepted\none\ntwo\n"), whole("accepted\none\ntwo\nthree\n")] },
+    async () => {
+      await type("in the chat\n", 0);
+      await accept(workspace, 0, { includeDraft: true });
+      return { calls: [whole("one\n")] };
+    },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Add two", "velmo/pro");
+  await idle(workspace);
+  expect([2, 3, 4, 5].map(results)).toEqual([
+    [refused],
+    ["accepted\none\n", refused],
+    ["client.js is saved.", "client.js is saved."],
+    [refused],
+  ]);
+
+  model.say({ calls: [read] }, { text: "I know it." });
+  await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
+  await idle(workspace);
+  await type("between\n");
+  model.say({ calls: [whole("one\n")] }, { text: "Done." });
+  await workspace.sendChatMessage(chat, "Only one", "velmo/pro");
+  await idle(workspace);
+  expect(results(9)).toEqual([refused]);
+  await vi.waitFor(() => expect(text().toString()).toBe("between\nin the chat\naccepted\none\ntwo\nthree\n"));
 });
 
 test("nothing but text becomes a file", async () => {

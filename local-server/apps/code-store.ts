@@ -14,6 +14,8 @@ export type Proposal = {
 };
 /** What a person wrote in a chat's code and hasn't saved yet. */
 export type DraftEntry = { time: Date; author: ChatAuthor; update: Uint8Array };
+/** The text of a file that a chat's agent knows, and the place in the chat from which on it does. */
+export type KnownFile = { digest: string; since: number };
 export type Accepted = { version: number; files: Files; state: Uint8Array };
 export type CodeStore = ReturnType<typeof createCodeStore>;
 
@@ -52,6 +54,15 @@ export function createCodeStore(store: Store) {
       author text not null,
       content blob not null,
       primary key (workspace_id, chat_id, time),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    );
+    create table if not exists known_files (
+      workspace_id text not null,
+      chat_id integer not null,
+      file text not null,
+      digest text not null,
+      since integer not null,
+      primary key (workspace_id, chat_id, file),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
   /** The accepted code of the workspaces in use, by their ids; the one used last stands last. */
@@ -211,5 +222,26 @@ export function createCodeStore(store: Store) {
     /** Whether there was anything to drop. */
     dropDraft: (workspaceId: string, chatId: number): boolean =>
       write("delete from code_drafts where workspace_id = ? and chat_id = ?", workspaceId, chatId) > 0,
+
+    knownFile: (workspaceId: string, chatId: number, file: string): KnownFile | undefined =>
+      store.get<KnownFile>(
+        "select digest, since from known_files where workspace_id = ? and chat_id = ? and file = ?",
+        workspaceId,
+        chatId,
+        file,
+      ),
+    keepKnownFile(workspaceId: string, chatId: number, file: string, { digest, since }: KnownFile) {
+      store.run(
+        "insert or replace into known_files (workspace_id, chat_id, file, digest, since) values (?, ?, ?, ?, ?)",
+        workspaceId,
+        chatId,
+        file,
+        digest,
+        since,
+      );
+    },
+    /** What the agent read and wrote is no longer in its chat. */
+    forgetKnownFiles: (workspaceId: string, chatId: number) =>
+      void store.run("delete from known_files where workspace_id = ? and chat_id = ?", workspaceId, chatId),
   };
 }

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
 import type { ChatAuthor, CodeListener, OutputKind, Workpiece } from "../../server-api/index.ts";
@@ -7,7 +8,7 @@ import { Refusal } from "../refusal.ts";
 import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
-import type { CodeStore, Proposal } from "./code-store.ts";
+import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
 import { changedFiles, changeOf, documentOf, type Files, fileKey, filesOf, unreadableIn, writeText } from "./document.ts";
 
 type Listener = RpcStub<CodeListener>;
@@ -15,6 +16,11 @@ type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, 
 export type Code = ReturnType<typeof createCode>;
 
 const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
+
+/** Stands for the text in what an agent knows; no file is an empty digest. */
+const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
+/** An agent that has read nothing may still make new files. */
+const UNKNOWN: KnownFile = { digest: "", since: -1 };
 
 /**
  * How the code of a workspace changes. Agents and people propose changes in a chat; accepted, they become the next version of the
@@ -85,6 +91,15 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     return { sequence, files };
   }
 
+  /** An agent knows what it wrote itself. Where it didn't know all of the file, it still doesn't. */
+  function wasWritten(workspaceId: string, chatId: number, before: Files, after: Files, files: string[]) {
+    for (const file of files) {
+      const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
+      if (known.digest === digestOf(before.get(file)))
+        codeStore.keepKnownFile(workspaceId, chatId, file, { ...known, digest: digestOf(after.get(file)) });
+    }
+  }
+
   /** The accepted files that changed under the proposals since their chat last wrote them. */
   function conflicts(workspaceId: string, chatId: number, proposals: Proposal[]): string[] {
     const bases = new Map(proposals.flatMap(({ base, files }) => files.map((file) => [file, base] as const)));
@@ -128,14 +143,19 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     finalizeDraft,
 
-    /** Whether people wrote in the file since that place in the chat, saved or not. */
-    changedByHand(workspaceId: string, chatId: number, since: number, file: string): boolean {
-      const { entries } = chats.entries(workspaceId, chatId);
-      const theirs = entries.filter(({ sequence, author }) => sequence > since && author.type === "user");
-      const saved = codeStore
-        .proposals(workspaceId, chatId)
-        .filter(({ sequence }) => theirs.some((entry) => entry.sequence === sequence));
-      return [...saved, draftOf(workspaceId, chatId)].some((change) => change?.files.includes(file));
+    /** The chat's agent, whose last answer stood on everything up to `read`, is told the file's text: its next answer knows it. */
+    wasRead(workspaceId: string, chatId: number, read: number, file: string, text: string | undefined) {
+      const digest = digestOf(text);
+      if (codeStore.knownFile(workspaceId, chatId, file)?.digest === digest) return;
+      codeStore.keepKnownFile(workspaceId, chatId, file, { digest, since: read + 1 });
+    },
+    /**
+     * Whether the chat's agent knew the file as it is now, with everything that anybody changed, when it wrote its last answer.
+     * That one stood on everything up to `read`.
+     */
+    isKnown(workspaceId: string, chatId: number, read: number, file: string): boolean {
+      const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
+      return known.since <= read && known.digest === digestOf(filesOf(codeStore.branch(workspaceId, chatId)).get(file));
     },
     /**
      * The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. What people are writing
@@ -154,9 +174,14 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const update = changeOf(branch, () => {
         for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
       });
-      if (update)
-        propose(workspaceId, chatId, author, { files: changedFiles(before, filesOf(branch)), update, createdBrimlos: [] });
-      return update !== null;
+      if (!update) return false;
+      const after = filesOf(branch);
+      const changed = changedFiles(before, after);
+      store.together(() => {
+        propose(workspaceId, chatId, author, { files: changed, update, createdBrimlos: [] });
+        if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
+      });
+      return true;
     },
     /** An app that exists only in the chat until its changes are accepted. */
     create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {

@@ -109,10 +109,16 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
       parameters: { filename: text("Such as server.js"), brimlo: APP },
       required: ["filename"],
       reads: true,
-      run: (turn, { filename, brimlo }) => fileOf(turn, find(turn, brimlo), filename).text,
+      run(turn, { filename, brimlo }) {
+        const app = find(turn, brimlo);
+        const name = nameOf(filename);
+        code.wasRead(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name), filesOf(turn, app).get(name));
+        return fileOf(turn, app, name).text;
+      },
     },
     writeFile: {
-      description: "Gives a file of an app this content, whether or not it existed. Without content, the file is deleted.",
+      description:
+        "Gives a file of an app this content, whether or not it existed. Without content, the file is deleted. Read a file that exists before, in an earlier step.",
       parameters: { filename: text("Such as client.tsx"), brimlo: APP, content: text("The whole file.") },
       required: ["filename"],
       run(turn, { filename, brimlo, content }) {
@@ -120,9 +126,9 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
         if (whole && whole.length > MOST_FILE) throw new Refusal("A file has at most a million characters. Part it.");
         const app = find(turn, brimlo);
         const name = nameOf(filename);
-        if (code.changedByHand(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name)))
+        if (!code.isKnown(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name)))
           throw new Refusal(
-            `The person changed ${name} by hand meanwhile. Read it again, and make your change with editFile, so that theirs stays.`,
+            `You haven’t read ${name} as it is now: others may have changed it. Read it, then make your change with editFile, so that theirs stays.`,
           );
         return write(turn, app, name, whole);
       },

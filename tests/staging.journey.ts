@@ -360,6 +360,7 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
     "inc/a.php": "a",
     "theme/a.css": "a",
     "theme/deep/b.css": "b",
+    "run.sh": "run",
     "shop.php": "shop",
     "news.php": "news",
   });
@@ -378,14 +379,20 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   site.live("news.php", "fresh news");
   const latin = (folder: string) => Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])]);
   writeFileSync(latin(copy), "old name");
+  chmodSync(join(copy, "run.sh"), 0o755);
+  mkdirSync(join(copy, "cache/pages"), { recursive: true });
+  const modes = () => ["run.sh", "cache/pages"].map((path) => statSync(join(root, path), { throwIfNoEntry: false })?.mode);
+  const before = modes();
   const now = () => ["index.php", "inc/a.php", "lib/a.php", "theme/deep/b.css", "shop.php/index.php", "news.php"].map(site.read);
 
   const { changes, done } = await site.deployAll();
   expect(changes.left).toEqual(["index.php", "news.php", "news.php/index.php"]);
   expect(done).toMatchObject({ ok: true });
   expect(now()).toEqual(["fixed, needs inc", "a", "a", "b", "moved", "fresh news"]);
+  expect(modes()).toEqual([0o100755, statSync(join(copy, "cache/pages")).mode]);
   expect([readlinkSync(join(root, "theme")), readFileSync(latin(root), "utf8")]).toEqual(["theme-v2", "old name"]);
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(modes()).toEqual(before);
   expect([lstatSync(join(root, "theme")).isDirectory(), site.read("shop.php"), site.read("lib/a.php")]).toEqual([
     true,
     "shop",

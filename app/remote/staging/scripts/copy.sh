@@ -62,6 +62,8 @@ catch_up() {
     cp -p -- "$live/wp-config.php" . && settings || exit 5
   fi
   cd -- "$copy" && xargs -0r rm -f -- < "$work/drop" || exit 5
+  # Their folders would count as new ones.
+  xargs -0r dirname -z -- < "$work/drop" | sort -z -u | sed -z '/^\.$/d' | xargs -0r rmdir -p --ignore-fail-on-non-empty -- 2>/dev/null
   # A file became a folder there, or a folder a file, and here it holds edits: they stay.
   while IFS= read -r -d '' name; do
     in_way "$name"

@@ -1,7 +1,7 @@
 # What the scripts of a staging copy share; it stands before each of them. It needs bash and the GNU tools.
 #
 # Names are written "./name" from the top of the site, and lists of them are sorted and end each with a zero byte, so that no name
-# is taken for anything else. A "sum" is the hash of what a file holds, two blanks and its name: `sums` has one for each file of
+# is taken for anything else. A "sum" is the hash of what a file holds, its permissions, two blanks and its name: `sums` has one for each file of
 # the live site as the copy last took it over or gave it back. Whatever differs from them was changed since, on either side.
 export LC_ALL=C
 set -o pipefail
@@ -36,20 +36,27 @@ target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}
 count() { tr -dc '\0' < "$1" | wc -c; }
 # Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
 sums() {
-  local name all files=()
+  local name all sum files=()
+  local -A modes=()
   mapfile -d '' -t all
   for name in "${all[@]}"; do
-    if [ -L "$name" ]; then printf '%s  %s\0' "$(target "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
+    if [ -L "$name" ]; then printf '%s.0777  %s\0' "$(target "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
   done
-  say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null
+  while IFS= read -r -d '' name; do modes[${name#* }]=${name%% *}; done < <(say "${files[@]}" | xargs -0r stat --printf='%04a %n\0' -- 2>/dev/null)
+  say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null | while IFS= read -r -d '' sum; do
+    name=${sum#*  }
+    [ ! "${modes[$name]}" ] || printf '%s.%s  %s\0' "${sum%%  *}" "${modes[$name]}" "$name"
+  done
   return 0
 }
+# The names of what holds the same in two lists of sums, whatever its permissions.
+same_text() { comm -z -12 <(sed -z 's/\.[0-7]*  /  /' "$1" | sort -z) <(sed -z 's/\.[0-7]*  /  /' "$2" | sort -z) | names; }
 
-GONE=$(printf '%064d' 0)
+GONE=$(printf '%064d.0000' 0)
 gone() { sed -z "s/^/$GONE  /"; }
 # Takes sums over into those that changes are measured by. One of zeros says that the live site has no such file any more.
 settle() {
-  cat "$@" "$root/sums" | sort -z -s -u -k 1.67 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" &&
+  cat "$@" "$root/sums" | sort -z -s -u -k 1.72 | sed -z "/^$GONE /d" | sort -z > "$root/sums.new" &&
     mv -f -- "$root/sums.new" "$root/sums" || stop 5 "What was done could not be noted."
 }
 
@@ -109,7 +116,7 @@ weigh() {
     comm -z -12 "$work/live" "$work/touched" > "$work/alike" && comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike" || no_room
   [ ! -s "$work/alike" ] || settle "$work/alike"
   names < "$work/alike" | sort -z > "$work/done" &&
-    { comm -z -12 "$work/live" "$root/sums" | names && comm -z -23 "$work/changed" "$work/there" | comm -z -23 - "$work/known"; } |
+    { same_text "$work/live" "$root/sums" && comm -z -23 "$work/changed" "$work/there" | comm -z -23 - "$work/known"; } |
     sort -z | comm -z -23 - "$work/done" > "$work/free" && comm -z -12 "$work/gone" "$work/free" > "$work/going" || no_room
   while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
   while IFS= read -r -d '' name; do
@@ -124,6 +131,11 @@ weigh() {
     sort -z > "$work/left" &&
     # A live file that stays as it is may need what the copy did away with.
     comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
+  # A new folder that holds nothing is brought as "./name/".
+  (cd -- "$copy" && find . \( "${never[@]}" \) -prune -o -type d -empty -print0 2>/dev/null) | while IFS= read -r -d '' name; do
+    in_way "$name"
+    [ ${#way[@]} != 0 ] || exists "$name" || say "$name/"
+  done | sort -z -o "$work/bring" - "$work/bring" || no_room
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
@@ -150,7 +162,7 @@ put() {
   local from=$1 notes=$5 name at beside rest room new old sum index round files way part ready=()
   local -A held=() was=() goes=() seen=()
   give_up() { stop "$1" "${name#./} $2"; }
-  mapfile -d '' -t files < "$2"
+  mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
   for name in "${files[@]}"; do
     at=$live/${name#./} beside=$live rest=${name#./}
     while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
@@ -190,7 +202,7 @@ put() {
   same() {
     local now=
     if [ -L "$1" ]; then now=$(target "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
-    [ "${now%% *}" = "${was[$1]}" ]
+    [ "${now%% *}" = "${was[$1]%.*}" ]
   }
   note() { printf '%s  %s\0' "$1" "$2" >> "$notes" || give_up 5 "could not be noted."; }
   delete() { say "$@" | gone >> "$notes" && say "$@" | xargs -0r rm -f -- || give_up 5 "could not be done, since something could not be deleted."; }
@@ -223,6 +235,10 @@ put() {
         overwrite "$new" "$name" && rm -f -- "$new"; } || mv -fT -- "$new" "$name" || give_up 5 "could not be replaced."
     done
   done
+  while IFS= read -r -d '' name; do
+    note "$GONE" "$name"
+    folder "$from" "${name%/}" || give_up 5 "could not be made."
+  done < <(sed -z -n '/\/$/p' "$2")
   # A file that stays as it is may need what would go.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"
   while [ ! "$older" ] && mapfile -d '' -t -n 30 part && [ ${#part[@]} != 0 ]; do
@@ -230,7 +246,8 @@ put() {
     while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${part[@]}" | sums)
     for name in "${part[@]}"; do
       [ "${goes[$name]}" ] || continue
-      if ! exists "$name" || [ "${held[$name]}" = "${was[$name]}" ]; then files+=("$name"); else say "left $name"; fi
+      if [[ $name == */ ]]; then rmdir -- "$name" 2>/dev/null; continue; fi
+      if ! exists "$name" || [ "${held[$name]%.*}" = "${was[$name]%.*}" ]; then files+=("$name"); else say "left $name"; fi
     done
     delete "${files[@]}"
   done < "$3"

@@ -133,7 +133,8 @@ test("the first changes of a live site make one copy, which the agent works on f
   expect([later.pages.at(-1)?.port, await page(later.pages.at(-1)?.url)]).toEqual([site.entry().port, "newer"]);
 
   // An undo in a copy that nobody uses any more would change nothing that anybody sees.
-  expect(await later.staging.deploy(host, ["about.html"])).toMatchObject({ ok: true });
+  const listed = await later.staging.changed(host);
+  expect(await later.staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({ ok: true });
   await later.staging.stop(host);
   const edited = later.backups.list().at(-1)?.id;
   expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });

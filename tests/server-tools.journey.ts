@@ -257,11 +257,22 @@ echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -
 
   add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: root });
   const exec = async (command: string) => call("exec", { host: "asks", command });
-  for (const command of ["grep -rn hidden src", "grep -r --include='*.ts' read .", "git show HEAD", "git diff HEAD~ src"])
+  await open("git config branch.header-redesign.merge refs/heads/header-redesign");
+  for (const command of [
+    "grep -rn hidden src",
+    "grep -r --include='*.ts' read .",
+    "grep -r --include=config merge .",
+    "git show HEAD",
+    "git diff HEAD~ src",
+  ]) {
     await exec(command);
+  }
+  // What is hidden it leaves out by itself.
+  expect((await exec("rg '=|read'")).text).toContain("src/a.ts:");
   expect(person.mock.calls).toEqual([]);
   person.mockResolvedValue("no");
-  for (const command of ["grep -r . .", "cat config/* && rg A", `git show ${blob}`, "git show HEAD~"]) await exec(command);
+  for (const command of ["grep -r . .", "cat config/* && rg A -g '.e*'", `git show ${blob}`, "git show HEAD~"])
+    await exec(command);
   const secret = "It also reads .env, which looks like a secret.";
   const before = "It may show what a file with secrets holds, or held before.";
   const reasons = person.mock.calls.map(([question]) => "reason" in question && question.reason);
@@ -363,6 +374,14 @@ printf '#!/bin/sh\\ntouch ../hooked' > .git/hooks/pre-commit && chmod +x .git/ho
   await run("cd repo; rm big.txt; echo two > 'b ü.txt'");
   expect((await git("commit", { message: "Add 'b'\n\nIt's new." })).text).toMatch(/^Committed 2 files:\n.*Add 'b'/s);
   expect(existsSync(join(home, "hooked"))).toBe(false);
+
+  // A secret that was taken out of Git stays out, also when another one stands in the way first.
+  await run(`cd repo; echo A=1 > .env; git add .env; git commit -qnm env; git rm -q --cached .env; echo .env > .gitignore
+echo '-----BEGIN RSA PRIVATE KEY-----' > k.txt`);
+  expect((await git("commit", { message: "Out" })).text).toMatch(/^Nothing was committed: k\.txt: [^;]*$/);
+  await run("rm repo/k.txt");
+  expect((await git("commit", { message: "Out" })).text).toMatch(/^Committed 2 files:/);
+  expect(await run("git -C repo ls-files")).not.toContain(".env");
 
   await run("git -C repo remote set-url --push origin https://ada:hunter22@git.example/shop.git");
   person.mockResolvedValueOnce("no");

@@ -16,6 +16,8 @@ export type Used = {
   path: string;
   /** For a search: the names that it is limited to, one pattern a line. */
   names?: string | undefined;
+  /** For a search with `rg`, which leaves out most hidden files by itself: the options that choose its files. */
+  rg?: string[];
 };
 
 type Operands = readonly string[];
@@ -47,11 +49,14 @@ const scripted =
     return script.test(own) ? reads(files) : null;
   };
 
+const valuesOf = (options: ReadonlyMap<string, string>, ...names: string[]) =>
+  names.flatMap((name) => options.get(name)?.split("\n") ?? []);
+
 /** With `-e` each word is a file, else the first one is what is looked for. */
 function searched(operands: Operands, options: ReadonlyMap<string, string>): Used[] {
   const files = options.has("e") ? operands : operands.slice(1);
   if (!options.has("r") && !options.has("recursive")) return reads(files);
-  const names = options.get("include") ?? options.get("g") ?? options.get("glob");
+  const names = valuesOf(options, "include", "g", "glob").join("\n") || undefined;
   return (files.length ? files : ["."]).map((path) => ({ use: "search", path, names }));
 }
 
@@ -97,7 +102,13 @@ const RULES = new Map<string, CommandRule>([
     flags: "iwvclnoqsSFPHNI",
     takes: "ABCmegtT",
     long: "glob= type= files-with-matches line-number ignore-case no-heading color= max-count=",
-    files: (operands, options) => searched(operands, new Map([...options, ["r", ""]])),
+    files(operands, options) {
+      // An exclusion may be lifted again by what follows it.
+      const globs = valuesOf(options, "g", "glob").filter((glob) => !glob.startsWith("!"));
+      const types = valuesOf(options, "t", "type");
+      const rg = [...globs.map((glob) => `--glob=${glob}`), ...types.map((type) => `--type=${type}`)];
+      return searched(operands, new Map([...options, ["r", ""]]))?.map((used) => ({ ...used, rg })) ?? null;
+    },
   }),
   ...oneOf("sed", { flags: "nEr", takes: "e", files: scripted(SED) }),
   ...oneOf("awk", { takes: "F", files: scripted(AWK) }),

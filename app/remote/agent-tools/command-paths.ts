@@ -37,13 +37,22 @@ while [ $# -gt 0 ]; do
   shift 2
 done`;
 
-/** A search also goes through what Git keeps; of that, only its settings can hold a password as text. */
+/**
+ * A search also goes through what Git keeps; of that, only its settings can hold a password as text. A branch may be named after
+ * one, so a word counts where a value follows it.
+ */
+const FILES = `find "$@" \\( -name node_modules -o -path '*/.git/objects' \\) -prune -o -type f \\( ! -path '*/.git/*' -o \
+  -name 'config*' -exec grep -qiE 'https?://[^/]*@|(header|token|pass|secret|credential)[[:alnum:]_-]*[[:space:]]*=' {} ';' \\) \
+  -printf '%p\\0'`;
 const SEARCHED = `realpath -mz -- "$1" || exit 3
 IFS=
-for name in $2; do
-  find "$(realpath -m -- "$name")" \\( -name node_modules -o -path '*/.git/objects' \\) -prune -o -type f \\( ! -path '*/.git/*' -o \
-    -name 'config*' -exec grep -qiE 'https?://[^/]*@|header|token|pass|secret|credential' {} ';' \\) -printf '%p\\0'
-done`;
+for name in $2; do sh -c "$3" sh "$(realpath -m -- "$name")"; done`;
+/** Only `rg` itself knows which files it leaves out. */
+const SEARCHED_BY_RG = `realpath -mz -- "$1" && cd -- "$4" || exit 3
+paths=$2 files=$3
+shift 4
+IFS=
+rg --files --null "$@" -- $paths | xargs -0r realpath -mz -- | xargs -0r sh -c "$files" sh`;
 
 /** What can't be checked is never fine; the person is asked then. */
 export async function confirmPaths(session: Account, workspace: string, paths: readonly PathToCheck[]): Promise<Result> {
@@ -74,10 +83,12 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
 }
 
 /** A search reads everything below its folder. */
-async function confirmSearch(session: Account, workspace: string, { path, names }: PathToCheck): Promise<Result> {
-  const run = await runScript(session, SEARCHED, [workspace, path], { timeoutMs: 20_000, maxBytes: MOST_NAMES });
+async function confirmSearch(session: Account, workspace: string, { path, names, rg, cwd }: PathToCheck): Promise<Result> {
+  const args = [workspace, path, FILES, ...(rg ? [cwd, ...rg] : [])];
+  const run = await runScript(session, rg ? SEARCHED_BY_RG : SEARCHED, args, { timeoutMs: 20_000, maxBytes: MOST_NAMES });
   if (!run.whole) return refuse("It searches more files than Velmo checks before running a command unasked.");
-  const isSearched = namesSearched(names) ?? (() => true);
+  if (rg && run.code !== 0) return refuse("The server could not say which files it searches.");
+  const isSearched = (!rg && namesSearched(names)) || (() => true);
   const [folder = "", ...files] = run.text.split("\0").slice(0, -1);
   const secret = files.find((file) => isSearched(basename(file)) && readQuestion({ folder, file }));
   return secret ? refuse(`It also reads ${relativeTo(folder, secret)}, which looks like a secret.`) : { ok: true };

@@ -76,11 +76,19 @@ export async function stageAll(session: Account, cwd: string | null): Promise<Re
   return { ok: true, files: names(staged.text) };
 }
 
-/** The same, unless what would be committed looks like a secret or can't be looked through: then nothing stays staged. */
+/**
+ * The same, unless what would be committed looks like a secret or can't be looked through: then nothing stays staged but what was
+ * taken out of Git before.
+ */
 export async function stageChecked(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
+  const removed = await git(session, cwd, "diff --cached --name-only --no-renames --diff-filter=D -z".split(" "));
   const undo = async (why: string) => {
-    const reset = await git(session, cwd, ["reset", "-q"]);
-    return refuse(`Nothing was committed: ${why}${reset.code === 0 ? "" : " (What was staged could not be unstaged.)"}`);
+    let { code } = await git(session, cwd, ["reset", "-q"]);
+    if (code === 0 && removed.text) {
+      const top = await answer(session, cwd, "rev-parse", "--show-toplevel");
+      ({ code } = await git(session, top ?? cwd, "update-index -z --force-remove --stdin".split(" "), { input: removed.text }));
+    }
+    return refuse(`Nothing was committed: ${why}${code === 0 ? "" : " (What was staged could not be put back as it was.)"}`);
   };
   const added = await git(session, cwd, ["add", "-A"]);
   if (added.code !== 0) return refuse(added.error || "git add failed.");
@@ -88,6 +96,8 @@ export async function stageChecked(session: Account, cwd: string | null): Promis
   if (!isWhole(staged)) return undo("Velmo could not list the staged files to check them for secrets.");
   const files = names(staged.text);
   if (!files.length) return { ok: true, files };
+  const kept = await git(session, cwd, ["diff", "--cached", "--name-only", "--diff-filter=d", "-z"]);
+  if (!isWhole(kept)) return undo("Velmo could not list the staged files to check them for secrets.");
   // Whatever the repository says about its files, their lines are shown as they would be committed.
   const asked = "diff --cached --text --no-color --no-ext-diff --no-textconv -U0 --src-prefix=a/ --dst-prefix=b/".split(" ");
   const diff = await git(session, cwd, ["-c", "core.quotePath=false", ...asked], { maxBytes: MAX_CHECKED_DIFF });
@@ -96,7 +106,7 @@ export async function stageChecked(session: Account, cwd: string | null): Promis
       `the changes are too large for Velmo to check for secrets (over ${MAX_CHECKED_DIFF / 1e6} MB). Commit them in smaller pieces, or ask the user to commit them.`,
     );
   }
-  const hits = findSecrets(files, diff.text);
+  const hits = findSecrets(names(kept.text), diff.text);
   if (!hits.length) return { ok: true, files };
   return undo(`${hits.join("; ")}. Remove the secret (or add the file to .gitignore) first.`);
 }

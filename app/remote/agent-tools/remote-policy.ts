@@ -12,7 +12,11 @@ import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";
 
 /** A path that the server has to follow before the command runs: links may lead anywhere. */
-export type PathToCheck = Pick<Used, "path" | "names"> & { use: "read" | "compare" | "search" | "list" };
+export type PathToCheck = Pick<Used, "path" | "names" | "rg"> & {
+  use: "read" | "compare" | "search" | "list";
+  /** Where the command runs. */
+  cwd: string;
+};
 /** A Git command, and where it runs: only the server can tell which files it shows. */
 export type GitLook = { words: string[]; cwd: string };
 export type Decision =
@@ -23,7 +27,13 @@ const MAX_COMMAND = 6_000;
 const EXPANDS = "It uses a $variable or a command substitution: Velmo cannot tell from the text what it will expand to.";
 /** The letter among options without a dash, before any that takes a value. */
 const ENVIRONMENT = /^[A-Za-z]*e[A-Za-z]*?(?:$|[\dOUkopqt])/;
+/** Letters that `ps` takes for such options when they name no user or group. */
+const JOINED = /^-(?=\w*e)\w*[gu]\w/;
 const ENVIRONMENTS = "ps with the e option shows every process’s environment, where secrets live.";
+
+/** Of the words that are no value of an option with a dash; one that ends in "o" has the columns after it. */
+const showsEnvironment = (words: readonly string[]) =>
+  words.some((word, at) => ENVIRONMENT.test(word) && !/^[aflruwx]*o$/.test(words[at - 1] ?? ""));
 
 const none = () => [];
 /** What else only looks on a server. */
@@ -39,7 +49,15 @@ const SERVER_LOOKS = new Map<string, CommandRule>([
   ["sleep", { files: none }],
   ["df", { flags: "ahHikTP", files: (operands) => operands.map((path) => ({ use: "list", path })) }],
   ["free", { flags: "bkmght", files: none }],
-  ["ps", { flags: "AaefFlLwTHjMNx", takes: "oOuUpCgt", long: "sort= no-headers", files: none }],
+  [
+    "ps",
+    {
+      flags: "AaefFlLwTHjMNx",
+      takes: "oOuUpCgt",
+      long: "sort= no-headers",
+      files: (words) => (showsEnvironment(words) ? null : []),
+    },
+  ],
   [
     "systemctl",
     {
@@ -120,7 +138,7 @@ function usedBy(words: string[]): Used[] | null {
 
 /** What a command that was read whole may do; "allow" when nothing speaks against it. */
 function judge(commands: ShellCommand[], workspace: string, cwd: string): Decision {
-  const check: PathToCheck[] = [{ path: cwd, use: "list" }];
+  const check: PathToCheck[] = [{ path: cwd, use: "list", cwd }];
   const looks: GitLook[] = [];
   const moves = commands.some(({ words }) => words[0]?.text === "cd");
   const last = commands.at(-1);
@@ -145,11 +163,11 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const enters = name === "cd" && rest.length === 1 && joint === "&&" && !piped && !globs.length;
     piped = joint === "|";
     const used: Used[] | null = enters ? [{ use: "list", path: rest[0]! }] : usedBy(plain);
-    if (name === "ps" && rest.some((word) => ENVIRONMENT.test(word))) return ask(ENVIRONMENTS);
+    if (name === "ps" && (rest.some((word) => JOINED.test(word)) || (!used && showsEnvironment(rest)))) return ask(ENVIRONMENTS);
     // A path that is never opened, such as one after an unknown option, still says where the command would go.
     if (!used) return pathOutside(rest, at, workspace) ?? unlisted(part);
     if (name === "git") looks.push({ words: plain, cwd: at });
-    for (const { use, path, names } of used) {
+    for (const { use, path, ...search } of used) {
       if (/(?:^|\/)\.git(?:\/|$)/.test(path)) {
         return ask(`It touches ${path}: .git holds git’s settings and the hooks it runs.`);
       }
@@ -158,7 +176,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
       if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
       creates ||= isWriting(use);
       // As it was written: only the server knows what lies above a folder that may be a link.
-      check.push({ path: written, use: isWriting(use) ? "list" : use, names });
+      check.push({ path: written, use: isWriting(use) ? "list" : use, cwd: at, ...search });
     }
     if (name === "cd") at = plainPath(join(at, rest[0]!));
   }

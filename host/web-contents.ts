@@ -618,7 +618,7 @@ export class WebContents extends EventEmitter implements PageOwner {
     const url = fromChromium(address) || "about:blank";
     const answer = this.#decideOpen(url, frameName, features);
     if (answer.action === "deny" || !this.browser) return false;
-    const preferences = { session: this.session, preload: undefined };
+    const preferences = { ...this.preferences, session: this.session, preload: undefined };
     const opened = { browser: this.browser, page, url };
     const { overrideBrowserWindowOptions: options = {}, createWindow } = answer;
     const window = popups.open({ preferences, opened, options, ...(createWindow && { createWindow }) });

@@ -1,7 +1,7 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
 import { setTimeout as pause } from "node:timers/promises";
-import { BaseWindow } from "electron";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { BaseWindow, dialog } from "electron";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
@@ -360,6 +360,19 @@ test("a page's own dialog waits for the person, and the click that opened it cou
   expect(await call("click", { ref: "ref_1" })).toMatch(/^FAILED The page shows a dialog/);
 });
 
+test("the person can stop the dialogs of a page that another one opened", async () => {
+  const shown = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (options) => ({
+    response: 0,
+    checkboxChecked: "checkboxLabel" in options,
+  }));
+  const nag = page("<script>for (let at = 0; at < 9; at++) alert(at); document.title = 'Quiet'</script>");
+  const { click } = await open(`<button onclick="window.open('${nag}')">Prize</button>`);
+  const id = (await click("Prize")).match(/It opened tab (pop-[\w-]+)/)![1]!;
+  await expect.poll(() => tabs.state(id)?.title).toBe("Quiet");
+  expect(shown).toHaveBeenCalledTimes(2);
+  shown.mockRestore();
+});
+
 test("what lies in a frame is pressed under the frame's own rules", async () => {
   const banner = page(
     "<body style='height: 3000px'><button style='margin-top: 900px' onclick='parent.postMessage(1, `*`)'>Accept cookies</button>",
@@ -419,6 +432,7 @@ test("a window that a page opened opens no others by itself", async () => {
 test("a page opens one tab for a click, and keeps its way to it", async () => {
   const { click, read } = await open(`<script>for (let at = 0; at < 5; at++) open("/early" + at)</script>
     <button onclick="bill = window.open(''); setTimeout(() => bill.document.body.textContent = 'Bill 7', 200); window.open('/second')">Make the bill</button>
+    <button onclick="const { document } = window.open(''); document.write('<title>Invoice</title>Total 12'); document.close()">Print the invoice</button>
     <button onclick="window.open(window.URL.createObjectURL(new Blob(['Blob 8'], { type: 'text/plain' })))">Save the bill</button>`);
   const count = () => tabs.list().length;
   const before = count();
@@ -428,4 +442,6 @@ test("a page opens one tab for a click, and keeps its way to it", async () => {
   expect(await read("bill.closed")).toBe(false);
   const blob = (await click("Save the bill")).match(/It opened tab (pop-[\w-]+)/)![1]!;
   await expect.poll(() => tabs.inspect(blob)!.contents.executeJavaScript("document.body.textContent")).toBe("Blob 8");
+  const written = (await click("Print the invoice")).match(/It opened tab (pop-[\w-]+)/)![1]!;
+  expect(await call("get_page_text", { tab_id: written })).toContain("Total 12");
 });

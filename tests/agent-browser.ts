@@ -6,7 +6,7 @@ import { closeBrowsers } from "../host/browser.ts";
 import { newHome } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
 
-const PAGES = { webPreferences: { partition: "agent-pages" } };
+const PAGES = { webPreferences: { partition: "agent-pages", safeDialogs: true } };
 
 /** The side panel's browser with the agent in it, on pages of the test's own, without the rest of the application. */
 export async function startAgentBrowser() {

@@ -5,7 +5,7 @@ import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import type { AgentTabs } from "../side-browser.ts";
 import { createActing } from "./acting.ts";
-import { refusalOf } from "./admission.ts";
+import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { findInAxTree, formatAxTree } from "./outline.ts";
 import { connectTo } from "./page-connection.ts";
@@ -127,7 +127,8 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return { text: `Closed tab ${id}.` };
   }
 
-  async function navigate({ id, tabs, page, task }: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
+  async function navigate(tab: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
+    const { id, tabs, page, task } = tab;
     const word = String(input ?? "").trim();
     const there = () => describeTab(tabs.state(id));
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
@@ -151,8 +152,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (refused) return refused;
     // The person may have taken the tab over while they were asked.
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
-    const isEmpty = /^(?:about:blank)?$/.test(tabs.state(id)?.url ?? "");
-    if (!tab_id && !isEmpty && !id.startsWith("agent-") && filled.get(id) !== task) {
+    if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await addressOf(tab))) {
       // The person may have written something in a page of their own.
       const opened = await createTab(tabs, { url }, task);
       return opened.isError ? opened : { ...opened, text: `${opened.text} The user's own tab ${id} stays as it was.` };
@@ -176,9 +176,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return { text: pageContent(now, look(nodes).text) };
   }
 
-  async function pageText({ id, tabs, page }: ChosenTab, args: ToolArguments): Promise<ToolResult> {
+  async function pageText(tab: ChosenTab, args: ToolArguments): Promise<ToolResult> {
     const most = numberFrom(args.max_chars, { usual: 20_000, least: 500, most: 200_000 });
-    const connection = await connectTo(page, "read");
+    const connection = await connectTo(tab.page, "read");
     const frames = readableFrames(await framesOf(connection), access);
     const [main, ...others] = await Promise.all(
       frames.map((frame) => readText(connection, frame).catch((error) => (frame.parent ? null : Promise.reject(error)))),
@@ -186,9 +186,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const inside = others.flatMap((other) => (other?.isSeen && other.text ? `[In a frame of the page]\n${other.text}` : []));
     const text = [main?.text, ...inside].filter(Boolean).join("\n\n");
     const body = text.length > most ? `${text.slice(0, most)}\n… (cut at ${most} characters)` : text;
-    const about = { url: main?.url || tabs.state(id)?.url || "", title: main?.title ?? "" };
-    if (about.url !== page.getURL()) return failure(CHANGED);
-    return { text: pageContent(about, body || "(no text on this page)") };
+    const now = tab.tabs.state(tab.id);
+    if (!isStillThere(tab) || !now) return failure(CHANGED);
+    return { text: pageContent(now, body || "(no text on this page)") };
   }
 
   async function screenshot(tab: ChosenTab): Promise<ToolResult> {

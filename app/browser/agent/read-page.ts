@@ -12,7 +12,7 @@ import { siteOf } from "./site-policy.ts";
 const TEXT_OF = TEXT.trim().replace(/;$/, "");
 
 /** What a frame says, for reading: its main part. */
-export type PageText = { url: string; title: string; text: string; isSeen: boolean };
+export type PageText = { text: string; isSeen: boolean };
 export const readText = (page: PageConnection, frame: PageFrame) => readIn<PageText>(page, frame, `(${TEXT_OF})()`);
 /** Everything that a frame says. */
 export const readAllText = async (page: PageConnection, frame: PageFrame) =>

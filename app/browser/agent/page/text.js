@@ -21,7 +21,7 @@
     return [...parts].map((part) => textOf(part, depth + 1)).join("");
   }
 
-  const { body, title } = document;
+  const { body } = document;
   if (all) return { all: body ? textOf(body) : "" };
   const articles = document.querySelectorAll("article");
   // One article among several is a teaser, not the page.
@@ -29,5 +29,5 @@
   const mainText = main ? textOf(main).trim() : "";
   const text = mainText.length > 200 || !body ? mainText : textOf(body);
   const isSeen = innerWidth > 40 && innerHeight > 20;
-  return { url: location.href, title, text: text.replace(/\n{3,}/g, "\n\n").trim(), isSeen };
+  return { text: text.replace(/\n{3,}/g, "\n\n").trim(), isSeen };
 };

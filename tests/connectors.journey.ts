@@ -169,6 +169,8 @@ test("another person's workspace opens once an own account is shown to reach wha
   const dialog = page.getByRole("dialog", { name: "Verify your access" });
   await dialog.getByText("tracker.example/harbour/projects/website").waitFor();
   expect(await dialog.getByRole("button", { name: "Verify and open" }).isDisabled()).toBe(true);
+  // It also opens while somebody types: the next space must not press a button.
+  expect(await dialog.evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.press("Escape");
   await page.getByText("you must choose connected accounts").waitFor();
   await go(`/workspace/${id}`);

@@ -14,6 +14,8 @@ type DialogProps = {
   dismissable?: boolean;
   /** Off where closing it loses more than a look: a click beside it then does nothing. */
   closesOutside?: boolean;
+  /** On where it opens by itself, perhaps under somebody's typing: no key presses one of its buttons before they turn to it. */
+  interrupts?: boolean;
   /** On while something typed in it would be lost: closing it asks first. */
   unsaved?: boolean;
   /** The buttons: the one that goes on last, at the right. */
@@ -46,6 +48,7 @@ export function Dialog({
   size = "medium",
   dismissable = true,
   closesOutside = true,
+  interrupts = false,
   unsaved = false,
   footer,
   scrolls,
@@ -71,6 +74,11 @@ export function Dialog({
             role={role}
             className={`ui-dialog ${className}`}
             data-size={size}
+            onOpenAutoFocus={(event) => {
+              if (!interrupts) return;
+              event.preventDefault();
+              (event.currentTarget as HTMLElement).focus();
+            }}
             onCloseAutoFocus={returnFocus}
             onPointerDownOutside={(event) => closesOutside || event.preventDefault()}
             onEscapeKeyDown={(event) => {

@@ -47,6 +47,7 @@ export function VerifyAccessDialog({
       open
       onOpenChange={onCancel}
       closesOutside={false}
+      interrupts
       scrolls
       title={again ? "Verify your access again" : "Verify your access"}
       description={

@@ -172,6 +172,7 @@ test("the scheduler is added without a sign-in, and its tasks begin chats", asyn
   await app.ui.runNow!(listed!.id);
   await idle(workspace);
   expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
+  expect(await app.ui.list!()).toMatchObject([{ last: expect.any(Date) }]);
 
   // Disconnected, its tasks rest; added again, they and the workspace's connection go on.
   let account = "";
@@ -211,6 +212,7 @@ test("scheduled work ends with the person's place in the workspace", async () =>
   const [task] = (await ui.list!()) as { id: string }[];
   await workspace.removeCollaborator((await noor.whoami()).id, []);
   await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
+  expect(((await ui.list!()) as object[])[0]).not.toHaveProperty("last");
 });
 
 test("whoever comes into a workspace with a connection proves with an account of their own that they may see it", async () => {

@@ -100,9 +100,12 @@ export function createScheduler({ store, startChat, happened }: Collaborators) {
   async function run(row: Row) {
     const now = Date.now();
     const next = nextRun(daysOf(row), row.time, now);
-    store.run("update recurring_tasks set next = ?, last = ? where id = ?", next, now, row.id);
+    store.run("update recurring_tasks set next = ? where id = ?", next, row.id);
     changed(row.account_id);
     await startChat({ accountId: row.account_id, workspaceId: row.workspace_id }, row.prompt, row.model_id);
+    // Only now: what was refused did not run.
+    store.run("update recurring_tasks set last = ? where id = ?", now, row.id);
+    changed(row.account_id);
   }
   function remove(accountId: string, id: unknown) {
     store.run("delete from recurring_tasks where id = ?", own(accountId, id).id);

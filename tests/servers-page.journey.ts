@@ -74,10 +74,9 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     const of = ["-t", "-a", "-c", "sshd", `-iTCP:${lab.port}`, "-sTCP:ESTABLISHED"];
     return (spawnSync("lsof", of, { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
   };
-  for (const pid of sessions()) {
-    // Its children end with it.
-    spawnSync("kill", ["-KILL", String(pid)]);
-  }
+  // Their children end with them.
+  const loseLine = () => sessions().map((pid) => spawnSync("kill", ["-KILL", String(pid)]));
+  loseLine();
   await screen.getByText("connection lost; reconnecting…").waitFor();
   await screen.getByText("reconnected: this is a new shell").waitFor({ timeout: 30_000 });
   await page.keyboard.type("echo again-$((1+1))\n");
@@ -122,23 +121,37 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByText("You undid Velmo Code’s change to").waitFor();
   expect([await page.locator(":focus").textContent(), existsSync(file)]).toEqual(["Recent activity", false]);
 
-  // A dev server becomes a live one at another address: what was found of the old one, and its open terminal, end there.
+  // A dev server becomes a live one: its terminal doesn't reconnect by itself, and its card says so.
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Edit" }).click();
+  const edit = page.getByRole("dialog", { name: "Edit server" });
+  await edit.getByRole("radio", { name: "Production" }).click();
+  await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
+  await edit.getByRole("button", { name: "Save" }).click();
+  await edit.waitFor({ state: "detached" });
+  const connected = page.getByRole("region", { name: "Dev box", exact: true }).getByText("connected", { exact: true });
+  await connected.waitFor();
+  loseLine();
+  const lost = terminal.getByRole("status").getByText("The connection to this production server was lost.");
+  await lost.waitFor();
+  await connected.waitFor({ state: "detached" });
+  await terminal.getByRole("button", { name: "Reconnect" }).click();
+  await (await app.dialog(/is a production server/)).getByRole("button", { name: "Open terminal" }).click();
+  await connected.waitFor();
+
+  // At another address, what was found of the old one ends, and so does its open terminal.
   await page.keyboard.type("echo busy-$((1+1)); sleep 600\n");
   await screen.getByText("busy-2").first().waitFor();
   await page.getByRole("button", { name: "Remove" }).click();
   await page.getByRole("button", { name: "Remove?" }).click();
   await page.getByRole("alertdialog", { name: "Remove Dev box?" }).getByRole("button", { name: "Cancel" }).click();
   await page.getByRole("button", { name: "Edit" }).click();
-  const edit = page.getByRole("dialog", { name: "Edit server" });
-  await edit.getByRole("radio", { name: "Production" }).click();
-  await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
   await edit.getByLabel("Address").fill("localhost");
   await edit.getByRole("button", { name: "Save" }).click();
   const ends = page.getByRole("alertdialog", { name: "Save and end the terminal?" });
   await ends.getByRole("button", { name: "Save" }).click();
-  await terminal.getByRole("status").getByText("The connection to this production server was lost.").waitFor();
+  await lost.waitFor();
   await page.getByText(/Connected as words/).waitFor({ state: "detached" });
 
   // What a page asked for goes with it.

@@ -51,6 +51,8 @@ export function ServersPage() {
 function Servers({ remote }: { remote: Remote }) {
   useDocumentTitle("Servers");
   const { value, failed, reload } = useAnswer(page, remote);
+  // The connection may have ended with it.
+  useEffect(() => remote.onTerminalExit(reload), [remote, reload]);
   const servers = value?.servers ?? [];
   const [form, setForm] = useState<ServerView | "new" | null>(null);
   const [openId, setOpenId] = useState<string | null>(null);

@@ -294,7 +294,7 @@ test("a ref names one element of one document", async () => {
 
 test("text goes where it belongs, and never into secret fields", async () => {
   const { type, read, find, click } =
-    await open(`<input aria-label="Street" value="Main Street "><input type="date" aria-label="Day">
+    await open(`<input aria-label="Street" value="Main Street "><input type="date" aria-label="Day"><input type="range" aria-label="Volume"><input type="color" aria-label="Paint">
     <input type="email" aria-label="Mail" value="a@b"><input readonly aria-label="Fixed"><select aria-label="Colour"><option>Red<option value="b"> Blue </select>
     <input aria-label="Spinner speed"><input aria-label="Card notes"><input type="password" aria-label="Secret">
     <input name="cardNumber" aria-label="Payment"><code-box></code-box>
@@ -302,6 +302,9 @@ test("text goes where it belongs, and never into secret fields", async () => {
   expect(await type("Street", "12")).toMatch(/^Typed 2 characters\./);
   expect(await type("Day", "2026-12-30")).toMatch(/^Typed 10/);
   expect(await type("Day", "tomorrow")).toMatch(/^FAILED The field did not take that value/);
+  expect(await type("Volume", "70")).toMatch(/^Typed/);
+  expect(await type("Volume", "1000")).toMatch(/^FAILED The field did not take that value/);
+  expect(await type("Paint", "#FF8800")).toMatch(/^Typed/);
   expect(await type("Mail", ".com")).toMatch(/^Typed/);
   expect(await type("Fixed", "x")).toMatch(/^FAILED The field did not take the text/);
   expect(await type("Spinner speed", "3")).toMatch(/^Typed/);
@@ -317,6 +320,8 @@ test("text goes where it belongs, and never into secret fields", async () => {
   expect(await read("[...document.querySelectorAll('input, select')].map((field) => field.value)")).toEqual([
     "Main Street 12",
     "2026-12-30",
+    "70",
+    "#ff8800",
     "a@b.com",
     "",
     "b",

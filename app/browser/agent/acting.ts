@@ -209,6 +209,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         "datetime-local": "2026-12-31T13:45",
         month: "2026-12",
         week: "2026-W53",
+        color: "#1e90ff",
       }[type];
       refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
     }

@@ -41,6 +41,13 @@ const PROTECTED = new RegExp(
 );
 /** In capitals, or alone: "tan" is a word of many languages. */
 const TAN = /(?<![\p{L}\p{N}])TAN(?![\p{L}\p{N}])|^\s*[Tt]an\s*\d*\s*$/u;
+/** What a field may be called without holding a secret, and the word in it that would mean one elsewhere. */
+const HARMLESS: readonly [RegExp, RegExp][] = [
+  [/palabras? ?clave/i, /clave/gi],
+  [/parol[ae] ?chiave/i, /parola/gi],
+  [/(?:library|loyalty|membership|student) ?card/i, /card ?(?:number|no|num|nr)/gi],
+  [/postal ?(?:code|pin)|post ?code|zip ?code/i, /pin ?code/gi],
+];
 /** Names in code run together: cardNumber, user_password2. */
 const asWords = (name: string) =>
   name
@@ -54,7 +61,9 @@ const asWords = (name: string) =>
 export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {
   if (!field) return null;
   const { type, inCodeRow, autocomplete, name, id, label } = field;
-  const words = [name, id, label].map(asWords);
+  const given = [name, id, label].map(asWords);
+  const harmless = HARMLESS.filter(([called]) => called.test(`${given.join(" ")} ${asWords(autocomplete)}`));
+  const words = given.map((text) => harmless.reduce((rest, [, word]) => rest.replace(word, ""), text));
   const isProtected =
     type.toLowerCase() === "password" ||
     autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||

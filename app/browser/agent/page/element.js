@@ -8,7 +8,7 @@
   const ACTIONABLE =
     "button, a[href], input, select, textarea, summary, [contenteditable=''], [contenteditable=true], [onclick], [role=button], [role=link], [role^=menuitem], [role=tab], [role=option], [role=switch], [role=checkbox], [role=radio], [role=treeitem]";
   const FRAME = "iframe, frame, object, embed";
-  const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|range|color|hidden)$/;
+  const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|hidden)$/;
 
   const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
   /** What a press on a part presses. */
@@ -177,7 +177,11 @@
     set(value) {
       const before = element.value;
       element.value = value;
-      if (element.value === "" || !value.startsWith(element.value)) {
+      const isTaken =
+        element.type === "range"
+          ? Number(element.value) === Number(value)
+          : value.toLowerCase().startsWith(element.value.toLowerCase());
+      if (element.value === "" || !isTaken) {
         element.value = before;
         return false;
       }

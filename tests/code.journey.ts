@@ -79,6 +79,15 @@ async function openFile(page: Page, name: string) {
   return editor(page, name);
 }
 
+/** What the model waits for, until the test opens it. */
+function gate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { opened, open };
+}
+
 /** The controls that can't be pressed while a message is shown. */
 const coveredByMessages = (page: Page) =>
   page.evaluate(() => {
@@ -123,14 +132,11 @@ test("what is typed in one window appears in the other, also between the line en
 
 test("what a chat changes is followed as it is written, seen as a diff, and written in before it is accepted", async () => {
   const { page } = app;
-  let goOn = () => {};
-  const watched = new Promise<void>((resolve) => {
-    goOn = resolve;
-  });
+  const watched = gate();
   const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
   model.say(
     { calls: ["client.js", "old.js"].map((filename) => ({ name: "readFile", args: { filename } })) },
-    { calls: [{ name: "writeFile", args: { filename: "client.js", content: greeting } }], callsUntil: watched },
+    { calls: [{ name: "writeFile", args: { filename: "client.js", content: greeting } }], callsUntil: watched.opened },
     {
       calls: [
         { name: "writeFile", args: { filename: "old.js", content: "keep();\nend();\n" } },
@@ -150,7 +156,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.keyboard.type("not now");
   // A file that the person picked stays open, and so does the view in which they type.
   await file(page, "notes.md").click();
-  goOn();
+  watched.open();
   await page.getByText("It says good morning now.").waitFor();
   await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
   await page.getByText("Unchanged", { exact: true }).waitFor();
@@ -185,6 +191,32 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.getByText("Changes accepted").waitFor();
   await until(() => expect(Copy.text(copy, "client.js")).toBe(`// mine\n${greeting}`));
   await page.getByText("Unchanged", { exact: true }).waitFor();
+});
+
+test("a word that is typed while an agent writes other files keeps its order", async () => {
+  const { page } = app;
+  const [begun, watched] = [gate(), gate()];
+  const write = { name: "writeFile", args: { filename: "long.txt", content: "One line more.\n".repeat(20) } };
+  model.say(
+    { text: "I look around first.", until: begun.opened, calls: [{ name: "readFile", args: { filename: "notes.md" } }] },
+    { calls: [write], callsUntil: watched.opened },
+    { text: "It is written." },
+  );
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Write another file");
+  await box.press("Enter");
+  await page.getByText("I look around first.").waitFor();
+  await openFile(page, "notes.md");
+  await page.keyboard.press("Control+Home");
+  await page.keyboard.type("to");
+  begun.open();
+  await page.getByRole("heading", { name: "Reviewing changes in notes.md" }).waitFor();
+  watched.open();
+  await page.getByText("It is written.").waitFor();
+  await page.getByRole("heading", { name: "Editing changes in notes.md" }).waitFor();
+  await page.keyboard.type("day");
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await until(() => expect(Copy.text(copy, "notes.md")).toMatch(/^todayFirst\r\n/));
 });
 
 test("what is written while the server is away is saved when it is back, also by the next page", async () => {

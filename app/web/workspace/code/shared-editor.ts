@@ -29,6 +29,24 @@ function placesIn(before: string, after: string): (at: number) => number {
     at <= start ? at : at >= before.length - end ? at + after.length - before.length : Math.min(at, after.length - end);
 }
 
+/** Where somebody put the cursor: each end behind a letter, which every document knows that has this code. */
+type OwnPlace = { filename: string; ranges: [anchor: Y.RelativePosition, head: Y.RelativePosition][]; mainIndex: number };
+function ownPlace({ text, filename }: Shown, { ranges, mainIndex }: EditorSelection): OwnPlace {
+  const behind = (at: number) => Y.createRelativePositionFromTypeIndex(text, at, -1);
+  return { filename, ranges: ranges.map(({ anchor, head }) => [behind(anchor), behind(head)]), mainIndex };
+}
+/** The place in this text, or null where one of its letters is missing. */
+function findPlace({ text, filename }: Shown, place: OwnPlace | null): EditorSelection | null {
+  if (!text.doc || place?.filename !== filename) return null;
+  const ranges = [];
+  for (const ends of place.ranges) {
+    const [anchor, head] = ends.map((end) => Y.createAbsolutePositionFromRelativePosition(end, text.doc!));
+    if (anchor?.type !== text || head?.type !== text) return null;
+    ranges.push(EditorSelection.range(anchor.index, head.index));
+  }
+  return EditorSelection.create(ranges, place.mainIndex);
+}
+
 type Shown = { text: Y.Text; filename: string };
 type Options = {
   parent: HTMLElement;
@@ -44,13 +62,24 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
   const locked = new Compartment();
   const language = new Compartment();
   let shown: Shown | null = null;
+  /** Stays while a text is shown that lacks what was typed there, such as the one that an agent is writing. */
+  let own: OwnPlace | null = null;
+  let wasPlaced = false;
+  const placing = EditorView.updateListener.of(({ selectionSet }) => {
+    wasPlaced ||= selectionSet;
+  });
   const lock = (readOnly: boolean) => locked.reconfigure(readOnly ? READ_ONLY : []);
 
   function keepPlace() {
-    if (shown) Object.assign(memoryOf(shown.text), { selection: view.state.selection, scroll: view.scrollSnapshot() });
+    if (!shown) return;
+    const { selection } = view.state;
+    Object.assign(memoryOf(shown.text), { selection, scroll: view.scrollSnapshot() });
+    if (wasPlaced) own = ownPlace(shown, selection);
+    wasPlaced = false;
   }
-  function open({ text, filename }: Shown, readOnly: boolean) {
+  function open(next: Shown, readOnly: boolean) {
     keepPlace();
+    const { text, filename } = next;
     const doc = text.toString();
     const memory = memoryOf(text);
     // The same file out of another document: whoever reads or writes it stays where they are.
@@ -58,11 +87,12 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
     const place = moved ? { selection: view.state.selection, scroll: view.scrollSnapshot() } : memory;
     const clip = (at: number) => Math.min(moved ? moved(at) : at, doc.length);
     const ranges = place.selection?.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)));
+    const selection = findPlace(next, own) ?? (ranges && EditorSelection.create(ranges, place.selection!.mainIndex));
     const focused = view.hasFocus;
     view.setState(
       EditorState.create({
         doc,
-        selection: ranges && EditorSelection.create(ranges, place.selection!.mainIndex),
+        selection,
         extensions: [
           codeEditor,
           locked.of(readOnly ? READ_ONLY : []),
@@ -73,13 +103,14 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
           yCollab(text, null, { undoManager: memory.undo }),
           keymap.of([...yUndoManagerKeymap, ...searchKeymap, ...defaultKeymap, indentWithTab]),
           EditorView.contentAttributes.of({ "aria-label": filename }),
+          placing,
           extensions,
         ],
       }),
     );
     if (place.scroll) view.dispatch({ effects: place.scroll });
     if (focused) view.focus();
-    shown = { text, filename };
+    shown = next;
     colour(filename, () => shown?.text === text);
   }
 

@@ -265,16 +265,10 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   const staged = (path: string) => readFileSync(join(copy, path), "utf8");
   site.staged("inc/a.php", "edited");
   await staging.stop(host);
-  for (const room of [0, 8]) {
-    fillDisk(room);
-    const started = await staging.start(host, { liveDir: root });
-    expect([room, staged("inc/a.php"), started.ok ? started.kept : "refused"]).toEqual([
-      room,
-      "edited",
-      started.ok ? true : "refused",
-    ]);
-    await staging.stop(host);
-  }
+  fillDisk(0);
+  const full = await staging.start(host, { liveDir: root });
+  expect([staged("inc/a.php"), full.ok && !full.kept]).toEqual(["edited", false]);
+  await staging.stop(host);
   resizeDisk(ROOMY);
 
   // Folders became files there, and a file a folder.

@@ -1,10 +1,10 @@
 import { randomBytes } from "node:crypto";
 import http, { type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
 import https from "node:https";
-import { pipeline, type Readable } from "node:stream";
+import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
+import { unpacked } from "../common/unpacked.ts";
 import { trimAddress } from "../flavor.ts";
 
 const MAX_BODY = 50 * 1024 * 1024;
@@ -137,7 +137,7 @@ type Passing = { held: () => boolean; isAnswer: boolean };
 
 async function passBack(upstream: IncomingMessage, response: ServerResponse, { held, isAnswer }: Passing) {
   const status = upstream.statusCode ?? 502;
-  const body = decoded(upstream);
+  const body = unpacked(upstream);
   let start: Buffer | null = null;
   if (status >= 400) {
     start = await readError(body);
@@ -215,13 +215,6 @@ async function* wholeLines(body: Readable): AsyncGenerator<Buffer> {
     if (end < chunk.length) held.push(chunk.subarray(end));
   }
   if (held.length) yield Buffer.concat(held);
-}
-
-/** The body as the server meant it, whatever it was packed in. */
-function decoded(upstream: IncomingMessage): Readable {
-  const coding = upstream.headers["content-encoding"]?.trim().toLowerCase();
-  const unpack = { gzip: createGunzip, "x-gzip": createGunzip, deflate: createInflate, br: createBrotliDecompress }[coding ?? ""];
-  return unpack ? pipeline(upstream, unpack(), () => {}) : upstream;
 }
 
 const drained = (response: ServerResponse) =>

@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { isPublicAddress, readWebPage, textOfHtml } from "./web-page.ts";
 
@@ -18,6 +19,11 @@ test("a page is read with its redirects, none of which leads inside", async () =
     if (url === "/") return response.writeHead(302, { location: "/bread" }).end();
     if (url === "/inside") return response.writeHead(302, { location: `http://127.0.0.2:${port}/bread` }).end();
     if (url === "/picture") return response.writeHead(200, { "content-type": "image/png" }).end();
+    if (url === "/packed") {
+      const page = `<meta charset="windows-1252"><title>Caf&eacute;</title><p title="a > b" data-x='"'>Cr\xe8me br&ucirc;l\xe9e &amp; more`;
+      response.writeHead(200, { "content-type": "text/html", "content-encoding": "gzip" });
+      return response.end(gzipSync(Buffer.from(page, "latin1")));
+    }
     response.writeHead(200, { "content-type": "text/html; charset=iso-8859-1" });
     response.end(Buffer.from("<title>Br\xf6d</title><script>if (1 < 2) x</script><h1>Rye</h1><p>4 &lt; 5&nbsp;&euro;", "latin1"));
   });
@@ -27,7 +33,8 @@ test("a page is read with its redirects, none of which leads inside", async () =
   const { signal } = new AbortController();
   const read = (path: string) =>
     readWebPage(`http://127.0.0.1:${port}${path}`, { signal, isPublic: (address) => address === "127.0.0.1" });
-  expect(await read("/")).toEqual({ url: `http://127.0.0.1:${port}/bread`, title: "Bröd", text: "Rye\n4 < 5 &euro;" });
+  expect(await read("/")).toEqual({ url: `http://127.0.0.1:${port}/bread`, title: "Bröd", text: "Rye\n4 < 5 €" });
+  expect(await read("/packed")).toMatchObject({ title: "Café", text: "Crème brûlée & more" });
   await expect(read("/inside")).rejects.toThrow("isn’t on the public internet");
   await expect(read("/picture")).rejects.toThrow("leads to a file (image/png)");
   // By name and by number, without the test's leave.
@@ -37,6 +44,7 @@ test("a page is read with its redirects, none of which leads inside", async () =
 
 test("a page that is made to be slow is read in no time", () => {
   const began = Date.now();
-  for (const part of ["<script", "<script>", "<", "<!--", "<p ", "</"]) textOfHtml(part.repeat(400_000));
+  for (const part of ["<script", "<script>", "<", "<!--", "<p ", "</", "<p a=", `<p a="`, `<p a="'>`])
+    textOfHtml(part.repeat(400_000));
   expect(Date.now() - began).toBeLessThan(5_000);
 });

@@ -2,6 +2,8 @@ import { lookup } from "node:dns";
 import { get as getPlain, type IncomingMessage } from "node:http";
 import { get as getSecure } from "node:https";
 import { BlockList, isIP, type LookupFunction } from "node:net";
+import { decodeHTML } from "entities/decode";
+import { unpacked } from "../../app/common/unpacked.ts";
 import { Refusal } from "../refusal.ts";
 import type { OutsideService } from "./service.ts";
 
@@ -86,14 +88,16 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
       }
       const chunks: Buffer[] = [];
       let size = 0;
-      for await (const chunk of response as AsyncIterable<Buffer>) {
+      for await (const chunk of unpacked(response) as AsyncIterable<Buffer>) {
         chunks.push(chunk);
         size += chunk.length;
         if (size > MOST_BYTES) break;
       }
-      const charset = /charset="?([\w-]+)/.exec(parameters.join(";"))?.[1];
-      const source = decoderFor(charset).decode(Buffer.concat(chunks));
-      const { title, text } = /html/.test(type) ? textOfHtml(source) : { title: "", text: source };
+      const body = Buffer.concat(chunks);
+      const isHtml = /html/.test(type);
+      const charset = /charset="?([\w-]+)/.exec(parameters.join(";"))?.[1] ?? (isHtml ? charsetIn(body) : undefined);
+      const source = decoderFor(charset).decode(body);
+      const { title, text } = isHtml ? textOfHtml(source) : { title: "", text: source };
       return { url: url.href, title, text: text.slice(0, MOST_TEXT) };
     }
     throw new Refusal("This address leads from one to the next without end.");
@@ -103,6 +107,9 @@ export async function readWebPage(address: string, options: Options): Promise<{ 
     throw new Refusal(signal.aborted ? `${url.host} doesn’t answer.` : `${url.host} can’t be reached.`);
   }
 }
+
+/** What a page says of its own letters, near its beginning. */
+const charsetIn = (html: Buffer) => /<meta\s[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(html.toString("latin1", 0, 4_096))?.[1];
 
 function decoderFor(charset: string | undefined) {
   try {
@@ -115,14 +122,18 @@ function decoderFor(charset: string | undefined) {
 const UNSEEN = new Set(["script", "style", "noscript", "template", "svg", "title", "textarea", "iframe"]);
 const LINES =
   /^(address|article|aside|blockquote|br|dd|div|dl|dt|figcaption|footer|form|h[1-6]|header|hr|li|main|nav|ol|p|pre|section|table|tr|ul)$/;
-const SIGNS: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " ", ndash: "–", mdash: "—" };
+const plain = (text: string) => decodeHTML(text.replace(/\s+/g, " ")).replaceAll("\u00a0", " ");
 
-function plain(text: string): string {
-  return text.replace(/\s+/g, " ").replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]+));/gi, (whole, decimal, hex, name) => {
-    if (name) return Object.hasOwn(SIGNS, name) ? SIGNS[name]! : whole;
-    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
-    return code <= 0x10ffff ? String.fromCodePoint(code) : "";
-  });
+/** Where the tag ends that begins there, or -1: a ">" within a quoted value doesn't end it. */
+function endOfTag(html: string, open: number): number {
+  const next = />|=\s*(["'])/g;
+  next.lastIndex = open;
+  for (let found = next.exec(html); found; found = next.exec(html)) {
+    if (!found[1]) return found.index;
+    next.lastIndex = html.indexOf(found[1], next.lastIndex) + 1;
+    if (!next.lastIndex) break;
+  }
+  return -1;
 }
 
 /** Goes once from front to end, whatever a page does to be slow to read. */
@@ -140,7 +151,7 @@ export function textOfHtml(html: string): { title: string; text: string } {
       at = open + 1;
       continue;
     }
-    const end = html.startsWith("<!--", open) ? html.indexOf("-->", open) + 2 : html.indexOf(">", open);
+    const end = html.startsWith("<!--", open) ? html.indexOf("-->", open) + 2 : endOfTag(html, open);
     if (end < open) break;
     at = end + 1;
     const name = tag?.toLowerCase() ?? "";

@@ -356,6 +356,7 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
     "theme/a.css": "a",
     "theme/deep/b.css": "b",
     "run.sh": "run",
+    "data/x.txt": "x",
     "shop.php": "shop",
     "news.php": "news",
   });
@@ -375,8 +376,10 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   const latin = (folder: string) => Buffer.concat([Buffer.from(`${folder}/caf`), Buffer.from([0xe9])]);
   writeFileSync(latin(copy), "old name");
   chmodSync(join(copy, "run.sh"), 0o755);
+  chmodSync(join(copy, "data"), 0o775);
   mkdirSync(join(copy, "cache/pages"), { recursive: true });
-  const modes = () => ["run.sh", "cache/pages"].map((path) => statSync(join(root, path), { throwIfNoEntry: false })?.mode);
+  const modes = () =>
+    ["run.sh", "data", "cache/pages"].map((path) => statSync(join(root, path), { throwIfNoEntry: false })?.mode);
   const before = modes();
   const now = () => ["index.php", "inc/a.php", "lib/a.php", "theme/deep/b.css", "shop.php/index.php", "news.php"].map(site.read);
 
@@ -384,7 +387,7 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   expect(changes.left).toEqual(["index.php", "news.php", "news.php/index.php"]);
   expect(done).toMatchObject({ ok: true });
   expect(now()).toEqual(["fixed, needs inc", "a", "a", "b", "moved", "fresh news"]);
-  expect(modes()).toEqual([0o100755, statSync(join(copy, "cache/pages")).mode]);
+  expect(modes()).toEqual([0o100755, 0o40775, statSync(join(copy, "cache/pages")).mode]);
   expect([readlinkSync(join(root, "theme")), readFileSync(latin(root), "utf8")]).toEqual(["theme-v2", "old name"]);
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(modes()).toEqual(before);

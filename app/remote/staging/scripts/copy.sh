@@ -41,7 +41,7 @@ make() {
   find . -type l ! -lname '/*' -print0 | lead || exit 5
   if [ -d "$live/wp-content/uploads" ] && ! exists wp-content/uploads; then ln -s -- "$live/wp-content/uploads" wp-content/uploads; fi
   [ ! -f wp-config.php ] || settings
-  list -print0 | sums | sort -z > "$work/sums" && looks > "$root/looks" && [ "$(count "$work/sums")" = "$(count "$root/looks")" ] ||
+  list -print0 | sums | sort -z > "$work/sums" && looks > "$root/looks" && folders > "$root/folders" && [ "$(count "$work/sums")" = "$(count "$root/looks")" ] ||
     stop 5 "What was copied could not be read again."
   mv -T -- "$new" "$copy" || exit 5
   # It comes last: it says that the copy is whole.
@@ -72,6 +72,11 @@ catch_up() {
   cd -- "$new" && find . -mindepth 1 -type d -empty -delete && { gone < "$work/drop" && list -print0 | sums; } > "$work/taken" &&
     cp -rPl --remove-destination -- . "$copy" || stop 5 "An earlier copy could not be brought up to date."
   settle "$work/taken"
+  # Folders that came along are as they are there.
+  cd -- "$new" && folders | sed -z 's/^[0-7]* //' | sort -z | comm -z -23 - <(sed -z 's/^[0-7]* //' "$root/folders" | sort -z) > "$work/came" &&
+    cd -- "$copy" && while IFS= read -r -d '' name; do
+      chmod --reference="$live/$name" -- "$name" && chmod u+rwx -- "$name" && stat --printf='%04a %n\0' -- "$name"
+    done < "$work/came" > "$work/folders" && settle_folders "$work/folders"
 }
 
 # Another site's folder may have led here as well, since not every character of its path counts; and nobody knows what a copy holds

@@ -21,6 +21,12 @@ list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 
+# The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name.
+folders() { find . -mindepth 1 \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf '%04m %p/\0' 2>/dev/null | sort -z; }
+settle_folders() {
+  cat "$1" "$root/folders" | sort -z -s -u -k 1.6 | sort -z > "$root/folders.new" && mv -f -- "$root/folders.new" "$root/folders" || no_room
+}
+
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
 # What stands in the way of a file of this name (`way`): a file or link above it, or all that a folder of its name holds.
 in_way() {
@@ -131,12 +137,28 @@ weigh() {
     sort -z > "$work/left" &&
     # A live file that stays as it is may need what the copy did away with.
     comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
-  # A new folder that holds nothing is brought as "./name/".
-  (cd -- "$copy" && find . \( "${never[@]}" \) -prune -o -type d -empty -print0 2>/dev/null) | while IFS= read -r -d '' name; do
-    in_way "$name"
-    [ ${#way[@]} != 0 ] || exists "$name" || say "$name/"
-  done | sort -z -o "$work/bring" - "$work/bring" || no_room
+  weigh_folders
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove"; else cp -- "$work/going" "$work/remove"; fi || no_room
+}
+
+# Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
+weigh_folders() {
+  local entry name mode here way
+  local -A known=()
+  (cd -- "$copy" && folders) | comm -z -13 "$root/folders" - > "$work/folders" || no_room
+  [ -s "$work/folders" ] || return 0
+  while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
+  while IFS= read -r -d '' entry; do
+    name=${entry#* } mode=${entry%% *}
+    in_way "${name%/}"
+    if [ -d "$name" ] && [ ! -L "${name%/}" ]; then
+      here=$(stat -c %04a -- "$name")
+      if [ "$here" = "$mode" ]; then say "$entry" >> "$work/alike.folders"
+      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then say "$name" | tee -a "$work/there"; fi
+    elif [ ${#way[@]} = 0 ] && ! exists "${name%/}" && [ -z "$(find "$copy/$name" -mindepth 1 -print -quit)" ]; then say "$name"
+    fi
+  done < "$work/folders" | sort -z -o "$work/bring" - "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
+  [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"
 }
 
 # A folder of the live site, made like the one in $1 where it is missing.
@@ -237,7 +259,7 @@ put() {
   done
   while IFS= read -r -d '' name; do
     note "$GONE" "$name"
-    folder "$from" "${name%/}" || give_up 5 "could not be made."
+    if [ -d "$name" ]; then chmod --reference="$from/$name" -- "$name"; else folder "$from" "${name%/}"; fi || give_up 5 "could not be made."
   done < <(sed -z -n '/\/$/p' "$2")
   # A file that stays as it is may need what would go.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"

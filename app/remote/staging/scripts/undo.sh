@@ -12,5 +12,8 @@ tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
 say "saved $saved.tar"
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
+# Its folders are to be brought again as well.
+{ sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --) && sed -z -n '/\/$/s/^/0000 /p' "$work/away"; } > "$work/folders" &&
+  settle_folders "$work/folders"
 [ ! -s "$work/late" ] || stop 5 "Some files were changed on the live site at this very moment, and stayed. Try again."
 say restored

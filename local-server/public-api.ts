@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { RpcTarget } from "capnweb";
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
-import { AccountTarget } from "./account-api.ts";
+import { AccountTarget } from "./accounts/account-api.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";

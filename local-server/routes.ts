@@ -4,15 +4,15 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { readBody, sendJson } from "../app/common/loopback-server.ts";
 import { createStudioHandler } from "../app/window/studio-scheme.ts";
-import { mayWork } from "./account-api.ts";
-import { answerCoworkers } from "./coworkers.ts";
-import { answerModelCall } from "./model-proxy.ts";
+import { mayWork } from "./accounts/account-api.ts";
+import { answerCoworkers } from "./accounts/coworkers.ts";
+import type { Session } from "./accounts/sessions.ts";
+import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
 import type { Services } from "./services.ts";
-import type { Session } from "./sessions.ts";
-import { SITE_PAGES } from "./site-pages.ts";
-import { answerSite } from "./site-visits.ts";
+import { SITE_PAGES } from "./sites/site-pages.ts";
+import { answerSite } from "./sites/site-visits.ts";
 
 type Exchange = { request: IncomingMessage; response: ServerResponse; url: URL };
 /** What answers the paths that an expression matches; its groups are handed on. */

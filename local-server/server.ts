@@ -1,12 +1,12 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { newWebSocketRpcSession } from "capnweb";
 import { WebSocketServer } from "ws";
-import { followCoworkers } from "./coworkers.ts";
+import { followCoworkers } from "./accounts/coworkers.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
-import { mayVisit, serveSite } from "./site-visits.ts";
+import { mayVisit, serveSite } from "./sites/site-visits.ts";
 import { WebSocket } from "./web-socket.ts";
 
 export type ServerOptions = {

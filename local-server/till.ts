@@ -2,9 +2,9 @@ import { createHmac, randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
-import CHECKOUT_WINDOW from "./checkout-window.js?raw";
 import { escapeHtml, sendPage } from "./pages.ts";
 import { Refusal } from "./refusal.ts";
+import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
 type Goods = {
   amountPaise: number;

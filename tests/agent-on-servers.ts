@@ -6,13 +6,13 @@ import { onTestFinished, vi } from "vitest";
 import { createRemoteTools } from "../app/remote/agent-tools/remote-tools.ts";
 import { AuditLog } from "../app/remote/audit-log.ts";
 import { BackupStore } from "../app/remote/change-backups.ts";
-import { Connections } from "../app/remote/connections.ts";
 import { HostStore } from "../app/remote/hosts.ts";
 import { ServerContext } from "../app/remote/server-context.ts";
 import type { ServerQuestion } from "../app/remote/server-questions.ts";
+import { Connections } from "../app/remote/ssh/connections.ts";
+import { createTunnels } from "../app/remote/ssh/tunnels.ts";
 import { createStaging } from "../app/remote/staging/staging.ts";
 import { StagingStore } from "../app/remote/staging/staging-store.ts";
-import { createTunnels } from "../app/remote/tunnels.ts";
 import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
 
 /** With the `folder` of an earlier one, it is the same application after a restart. */

@@ -5,7 +5,7 @@ import { RpcTarget } from "capnweb";
 import { chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import * as Y from "yjs";
-import { readImageSize } from "../app/web/foundation/image-size.ts";
+import { readImageSize } from "../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "./accounts.ts";
 import { killServer, launch, type Running, until } from "./launch.ts";

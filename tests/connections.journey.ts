@@ -4,8 +4,8 @@ import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { Connections } from "../app/remote/connections.ts";
 import { HostStore } from "../app/remote/hosts.ts";
+import { Connections } from "../app/remote/ssh/connections.ts";
 import { type Account, PASSWORD, type ServerLab, startAgent, startServerLab } from "./server-lab.ts";
 
 let lab: ServerLab;

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
-import { isKeyType } from "./host-keys.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { ROLES, type ServerRecord, usesPassword, validateProfile } from "./server-profile.ts";
+import { isKeyType } from "./ssh/host-keys.ts";
 
 const VERSION = 1;
 const FINGERPRINT = /^SHA256:[A-Za-z0-9+/]{43}$/;

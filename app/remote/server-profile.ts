@@ -2,6 +2,7 @@
 
 import { isAbsolute } from "node:path";
 import { isRecord } from "../common/is-record.ts";
+import { refuse } from "../common/refuse.ts";
 import { isRemoteDir, normalizeRemoteDir } from "./server-folders.ts";
 import { parsePreviewUrl } from "./site-address.ts";
 
@@ -69,7 +70,6 @@ function readSites(sites: unknown): string[] {
 
 /** Checks what is to be saved as a server and puts it into its stored form, or says in one sentence what is wrong. */
 export function validateProfile(input: unknown): { ok: true; profile: ServerProfile } | { ok: false; error: string } {
-  const refuse = (error: string) => ({ ok: false as const, error });
   if (!isRecord(input)) return refuse("Nothing to save.");
   const name = asText(input.name);
   if (!/^[\p{L}\p{M}\p{N} ._()-]{1,60}$/u.test(name))

@@ -3,10 +3,10 @@ import { randomUUID } from "node:crypto";
 import type { ClientChannel } from "ssh2";
 import type { Result } from "../bridge/records.ts";
 import type { AuditLog } from "./audit-log.ts";
-import type { Connections } from "./connections.ts";
 import type { HostStore } from "./hosts.ts";
 import type { ServerRecord } from "./server-profile.ts";
-import type { SshSession } from "./ssh-session.ts";
+import type { Connections } from "./ssh/connections.ts";
+import type { SshSession } from "./ssh/ssh-session.ts";
 import { runsInTerminal } from "./terminal-work.ts";
 
 const MAX_INPUT = 65_536;

@@ -9,27 +9,27 @@ import type { Questions } from "../questions/set-up.ts";
 import { openExternal } from "../window/guards.ts";
 import type { Windows } from "../window/main-window.ts";
 import { AuditLog } from "./audit-log.ts";
-import type { Connections } from "./connections.ts";
 import { HostStore } from "./hosts.ts";
+import { savePastedKey } from "./keys/save-pasted-key.ts";
+import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./keys/saved-keys.ts";
+import { wordsAroundKey } from "./keys/whose-key.ts";
 import { createPersonWords } from "./person-words.ts";
 import { askPassword } from "./prompts/password.ts";
 import { askServerDetails } from "./prompts/server-details.ts";
 import { createRemoteSettings } from "./remote-settings.ts";
-import { savePastedKey } from "./save-pasted-key.ts";
-import { configKeyOwners, KeyBindings, savedKeyFiles, savedKeysFor } from "./saved-keys.ts";
 import { ServerContext } from "./server-context.ts";
 import { isAgentUsable, type ServerRecord } from "./server-profile.ts";
 import { createServerQuestions } from "./server-questions.ts";
 import { createServerSecrets } from "./server-secrets.ts";
 import { ServerTerminals } from "./server-terminals.ts";
 import { isGithubPage } from "./site-address.ts";
-import { readSshConfig, resolveSshConfig } from "./ssh-config.ts";
-import { sshDir } from "./ssh-home.ts";
+import type { Connections } from "./ssh/connections.ts";
+import { readSshConfig, resolveSshConfig } from "./ssh/ssh-config.ts";
+import { sshDir } from "./ssh/ssh-home.ts";
+import { createTunnels } from "./ssh/tunnels.ts";
 import { createNote } from "./staging/person-actions.ts";
 import { createStaging } from "./staging/staging.ts";
 import { StagingStore } from "./staging/staging-store.ts";
-import { createTunnels } from "./tunnels.ts";
-import { wordsAroundKey } from "./whose-key.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
@@ -77,7 +77,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
 
   /** The connections. The SSH library comes with the first, so that nobody waits for it when the application starts. */
   async function connections(): Promise<Connections> {
-    const { Connections } = await import("./connections.ts");
+    const { Connections } = await import("./ssh/connections.ts");
     made ??= new Connections({
       store,
       confirmNewHostKey: confirmServerIdentity,
@@ -193,7 +193,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       if (!server) return { ...GONE, keyRefused: false };
       try {
         const session = await (await connections()).get(id, { user: true });
-        const { testServer } = await import("./test-server.ts");
+        const { testServer } = await import("./ssh/test-server.ts");
         const { exitCode, user, system, error } = await testServer(session, server.username);
         audit.write({ kind: "test", host: server, exitCode });
         const found = { user, system, fingerprint: session.fingerprint ?? "" };
@@ -215,7 +215,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
 
     /** Saves a private key that was pasted into a message; `message` is the rest of it and may say which server it is for. */
     async saveKey(key: unknown, message: unknown): Promise<Result<{ alias: string }>> {
-      const { saveKeyFromMessage } = await import("./key-store.ts");
+      const { saveKeyFromMessage } = await import("./keys/key-store.ts");
       const about = typeof message === "string" ? wordsAroundKey(message) : "";
       return savePastedKey({
         async save(details) {

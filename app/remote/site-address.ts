@@ -1,4 +1,5 @@
 import type { Result } from "../bridge/records.ts";
+import { refuse } from "../common/refuse.ts";
 
 /** The longest address that is taken, in characters. */
 export const MAX_PREVIEW_URL = 2_000;
@@ -8,7 +9,6 @@ const HOST_AND_PORT = /^[^\s/:]+:\d+(?:$|[/?#])/;
 
 /** Reads the address of a site as a person writes it: with or without its scheme. */
 export function parsePreviewUrl(input: unknown): Result<{ url: string }> {
-  const refuse = (error: string) => ({ ok: false as const, error });
   const text = typeof input === "string" ? input.trim() : "";
   if (!text) return refuse("No address was given.");
   if (text.length > MAX_PREVIEW_URL) return refuse("That address is too long.");

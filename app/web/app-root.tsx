@@ -2,15 +2,15 @@ import { type AnyRouter, RouterProvider } from "@tanstack/react-router";
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { CodeHighlightProvider } from "./chat/markdown/code-highlight.tsx";
 import { defineAnswer, useAnswer } from "./foundation/answers.ts";
-import { connection } from "./foundation/connection.ts";
-import { RpcContext } from "./foundation/rpc-context.tsx";
-import type { RootStub } from "./foundation/rpc-session.ts";
+import { applySiteFavicon } from "./foundation/look/site-logo.tsx";
+import { applySiteAccentColor } from "./foundation/look/theme.ts";
+import { ThemeProvider } from "./foundation/look/theme-provider.tsx";
 import { ServerBanner } from "./foundation/server-banner.tsx";
 import { cacheBustUrl, ServerConfigContext } from "./foundation/server-config.tsx";
-import { SessionAuthProvider } from "./foundation/session-context.tsx";
-import { applySiteFavicon } from "./foundation/site-logo.tsx";
-import { applySiteAccentColor } from "./foundation/theme.ts";
-import { ThemeProvider } from "./foundation/theme-provider.tsx";
+import { connection } from "./foundation/session/connection.ts";
+import { RpcContext } from "./foundation/session/rpc-context.tsx";
+import type { RootStub } from "./foundation/session/rpc-session.ts";
+import { SessionAuthProvider } from "./foundation/session/session-context.tsx";
 import { UiProvider } from "./ui/index.ts";
 
 /** What every screen stands in, outermost first. A new provider for the whole studio joins here. */

@@ -1,10 +1,10 @@
 import { createRoot } from "react-dom/client";
 import { AppRoot } from "./app-root.tsx";
 import { isDesktop } from "./foundation/desktop.ts";
+import { applySiteAccentColor, applyStoredThemeMode } from "./foundation/look/theme.ts";
 import { CrashBoundary } from "./foundation/message-pages.tsx";
-import { keepStudioInOneWindow } from "./foundation/one-window.ts";
-import { applySiteAccentColor, applyStoredThemeMode } from "./foundation/theme.ts";
-import { getSessionToken, migrateSessionToken } from "./foundation/token-store.ts";
+import { keepStudioInOneWindow } from "./foundation/session/one-window.ts";
+import { getSessionToken, migrateSessionToken } from "./foundation/session/token-store.ts";
 import { expectHome } from "./pages/home-page.tsx";
 import { createStudioRouter } from "./routes.tsx";
 import "./styles.css";

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { VerificationReport } from "../../server-api/index.ts";
-import type { Chats } from "../chats.ts";
+import type { Chats } from "../chats/chats.ts";
 
 /** A page's try takes 15 seconds at most. One that doesn't check apps never answers, and the agent waits. */
 const PATIENCE_MS = 20_000;

@@ -1,10 +1,10 @@
 import { rmSync } from "node:fs";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { BrimloConnection, ChatAuthor, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
-import type { Chats } from "../chats.ts";
+import type { Session } from "../accounts/sessions.ts";
+import type { Chats } from "../chats/chats.ts";
 import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
-import type { Session } from "../sessions.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";

@@ -1,6 +1,6 @@
 import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
-import type { Gatekeepers } from "../gatekeepers.ts";
-import type { Hooks } from "../hooks.ts";
+import type { Gatekeepers } from "../connections/gatekeepers.ts";
+import type { Hooks } from "../connections/hooks.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";

@@ -7,9 +7,9 @@ import type {
   ChatAuthor,
   WorkspaceRole,
 } from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
 import { Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
-import type { Session } from "../sessions.ts";
 import type { Branch } from "./running-apps.ts";
 
 type Access = {

@@ -1,10 +1,10 @@
 import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
 import { Listeners, say } from "../listeners.ts";
-import { OUTPUT_FORMATS } from "../output-formats.ts";
 import { Refusal } from "../refusal.ts";
-import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
+import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
 
 type Row = { id: number; workspace_id: string; title: string; chat_id: number | null; output: string | null };
 type Listener = RpcStub<WorkpiecesListener>;

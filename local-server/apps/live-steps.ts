@@ -1,7 +1,7 @@
 import type { ChatStreamEvent, WorkpieceFile } from "../../server-api/index.ts";
-import type { ToolRequest } from "../model-stream.ts";
-import { OUTPUT_FORMATS } from "../output-formats.ts";
-import { createArgumentReader } from "../streamed-arguments.ts";
+import { createArgumentReader } from "../chats/streamed-arguments.ts";
+import type { ToolRequest } from "../models/model-stream.ts";
+import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
 import type { CodeStore } from "./code-store.ts";
 import { changeOf, fileKey, filesOf, writeText } from "./document.ts";
 import type { AppTools, Turn } from "./tools.ts";

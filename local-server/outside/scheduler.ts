@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { type RpcStub, RpcTarget } from "capnweb";
 import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
 import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
-import type { Session } from "../sessions.ts";
 import type { Store } from "../store.ts";
 import { framePage } from "./frame-page.ts";
 import PAGE from "./scheduler.html?raw";

@@ -1,10 +1,10 @@
 /** What a command would really read on a server, asked of it right before the command runs unasked. */
 import { basename } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 import { namesSearched } from "../../engine/judge/command-rules.ts";
 import { showsSecrets } from "../../engine/judge/git-rules.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
-import { refuse } from "./file-results.ts";
 import { relativeTo } from "./remote-files.ts";
 import { git } from "./remote-git.ts";
 import type { GitLook, PathToCheck } from "./remote-policy.ts";

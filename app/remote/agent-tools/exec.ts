@@ -2,8 +2,8 @@
 import { dirname } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
-import { shellQuote } from "../shell-quote.ts";
-import type { RunResult } from "../ssh-session.ts";
+import { shellQuote } from "../ssh/shell-quote.ts";
+import type { RunResult } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import {
   type Answer,

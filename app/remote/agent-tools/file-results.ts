@@ -1,7 +1,9 @@
 /** What the operations on a server's files answer, over a shell and over SFTP alike. */
+
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 
 export const MAX_READ = 2_000_000;
 const SNIFF = 8_000;
@@ -18,7 +20,6 @@ export type TextRead = Result<
 export type Entry = { name: string; type: "file" | "dir" | "link" | "other"; size: number };
 export type Listing = Result<{ entries: Entry[]; more: boolean }>;
 
-export const refuse = (error: string) => ({ ok: false as const, error });
 /** What could not be done, and why as the server's system puts it, without the programs and paths that only a script knows. */
 export function refuseFor(what: string, said: string) {
   const reason = said.split("\n")[0]?.split(": ").at(-1)?.trim();

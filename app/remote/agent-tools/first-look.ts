@@ -1,7 +1,7 @@
 /** The first look at a server: one script that only reads, so that the agent knows where it is before it does anything. */
 import type { ServerRecord } from "../server-profile.ts";
-import { shellQuote } from "../shell-quote.ts";
-import type { SshSession } from "../ssh-session.ts";
+import { shellQuote } from "../ssh/shell-quote.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
 import AUDIT_SCRIPT from "./first-look.sh?raw";
 import type { ServerAccess } from "./server-access.ts";
 import { type Account, hasShell } from "./shell-script.ts";

@@ -1,6 +1,7 @@
 /** Links and folders on a server whose account runs commands, and what lies in a folder. */
 import type { Result } from "../../bridge/records.ts";
-import { conflict, refuse, refuseFor, type Written } from "./file-results.ts";
+import { refuse } from "../../common/refuse.ts";
+import { conflict, refuseFor, type Written } from "./file-results.ts";
 import { type Account, runScript } from "./shell-script.ts";
 
 const MOST_RECORDS = 4_000;

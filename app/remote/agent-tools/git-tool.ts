@@ -1,6 +1,6 @@
 /** The tool for Git on a server. On one that asks first it is the only way to push, and the way to commit without a secret. */
-import { shellQuote } from "../shell-quote.ts";
-import type { SshSession } from "../ssh-session.ts";
+import { shellQuote } from "../ssh/shell-quote.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import { type Answer, clipText, fail, numberArg, type ToolArgs, textArg, UNTRUSTED } from "./answers.ts";
 import { confirmLooks } from "./command-paths.ts";

@@ -1,8 +1,8 @@
 /** Files on a server, whichever way its account can reach them, and the folder that they must stay in. */
 import { isAbsolute, join, normalize, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
-import { refuse } from "./file-results.ts";
 import { overSftp } from "./sftp-files.ts";
 import { overShell } from "./shell-files.ts";
 import { type Account, hasShell } from "./shell-script.ts";

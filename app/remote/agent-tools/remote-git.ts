@@ -1,8 +1,8 @@
 /** Git in a folder on a server, with arguments of the shell's own. Hooks never run, since the agent may have written them. */
 import type { Result } from "../../bridge/records.ts";
 import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-secret.ts";
+import { refuse } from "../../common/refuse.ts";
 import { currentSignal } from "../../tools/call-context.ts";
-import { refuse } from "./file-results.ts";
 import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
 
 const MAX_CHECKED_DIFF = 4_000_000;

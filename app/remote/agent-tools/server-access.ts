@@ -1,7 +1,9 @@
 /** Which server and which folder a call means, and whether the agent may work there. */
+
 import { dirname, join } from "node:path/posix";
 import type { LiveSite, Result } from "../../bridge/records.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
+import { refuse } from "../../common/refuse.ts";
 import { hideKeyLines, maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
 import type { ActivityReports } from "../../engine/activity/set-up.ts";
 import type { AuditLog } from "../audit-log.ts";
@@ -11,8 +13,8 @@ import type { ServerContext } from "../server-context.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { ServerQuestion } from "../server-questions.ts";
-import type { SshSession } from "../ssh-session.ts";
-import type { Tunnels } from "../tunnels.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
+import type { Tunnels } from "../ssh/tunnels.ts";
 import { CHANGED_FILE, FOUND_SETTING, type ToolArgs, textArg, textKind } from "./answers.ts";
 import { confirmInside, filesOf, plainPath, relativeTo, resolveInWorkspace } from "./remote-files.ts";
 import { createReports } from "./reports.ts";
@@ -61,8 +63,6 @@ export type Target = InStaging & {
   rel: string;
   session: SshSession;
 };
-
-const refuse = (error: string) => ({ ok: false as const, error });
 
 /** Why the person is asked before the agent reads or changes a file; null when they aren't. */
 export function fileQuestion(kind: "read" | "write", rel: string): string | null {

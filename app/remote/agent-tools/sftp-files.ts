@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { basename, dirname, join } from "node:path/posix";
 import type { SFTPWrapper, Stats } from "ssh2";
+import { refuse } from "../../common/refuse.ts";
 import {
   asText,
   type BytesRead,
@@ -15,7 +16,6 @@ import {
   missing,
   readMode,
   readOwner,
-  refuse,
   sha256,
   type TextRead,
   tooLargeToKeep,

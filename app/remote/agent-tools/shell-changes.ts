@@ -1,4 +1,5 @@
 /** Changes files on a server whose account runs commands: whole or not at all, and only while they are what they were. */
+import { refuse } from "../../common/refuse.ts";
 import {
   type BytesRead,
   changedSince,
@@ -8,7 +9,6 @@ import {
   missing,
   readMode,
   readOwner,
-  refuse,
   refuseFor,
   sha256,
   tooLargeToKeep,

@@ -1,4 +1,6 @@
 /** Files of a server whose account runs commands. The server needs the GNU tools that any common Linux has. */
+
+import { refuse } from "../../common/refuse.ts";
 import { currentSignal } from "../../tools/call-context.ts";
 import {
   asText,
@@ -7,7 +9,6 @@ import {
   type Listing,
   MAX_READ,
   missing,
-  refuse,
   type TextRead,
   tooLongToRead,
 } from "./file-results.ts";

@@ -1,7 +1,7 @@
 /** Runs a script on a server and tells what it printed from what the account's start-up files print before it. */
 import { randomBytes } from "node:crypto";
-import { shellQuote } from "../shell-quote.ts";
-import type { RunOptions, SshSession } from "../ssh-session.ts";
+import { shellQuote } from "../ssh/shell-quote.ts";
+import type { RunOptions, SshSession } from "../ssh/ssh-session.ts";
 
 export type Account = Pick<SshSession, "exec" | "sftp">;
 export type ScriptRun = {

@@ -1,6 +1,8 @@
 /** Shows what a server serves in the Preview, after the person's one word for each of its sites. */
+
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
+import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isConfirmed, isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
@@ -11,8 +13,6 @@ import { describeNoMatch, matchSite } from "./match-site.ts";
 import type { EnsureTunnel } from "./tunnel-tool.ts";
 
 type Collaborators = StagedAccess & Pick<Looks, "refreshStaleLook"> & { ensureTunnel: EnsureTunnel };
-
-const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createSitePreview(access: Collaborators) {
   const {

@@ -26,6 +26,7 @@ const path = text(
 );
 
 const LOOKS = { readOnlyHint: true, openWorldHint: false };
+/** Of a tool that changes files itself: the first such change of a live site makes its staging copy. */
 const CHANGES = { readOnlyHint: false, destructiveHint: true, openWorldHint: false };
 
 const tool = (
@@ -203,3 +204,6 @@ export const REMOTE_TOOLS: readonly Table[] = [
     },
   ),
 ];
+
+/** The tools that change files on a server themselves. */
+export const FILE_TOOLS = new Set(REMOTE_TOOLS.filter(({ annotations }) => annotations === CHANGES).map(({ name }) => name));

@@ -1,12 +1,13 @@
 /** The tool that makes a private port of a server reachable on this computer. */
+
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import type { Opened } from "../tunnels.ts";
+import type { Opened } from "../ssh/tunnels.ts";
 import { type Answer, fail, isGiven, type ToolArgs } from "./answers.ts";
 import type { ServerAccess } from "./server-access.ts";
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
-const refuse = (error: string) => ({ ok: false as const, error });
 
 export type EnsureTunnel = (host: ServerRecord, remotePort: unknown, localPort?: unknown) => Promise<Opened>;
 

@@ -1,5 +1,7 @@
 /** Puts back what the agent changed on a server, for the person alone. */
+
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 import type { Kept } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isInSomeCopy } from "../staging/site-folders.ts";
@@ -14,8 +16,6 @@ const CHANGED_SINCE =
 
 const COPY_IS_OFF =
   "This change was made in a staging copy that is no longer in use, so undoing it there would leave the live site as it is. Stage changes again, undo it then, and deploy.";
-
-const refuse = (error: string) => ({ ok: false as const, error });
 
 export function createUndo({ store, connections, backups, preview, report, isStaged }: StagedAccess) {
   const putBack = createPutBack(backups);

@@ -1,6 +1,6 @@
 import type { BaseWindow } from "electron";
 import { isRecord } from "../../common/is-record.ts";
-import type { ServerDetails } from "../key-store.ts";
+import type { ServerDetails } from "../keys/key-store.ts";
 import { askInWindow } from "./prompt-window.ts";
 import PAGE from "./server-details.html?raw";
 

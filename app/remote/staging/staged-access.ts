@@ -2,6 +2,7 @@
  * Sends what the agent does in a live site to the site's staging copy. On a server that asks first, or is in production, the first
  * change of a site makes the copy.
  */
+
 import { AsyncLocalStorage } from "node:async_hooks";
 import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
@@ -10,16 +11,15 @@ import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answer
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess } from "../agent-tools/server-access.ts";
+import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isSameSite, parsePreviewUrl } from "../site-address.ts";
-import type { SshSession } from "../ssh-session.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
 import { samePageAt } from "./page-in-copy.ts";
 import { isNeverCopied, mapIntoStage, namesLiveSite, stagingRootFor } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
-
-const CHANGE = new Set(["write", "edit", "delete"]);
 
 /** Where a tool call came to work while a copy is in use. */
 type Call = { host?: ServerRecord; site?: "copy" | "live"; entry?: Staged; touchesLive?: boolean };
@@ -204,12 +204,12 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     guard: (name: string, args: ToolArgs, work: () => Promise<Answer>): Promise<Answer> => {
       const call: Call = {};
       return calls.run(call, async () => {
-        const { note, refused } = CHANGE.has(name) ? await protectLive(args) : {};
+        const { note, refused } = FILE_TOOLS.has(name) ? await protectLive(args) : {};
         if (refused) return refused;
         const answer = await work();
         const { host, site, entry } = call;
         if (!host || !entry) return answer;
-        if (site === "copy" && CHANGE.has(name)) await showAgain(host);
+        if (site === "copy" && FILE_TOOLS.has(name)) await showAgain(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.
         if (call.touchesLive) await staging.changed(host);
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };

@@ -2,14 +2,16 @@
  * Keeps a server's live site as it is while the agent works on a copy of it, on the same server. What is deployed, and what of it is
  * taken back, the person decides. The scripts say how each step is done there.
  */
+
 import type { Result } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { refuse } from "../../common/refuse.ts";
 import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
-import type { SshSession } from "../ssh-session.ts";
-import type { Tunnels } from "../tunnels.ts";
+import type { SshSession } from "../ssh/ssh-session.ts";
+import type { Tunnels } from "../ssh/tunnels.ts";
 import { after, bytesOf, plainNames, recordsOf } from "./script-records.ts";
 import CHANGES from "./scripts/changes.sh?raw";
 import COPY from "./scripts/copy.sh?raw";
@@ -59,7 +61,6 @@ type Collaborators = {
   randomPort?: () => number;
 };
 
-const refuse = (error: string) => ({ ok: false as const, error });
 type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
 function wordsOf({ error, text, code }: Ending): string {

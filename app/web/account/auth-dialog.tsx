@@ -1,10 +1,10 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
 import { sitePage } from "../foundation/downloads.ts";
-import { useConnectionLost, useRpcStub } from "../foundation/rpc-context.tsx";
 import type { AuthMode } from "../foundation/search-values.ts";
 import { useServerConfig, useServerConfigFailed, useSignInSettings, useSiteName } from "../foundation/server-config.tsx";
-import { useSessionAuth } from "../foundation/session-context.tsx";
-import { getSessionToken, setSessionToken } from "../foundation/token-store.ts";
+import { useConnectionLost, useRpcStub } from "../foundation/session/rpc-context.tsx";
+import { useSessionAuth } from "../foundation/session/session-context.tsx";
+import { getSessionToken, setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Dialog, Field, Notice, PasswordInput, Spinner, TextInput } from "../ui/index.ts";
 import { AuthArt } from "./auth-art.tsx";
 import { useAuthModal } from "./auth-modal.tsx";

@@ -1,7 +1,7 @@
 import { useCallback, useState } from "react";
 import type { CheckoutResult, PaymentProof, Purchase, StartedCheckout } from "../../../server-api/index.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import "./checkout.css";
 
 type Payment = { razorpay_payment_id?: string; razorpay_signature?: string; razorpay_order_id?: string };

@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useEffect, useState } from "react";
-import type { RootStub } from "../foundation/rpc-session.ts";
+import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
 import { codeDigits, isWholeCode, newPasswordReady, passwordProblem, repeatProblem } from "./form-rules.ts";
 import { prehashPassword } from "./password-hash.ts";

@@ -1,9 +1,9 @@
 import { useEffect } from "react";
 import { hasInsetChrome } from "../foundation/desktop.ts";
 import { DEFAULT_SITE_NAME } from "../foundation/limits.ts";
+import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { useSessionAuth } from "../foundation/session-context.tsx";
-import { SiteLogo } from "../foundation/site-logo.tsx";
+import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { Button, Notice, Wordmark } from "../ui/index.ts";
 import { useAuthModal } from "./auth-modal.tsx";
 

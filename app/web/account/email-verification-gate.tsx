@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
-import { useRpcStub } from "../foundation/rpc-context.tsx";
-import { useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
-import { setSessionToken } from "../foundation/token-store.ts";
+import { useRpcStub } from "../foundation/session/rpc-context.tsx";
+import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
+import { setSessionToken } from "../foundation/session/token-store.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { Button, Card, Notice } from "../ui/index.ts";
 import { CodeField, Form, resetAddressToRoot, SubmitButton, TextButton } from "./code-forms.tsx";

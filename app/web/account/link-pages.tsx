@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
+import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { Notice, Spinner } from "../ui/index.ts";
 import { ResetPasswordWithLinkForm, resetAddressToRoot } from "./code-forms.tsx";
 import { authErrorMessage } from "./sign-in.ts";

@@ -1,10 +1,10 @@
 import { type DragEvent, useEffect, useId, useRef, useState } from "react";
 import { invalidateAvatar, prepareAvatarImage } from "../foundation/avatars.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
+import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { saveSelectedAgentId } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
-import { SiteLogo } from "../foundation/site-logo.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import {
   ArrowRight,
   addToast,

@@ -3,8 +3,8 @@ import type { AuthVendor } from "../../../server-api/index.ts";
 import { bringDesktopWindowForward, isDesktop } from "../foundation/desktop.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import { openPopupWindow, POPUP_BLOCKED_MESSAGE, writeSigningInPage } from "../foundation/popup.ts";
-import type { RootStub } from "../foundation/rpc-session.ts";
-import { setSessionToken } from "../foundation/token-store.ts";
+import type { RootStub } from "../foundation/session/rpc-session.ts";
+import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Notice, Spinner } from "../ui/index.ts";
 import { SIGN_IN_CONNECTION_LOST_MESSAGE, waitForOAuthLogin } from "./outside-login.ts";
 

@@ -1,5 +1,5 @@
 import { Navigate } from "@tanstack/react-router";
-import { useSessionAuth } from "../foundation/session-context.tsx";
+import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 
 /** Addresses that people remember: home when signed in, else the dialog that they name. */

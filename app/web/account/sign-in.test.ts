@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { RootStub } from "../foundation/rpc-session.ts";
+import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { argon2idPasswordHash } from "./password-hash.ts";
 import {
   authErrorMessage,

@@ -1,5 +1,5 @@
 import { isConnectionError } from "../foundation/errors.ts";
-import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
+import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { legacyPasswordHash, prehashPassword } from "./password-hash.ts";
 
 type Hashes = {

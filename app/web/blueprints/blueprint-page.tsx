@@ -7,9 +7,9 @@ import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useRpcStub } from "../foundation/rpc-context.tsx";
-import type { AccountStub, RootStub } from "../foundation/rpc-session.ts";
-import { useSessionAuth } from "../foundation/session-context.tsx";
+import { useRpcStub } from "../foundation/session/rpc-context.tsx";
+import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
+import { useSessionAuth } from "../foundation/session/session-context.tsx";
 import { useMaybeStudio } from "../studio/studio-context.tsx";
 import { StudioTopBar } from "../studio/top-bar.tsx";
 import {

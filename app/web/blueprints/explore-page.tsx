@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useAnswer } from "../foundation/answers.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { PageHead } from "../studio/page-head.tsx";

@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import type { Blueprint, GatekeeperVendor } from "../../../server-api/index.ts";
 import { defineAnswer } from "../foundation/answers.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { BindingBadge, bindingBadges } from "./binding-badges.tsx";
 import { BlueprintPreviewImage, BlueprintTile } from "./blueprint-art.tsx";
 

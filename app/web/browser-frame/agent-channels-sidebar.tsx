@@ -4,8 +4,8 @@ import { formatTimeAgo } from "../foundation/amounts.ts";
 import { getDesktopBridge, isAgentSurfacePath } from "../foundation/desktop.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
-import { useChatSearch } from "../studio/chat-search.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { Avatar, agentGradient, IconButton, LayoutGrid, Plus, Row, Sparkles, TextInput } from "../ui/index.ts";
 

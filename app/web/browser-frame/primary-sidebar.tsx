@@ -1,16 +1,16 @@
 import { Link, type LinkProps, useRouterState, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useState } from "react";
-import { useGatekeeperApps } from "../foundation/gatekeeper-apps.ts";
+import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
+import { SiteLogo } from "../foundation/look/site-logo.tsx";
+import { ThemeModeToggle } from "../foundation/look/theme-provider.tsx";
 import { useHasPage } from "../foundation/open-pages.ts";
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
-import { SiteLogo } from "../foundation/site-logo.tsx";
-import { ThemeModeToggle } from "../foundation/theme-provider.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../foundation/use-output-formats.ts";
-import { openCommandPalette } from "../studio/command-palette-event.ts";
-import { outputFormatStart } from "../studio/palette-items.ts";
-import { ProfileMenu } from "../studio/profile-menu.tsx";
+import { openCommandPalette } from "../studio/palette/command-palette-event.ts";
+import { outputFormatStart } from "../studio/palette/palette-items.ts";
+import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import {
   AppWindow,
   Ellipsis,

@@ -1,10 +1,10 @@
 import { Link, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, useId, useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
-import { SidebarRowMenu } from "../studio/sidebar-rows.tsx";
-import { WorkspaceMenuItems } from "../studio/workspace-menu-items.tsx";
-import { WorkspaceTile } from "../studio/workspace-tile.tsx";
-import { WorkspaceTitleField } from "../studio/workspace-title-field.tsx";
+import { SidebarRowMenu } from "../studio/sidebar/sidebar-rows.tsx";
+import { WorkspaceMenuItems } from "../studio/sidebar/workspace-menu-items.tsx";
+import { WorkspaceTile } from "../studio/sidebar/workspace-tile.tsx";
+import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx";
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { ArrowRight, ChevronRight, Count, Row, SectionLabel, Skeleton, Star, Tooltip } from "../ui/index.ts";
 

@@ -2,7 +2,7 @@ import { useRef } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
 import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../foundation/use-output-formats.ts";
 import {
   Button,

@@ -10,9 +10,9 @@ import {
   useSyncExternalStore,
 } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
-import { isSendKeyEvent } from "../foundation/preferences.ts";
-import { guardPrivateKey } from "../foundation/private-keys.ts";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { isSendKeyEvent } from "../foundation/look/preferences.ts";
+import { guardPrivateKey } from "../foundation/secrets/private-keys.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { ArrowUp, addToast, IconButton, Square } from "../ui/index.ts";
 import { AttachmentList } from "./attachment-list.tsx";

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useImperativeHandle, useLayoutEffect, useMem
 import { missingGrants, patternHost, stripScheme, urlPlaceholders } from "../connections/resource-patterns.ts";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { openVendorPage } from "../connections/vendor-pages.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast, ChevronRight, Kbd, Plus, Spinner, TriangleAlert } from "../ui/index.ts";
 import {
   type AccountItem,

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useId, useMemo, useRef, useState } from "react";
-import { containsPrivateKey } from "../foundation/private-keys.ts";
+import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import { Kbd, Sparkles } from "../ui/index.ts";
 import { FloatingMenu } from "./floating-menu.tsx";
 import { inlineCompletion, MAX_SUGGESTIONS, matchCatalog, type SuggestionQuery, suggestionQuery } from "./prompt-suggestions.ts";

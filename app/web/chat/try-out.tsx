@@ -4,7 +4,7 @@ import { createRootRoute, createRouter } from "@tanstack/react-router";
 import { useCallback, useRef, useState } from "react";
 import type { AgentMode } from "../foundation/limits.ts";
 import { newWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
-import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session-context.tsx";
+import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { addToast, Checkbox, Notice } from "../ui/index.ts";
 import { referencesOf } from "./cloud-attachments.ts";
 import { ChatComposer } from "./composer.tsx";

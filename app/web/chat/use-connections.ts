@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from "react";
 import { useConnectedAccounts } from "../connections/connected-accounts.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { addToast } from "../ui/index.ts";
 

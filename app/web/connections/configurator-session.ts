@@ -1,7 +1,7 @@
 import { newMessagePortRpcSession, type RpcStub, RpcTarget } from "capnweb";
-import { answerFrameReady, handshakePort } from "../foundation/frame-documents.ts";
-import { handleFrameErrorMessage } from "../foundation/frame-errors.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import { answerFrameReady, handshakePort } from "../foundation/frames/frame-documents.ts";
+import { handleFrameErrorMessage } from "../foundation/frames/frame-errors.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { rateLimitCapability } from "./rate-limit.ts";
 
 /** A service's page on which the person picks one resource, with the object that it may call. */

@@ -6,7 +6,7 @@ import type {
   ConnectorResource,
   VendorDescription,
 } from "../../../server-api/index.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useSubscription } from "../foundation/subscriptions.ts";
 
 /** One of the person's accounts at an outside service. */

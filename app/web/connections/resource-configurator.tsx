@@ -1,7 +1,7 @@
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
-import { GATEKEEPER_FRAME_URL } from "../foundation/frame-documents.ts";
+import { GATEKEEPER_FRAME_URL } from "../foundation/frames/frame-documents.ts";
+import { useTheme } from "../foundation/look/theme-provider.tsx";
 import { oncePerFrame } from "../foundation/next-frame.ts";
-import { useTheme } from "../foundation/theme-provider.tsx";
 import { Button } from "../ui/index.ts";
 import { type ConfiguratorFrame, ConfiguratorSession, FIRST_HEIGHTS } from "./configurator-session.ts";
 import { createForwardedScroll } from "./forwarded-scroll.ts";

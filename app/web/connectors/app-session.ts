@@ -1,10 +1,10 @@
 import { newMessagePortRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { rateLimitCapability } from "../connections/rate-limit.ts";
-import { answerFrameReady, handshakePort } from "../foundation/frame-documents.ts";
-import { handleFrameErrorMessage } from "../foundation/frame-errors.ts";
+import { answerFrameReady, handshakePort } from "../foundation/frames/frame-documents.ts";
+import { handleFrameErrorMessage } from "../foundation/frames/frame-errors.ts";
+import type { ResolvedThemeMode } from "../foundation/look/theme.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
-import type { ResolvedThemeMode } from "../foundation/theme.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 
 export type AppPage = NonNullable<Awaited<ReturnType<AccountStub["getGatekeeperApp"]>>>;
 export type WorkspaceTarget = { workspaceId: string; brimloId?: number };

@@ -1,7 +1,7 @@
 import { useNavigate, useSearch } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { PageHead } from "../studio/page-head.tsx";
 import { Button, Count, EmptyState, Notice, Plug, Search, Skeleton, TextInput, ViewToggle } from "../ui/index.ts";

@@ -4,7 +4,7 @@ import { ChatComposer } from "../chat/composer.tsx";
 import type { ComposerProps } from "../chat/composer-props.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";

@@ -13,7 +13,7 @@ import {
   NOT_AVAILABLE_YET_MESSAGE,
 } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useConnectionLost } from "../foundation/rpc-context.tsx";
+import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";

@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import type { AccountStub } from "./rpc-session.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 
 export const AVATAR_SIZE = 256;
 export const AVATAR_MAX_BYTES = 50 * 1024;

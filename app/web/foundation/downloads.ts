@@ -1,5 +1,5 @@
 import { isDesktop } from "./desktop.ts";
-import { sessionAddress } from "./rpc-session.ts";
+import { sessionAddress } from "./session/rpc-session.ts";
 
 /** The desktop application's installers, on the product's web host. */
 export const DOWNLOAD_LINKS = { mac: "/downloads/Velmo-Mac.dmg", windows: "/downloads/Velmo-Win.exe" } as const;

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useMemo } from "react";
 import { defineAnswer, useAnswer } from "./answers.ts";
-import type { AccountStub } from "./rpc-session.ts";
-import { useAuthenticatedApi } from "./session-context.tsx";
+import type { AccountStub } from "./session/rpc-session.ts";
+import { useAuthenticatedApi } from "./session/session-context.tsx";
 
 /** Each flag that this studio knows, as it is while the server says nothing. */
 const DEFAULTS = { "placeholder-flag": false };

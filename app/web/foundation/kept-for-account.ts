@@ -1,5 +1,5 @@
+import { getSessionToken } from "./session/token-store.ts";
 import { localStore } from "./storage.ts";
-import { getSessionToken } from "./token-store.ts";
 
 /**
  * Makes the values under these keys those of whoever is signed in. What another account left there is laid aside until it

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { ObserverConfigurator, Workspace } from "../../../server-api/index.ts";
-import type { AccountStub } from "./rpc-session.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 
 export type WorkspaceStub = RpcStub<Workspace>;
 

@@ -1,5 +1,5 @@
 import { defineAnswer, useAnswer } from "./answers.ts";
-import type { AccountStub } from "./rpc-session.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 
 const teams = defineAnswer((api: AccountStub) => api.listOrgs(), { what: "teams" });
 

@@ -5,7 +5,7 @@ import { detectDesktopDownload } from "./downloads.ts";
 import { isConnectionError, isInvalidSessionError, isMissingMethodError } from "./errors.ts";
 import { messageTooLongError } from "./limits.ts";
 import { formatMentionPositions } from "./output-formats.ts";
-import { containsPrivateKey } from "./private-keys.ts";
+import { containsPrivateKey } from "./secrets/private-keys.ts";
 
 test.each([
   [formatRupees, 59_900, "₹599"],

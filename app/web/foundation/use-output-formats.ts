@@ -1,6 +1,6 @@
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
-import type { AccountStub } from "./rpc-session.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 
 const outputFormats = defineAnswer((api: AccountStub) => api.listOutputFormats(), {
   what: "output formats",

@@ -1,6 +1,6 @@
 import type { AddableGatekeeper, GatekeeperVendor } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "./answers.ts";
-import type { AccountStub } from "./rpc-session.ts";
+import type { AccountStub } from "./session/rpc-session.ts";
 
 const gatekeeperVendors = defineAnswer((api: AccountStub) => api.listGatekeeperVendors(), {
   what: "available services",

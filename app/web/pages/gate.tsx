@@ -12,16 +12,16 @@ import {
   saveReturnTo,
   takeReturnTo,
 } from "../foundation/addresses.ts";
-import { connection } from "../foundation/connection.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
-import { ConnectionLostPill, useConnectionLost } from "../foundation/rpc-context.tsx";
-import type { AccountStub } from "../foundation/rpc-session.ts";
-import { ServerAway } from "../foundation/server-away.tsx";
 import { useSignInSettings } from "../foundation/server-config.tsx";
-import { SERVER_AWAY } from "../foundation/session.ts";
-import { AuthProvider, useSessionAuth } from "../foundation/session-context.tsx";
+import { connection } from "../foundation/session/connection.ts";
+import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { ServerAway } from "../foundation/session/server-away.tsx";
+import { SERVER_AWAY } from "../foundation/session/session.ts";
+import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
 

@@ -5,7 +5,7 @@ import { DesktopSignInScreen } from "../account/desktop-sign-in-screen.tsx";
 import { isAgentSurfacePath, isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { NotHereYet } from "../foundation/message-pages.tsx";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { loadSidebar } from "../studio/studio-shell.tsx";
 
 const loadStudioHome = () => import("../studio/home/studio-home.tsx").then((module) => ({ default: module.StudioHome }));

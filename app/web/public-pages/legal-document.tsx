@@ -3,8 +3,8 @@ import type { MouseEvent, ReactNode } from "react";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { isDesktop, useTrafficLightInset } from "../foundation/desktop.ts";
 import { getSiteOrigin, sitePage } from "../foundation/downloads.ts";
+import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { SiteLogo } from "../foundation/site-logo.tsx";
 import { addToast } from "../ui/index.ts";
 
 export const LEGAL_EFFECTIVE_DATE = "August 21, 2026";

@@ -2,9 +2,9 @@ import type { ReactNode } from "react";
 import { ConfirmEmailPage, PasswordResetPage } from "../account/link-pages.tsx";
 import type { EmailLink } from "../foundation/addresses.ts";
 import { DOWNLOAD_LABELS, DOWNLOAD_LINKS, detectBrowserDownload } from "../foundation/downloads.ts";
-import { useRpcStub } from "../foundation/rpc-context.tsx";
+import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
-import { SiteLogo } from "../foundation/site-logo.tsx";
+import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { Button } from "../ui/index.ts";
 
 /** Around the few pages that a public web host shows. */

@@ -1,5 +1,5 @@
 import type { BrimloMetadata, Collaborator, CurrentUser, ShareLink } from "../../../server-api/index.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { IconButton, Trash2 } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { BrimloMetadata, CurrentUser, WorkspaceRole } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
 import { InviteRow } from "./invite-row.tsx";
 import { LinkComposer, type NewLink } from "./link-composer.tsx";

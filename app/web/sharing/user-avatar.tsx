@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useAvatarUrl } from "../foundation/avatars.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { Avatar } from "../ui/index.ts";
 import { avatarColor, avatarInitials } from "./avatar-looks.ts";
 

@@ -3,8 +3,8 @@ import type { Brimlo, SiteState, Workpiece } from "../../../server-api/index.ts"
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { ItemsListener } from "../foundation/items-listener.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { holdSubscription } from "../foundation/subscriptions.ts";
 
 async function listItems(workspace: WorkspaceStub): Promise<Workpiece[]> {

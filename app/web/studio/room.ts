@@ -1,7 +1,7 @@
 /** Who gives way when a window has no room for the sidebar, a page and the side panel next to each other. */
 import { useLayoutEffect, useSyncExternalStore } from "react";
 import { MIN_CHAT_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
-import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench.ts";
+import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench/workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
 const PAGE_MIN_WIDTH = 470;

@@ -10,9 +10,9 @@ import {
   SIDEBAR_WIDTH_KEY,
   writeStoredValue,
 } from "../foundation/layout-sizes.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
 import { loadSelectedAgentId, saveSelectedAgentId, withAgentDisplayNames } from "../foundation/selected-model.ts";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
 
 export type Studio = {

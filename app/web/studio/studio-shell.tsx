@@ -5,21 +5,21 @@ import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { StudioDialogHost } from "../foundation/dialogs.tsx";
 import { SIDEBAR_DEFAULT_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts";
 import { nextPaint } from "../foundation/next-frame.ts";
-import { useMaybeAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Drawer, PanelResizeHandle } from "../ui/index.ts";
-import { CommandPalette } from "./command-palette.tsx";
-import { OPEN_COMMAND_PALETTE_EVENT } from "./command-palette-event.ts";
-import { OpenSidebarButton } from "./open-sidebar-button.tsx";
+import { CommandPalette } from "./palette/command-palette.tsx";
+import { OPEN_COMMAND_PALETTE_EVENT } from "./palette/command-palette-event.ts";
 import { shareRoom, usePageWidth, useWindowWidth } from "./room.ts";
+import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { StudioProvider, useStudio } from "./studio-context.tsx";
-import { useWorkbench } from "./workbench.ts";
-import { WorkbenchProvider } from "./workbench-provider.tsx";
+import { useWorkbench } from "./workbench/workbench.ts";
+import { WorkbenchProvider } from "./workbench/workbench-provider.tsx";
 import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
-export const loadSidebar = () => import("./sidebar.tsx").then((module) => ({ default: module.StudioSidebar }));
+export const loadSidebar = () => import("./sidebar/sidebar.tsx").then((module) => ({ default: module.StudioSidebar }));
 const StudioSidebar = lazy(loadSidebar);
-const WhatsNewDialog = lazy(() => import("./whats-new.tsx").then((module) => ({ default: module.WhatsNewDialog })));
-const SidePanel = lazy(() => import("./workbench-panel.tsx").then((module) => ({ default: module.SidePanel })));
+const WhatsNewDialog = lazy(() => import("./sidebar/whats-new.tsx").then((module) => ({ default: module.WhatsNewDialog })));
+const SidePanel = lazy(() => import("./workbench/workbench-panel.tsx").then((module) => ({ default: module.SidePanel })));
 
 /** What stands around every page of the desktop studio, also while nobody is signed in. */
 export function StudioLayout({ children }: { children: ReactNode }) {

@@ -3,10 +3,10 @@ import { type ReactNode, useEffect } from "react";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
 import { useHasPage } from "../foundation/open-pages.ts";
 import { Button, ChevronDown, keyLabel, Menu, MenuRadioGroup, PanelRight, Tooltip, Zap } from "../ui/index.ts";
-import { OpenSidebarButton } from "./open-sidebar-button.tsx";
 import { formatCredits, planLabel } from "./plan.ts";
+import { OpenSidebarButton } from "./sidebar/open-sidebar-button.tsx";
 import { useStudio } from "./studio-context.tsx";
-import { useMaybeWorkbench } from "./workbench.ts";
+import { useMaybeWorkbench } from "./workbench/workbench.ts";
 
 /**
  * The head of a studio page, 48 px high. A page may put its own title or buttons at either side; without them the models

@@ -3,8 +3,8 @@ import { createContext, lazy, type ReactNode, Suspense, useCallback, useContext,
 import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts";
 import { defineAnswer, useAnswer } from "../foundation/answers.ts";
 import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
-import type { AccountStub } from "../foundation/rpc-session.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import type { AccountStub } from "../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { GoesAlong } from "./goes-along.tsx";
 import {

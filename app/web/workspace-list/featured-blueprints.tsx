@@ -1,7 +1,7 @@
 import { Link } from "@tanstack/react-router";
 import { BlueprintCard, featuredBlueprints } from "../blueprints/featured.tsx";
 import { useAnswer } from "../foundation/answers.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { ArrowRight, EmptyState, LayoutGrid, Skeleton } from "../ui/index.ts";
 

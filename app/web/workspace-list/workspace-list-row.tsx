@@ -2,9 +2,9 @@ import { Link } from "@tanstack/react-router";
 import { useState } from "react";
 import type { BrimloSummary } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../foundation/amounts.ts";
-import { WorkspaceMenuItems } from "../studio/workspace-menu-items.tsx";
-import { WorkspaceTile } from "../studio/workspace-tile.tsx";
-import { WorkspaceTitleField } from "../studio/workspace-title-field.tsx";
+import { WorkspaceMenuItems } from "../studio/sidebar/workspace-menu-items.tsx";
+import { WorkspaceTile } from "../studio/sidebar/workspace-tile.tsx";
+import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx";
 import { Button, Clock, ContextMenu, Ellipsis, Menu, Search } from "../ui/index.ts";
 
 /** One workspace: the row opens it, its menu does the rest. `snippet` is where the searched words stand in a chat. */

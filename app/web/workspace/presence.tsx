@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { PresenceEntry } from "../../../server-api/index.ts";
 import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useSubscription } from "../foundation/subscriptions.ts";
 import { roleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";

@@ -1,7 +1,7 @@
 import { useParams } from "@tanstack/react-router";
 import { useEffect } from "react";
 import { useDocumentTitle } from "../foundation/document-title.ts";
-import { useAuthenticatedApi } from "../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { announceWorkspaceTitle } from "../studio/workspace-news.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";

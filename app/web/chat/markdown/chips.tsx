@@ -1,6 +1,6 @@
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
 import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
-import { useMaybeAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useMaybeAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../../foundation/vendors.ts";
 import { AppWindow } from "../../ui/index.ts";
 import { safeHttpUrl } from "./safe-http-url.ts";

@@ -6,7 +6,7 @@ import type { Outgoing } from "../../chat/composer-props.ts";
 import { FileInput } from "../../chat/file-chooser.tsx";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
-import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
 import { addToast, Button, MessageCircle, Notice, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";

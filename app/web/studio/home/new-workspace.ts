@@ -1,5 +1,5 @@
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
-import type { AccountStub } from "../../foundation/rpc-session.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 
 /**
  * The workspace that a task will begin in. It is made when something first needs it, such as a file to upload, and stays

@@ -9,7 +9,7 @@ import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
+import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withKindInstruction } from "./kind-request.ts";

@@ -2,7 +2,7 @@
 import { useCallback, useMemo, useRef, useState } from "react";
 import { type EngineMessage, isVisibleText } from "../../engine/engine-records.ts";
 import { localStore } from "../../foundation/storage.ts";
-import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench.ts";
+import { getBrowserBridge, useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
 import { addToast } from "../../ui/index.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
 import type { FastOpenNote } from "./fast-open-note.tsx";

@@ -16,9 +16,9 @@ import type { MessageBox } from "../../chat/message-box.ts";
 import { filesFromClipboard } from "../../chat/prepare-attachment.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
-import { confirmPasswordInMessage } from "../../foundation/password-in-message.ts";
-import { isSendKeyEvent } from "../../foundation/preferences.ts";
-import { guardPrivateKey } from "../../foundation/private-keys.ts";
+import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
+import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
+import { guardPrivateKey } from "../../foundation/secrets/private-keys.ts";
 import { ArrowUp, Button, FileUp, FolderPlus, IconButton, Info, Menu, MenuItem, Paperclip, Square } from "../../ui/index.ts";
 import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
 

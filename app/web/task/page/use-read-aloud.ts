@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { speechLanguage } from "../../foundation/preferences.ts";
+import { speechLanguage } from "../../foundation/look/preferences.ts";
 import { speakableText } from "./speakable-text.ts";
 
 const getSpeech = () => (typeof window !== "undefined" && "speechSynthesis" in window ? window.speechSynthesis : null);

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
-import { useMaybeWorkbench } from "../../studio/workbench.ts";
+import { useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
 import type { Sign } from "../panel/follow.ts";
 import { createPanelOpener } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
-import { BRIMLO_FRAME_URL } from "../../foundation/frame-documents.ts";
+import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, EmptyState, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { APP_SANDBOX, AppHost } from "./app-host.ts";
 

@@ -2,7 +2,7 @@ import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
-import { answerFrameReady } from "../../foundation/frame-documents.ts";
+import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 

@@ -2,7 +2,7 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { answerFrameReady, BRIMLO_FRAME_URL } from "../../foundation/frame-documents.ts";
+import { answerFrameReady, BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { APP_SANDBOX } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";

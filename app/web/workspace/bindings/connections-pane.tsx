@@ -7,7 +7,7 @@ import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../../foundation/vendors.ts";
 import {
   addToast,

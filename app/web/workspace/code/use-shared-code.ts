@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
 import type { Workpiece } from "../../../../server-api/index.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { SharedCode } from "./shared-code.ts";
 
 const TYPING_PAUSE = 1_000;

@@ -4,8 +4,8 @@ import { useCheckout } from "../../account/checkout.ts";
 import { formatRupees } from "../../foundation/amounts.ts";
 import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
-import type { AccountStub } from "../../foundation/rpc-session.ts";
-import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Field, Search, TextInput } from "../../ui/index.ts";
 import { describeDomainPurchase } from "./site-words.ts";
 

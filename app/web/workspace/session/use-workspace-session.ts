@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { useAuthenticatedApi } from "../../foundation/session-context.tsx";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast } from "../../ui/index.ts";
 import { WorkspaceSession } from "./workspace-session.ts";
 

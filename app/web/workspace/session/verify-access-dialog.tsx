@@ -4,7 +4,7 @@ import { type ConnectedAccount, useConnectedAccounts } from "../../connections/c
 import { LogoTile } from "../../connections/logo-tile.tsx";
 import { openVendorPage } from "../../connections/vendor-pages.ts";
 import { useAnswer } from "../../foundation/answers.ts";
-import type { AccountStub } from "../../foundation/rpc-session.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { addableGatekeepers, useGatekeeperVendors } from "../../foundation/vendors.ts";
 import { addToast, Button, Dialog, Pill, Plug, RefreshCw, Select, Spinner } from "../../ui/index.ts";
 import type { ObserverChoice, ObserverConfigRequest } from "./workspace-session.ts";

@@ -1,7 +1,7 @@
 import { RpcStub, RpcTarget } from "capnweb";
 import type { BrimloMetadata, ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../../../server-api/index.ts";
 import { openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
-import type { AccountStub } from "../../foundation/rpc-session.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { isInvalidShareKey, OBSERVER_CONFIG_CANCELLED, openErrorOf, type WorkspaceOpenError } from "./open-failures.ts";
 
 export type ObserverChoice = Awaited<ReturnType<ObserverConfigurator["configure"]>>;

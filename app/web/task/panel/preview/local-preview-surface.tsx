@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
-import { observeElementBounds, usePopupOverlap } from "../../../foundation/laid-over.ts";
+import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/laid-over.ts";
 
 /** How many pixels the page has across on each device. Where there is less room, all of it is shown smaller. */
 export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number>> = { desktop: 1280, tablet: 768, mobile: 390 };

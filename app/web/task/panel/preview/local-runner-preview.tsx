@@ -4,7 +4,7 @@ import type { PreviewDevice, RunnerSnapshot, RunStatus, WorkspaceAction } from "
 import { showsPage } from "../../../../bridge/shows-page.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { samePath } from "../../../engine/paths.ts";
-import { useMaybeWorkbench } from "../../../studio/workbench.ts";
+import { useMaybeWorkbench } from "../../../studio/workbench/workbench.ts";
 import {
   AppWindow,
   Button,

@@ -1,0 +1,177 @@
+/** Keeps a private key that was pasted into a message: as a file on this computer, as the sign-in of the server it is for. */
+
+import { chmodSync, closeSync, existsSync, fsyncSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { refuse } from "../../common/refuse.ts";
+import type { AuditLog } from "../audit-log.ts";
+import type { HostStore } from "../hosts.ts";
+import { type ServerRecord, validateProfile } from "../server-profile.ts";
+import type { ResolvedConfig } from "../ssh/ssh-config.ts";
+import { sshDir } from "../ssh/ssh-home.ts";
+import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
+import { restrictToCurrentUser } from "./restrict-file.ts";
+import { addressOf, type KeyBindings } from "./saved-keys.ts";
+import { type KeyTarget, serverOfKey } from "./whose-key.ts";
+
+export const MAX_KEY_CHARS = 20_000;
+const MOST_FILES = 50;
+const LONGEST_NAME = 60;
+
+/** Which server a key is for, as the person typed it. */
+export type ServerDetails = { name: string; host: string; port: string; username: string };
+/** `needsDetails`: the person has to say which server the key is for; `error` says why their last answer did not do. */
+export type KeyStoreResult =
+  | { ok: true; alias: string; hostId: string; locked: boolean }
+  | { ok: false; error: string; needsDetails?: false }
+  | { ok: false; error: string; needsDetails: true; hint: Partial<ServerDetails> };
+
+type Request = {
+  key: unknown;
+  /** What else the person wrote, without any key; of several keys, the places are marked. */
+  message: unknown;
+  details?: ServerDetails | null;
+  store: HostStore;
+  audit: Pick<AuditLog, "write">;
+  bindings?: KeyBindings | null;
+  /** Gives what the person's SSH config says about a name, or null when it says nothing at all. */
+  sshConfig?: (() => ((name: string) => ResolvedConfig) | null) | null;
+  fileExists?: (path: string) => boolean;
+  home?: string;
+  platform?: NodeJS.Platform;
+  restrict?: (file: string) => Promise<void>;
+};
+
+/** The part of a key file's name that comes from its server's name. */
+export function safeKeyName(name: string): string {
+  const safe = name.replace(/[^A-Za-z0-9._-]+/g, "-").replace(/^[-.]+|[-.]+$/g, "");
+  return safe.slice(0, 40) || "server";
+}
+
+function fromDetails(details: ServerDetails): KeyTarget | KeyStoreResult {
+  const { name, host, port, username } = details;
+  const alias = name.trim();
+  const checked = validateProfile({ name: alias || host, host, port: port.trim(), username, role: "dev" });
+  if (!checked.ok) return { ok: false, needsDetails: true, error: checked.error, hint: details };
+  const { profile } = checked;
+  return { host: profile.host, port: profile.port, username: profile.username, ...(alias && { alias }) };
+}
+
+/** The key as its file holds it: as it was pasted when its lines are sound, else tidied. */
+function fileText(key: string): string {
+  const text = `${key.replace(/\r\n?/g, "\n").trim()}\n`;
+  const lines = text.trimEnd().split("\n");
+  const sound =
+    lines.length >= 3 &&
+    lines[0]?.startsWith("-----BEGIN ") &&
+    lines.at(-1)?.startsWith("-----END ") &&
+    lines.every((line) => line.length <= 100);
+  return sound ? text : normalizeKeyText(key);
+}
+
+function holds(file: string, text: string): boolean {
+  try {
+    return readFileSync(file, "utf8") === text;
+  } catch {
+    return false;
+  }
+}
+
+/** Writes a new file that only the person may read; a file that could not be written whole does not stay. */
+function createFile(file: string, text: string) {
+  const handle = openSync(file, "wx", 0o600);
+  try {
+    writeFileSync(handle, text);
+    fsyncSync(handle);
+  } catch (error) {
+    rmSync(file, { force: true });
+    throw error;
+  } finally {
+    closeSync(handle);
+  }
+}
+
+type KeyFile = { ok: true; file: string; created: boolean } | { ok: false; error: string };
+
+/** The file for a key: the one that holds it already, else a new one under the first free name. */
+function placeKey(folder: string, name: string, text: string): KeyFile {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    for (let number = 1; number <= MOST_FILES; number++) {
+      const file = join(folder, `velmo_${safeKeyName(name)}${number > 1 ? `_${number}` : ""}`);
+      try {
+        createFile(file, text);
+        return { ok: true, file, created: true };
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+        if (holds(file, text)) return { ok: true, file, created: false };
+      }
+    }
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code ?? "write failed";
+    return refuse(`The key could not be saved: ${code}. Nothing was sent.`);
+  }
+  return refuse("Too many saved keys with that name. Nothing was sent.");
+}
+
+/** A name that the list takes and no server has: an address or a config's name may hold what a server's name must not. */
+function freeName(wanted: string, servers: ServerRecord[]): string {
+  const name = wanted.replace(/[^\p{L}\p{M}\p{N} ._()-]+/gu, "-");
+  const taken = new Set(servers.map((server) => server.name.toLowerCase()));
+  for (let number = 1; ; number++) {
+    const end = number > 1 ? ` ${number}` : "";
+    const candidate =
+      [...name]
+        .slice(0, LONGEST_NAME - end.length)
+        .join("")
+        .trim() + end;
+    if (!taken.has(candidate.toLowerCase())) return candidate;
+  }
+}
+
+/**
+ * Saves a pasted key and sets up its server with it. Nothing of the key is in any answer, and a file that this call made does
+ * not stay when a later step fails. It never rejects.
+ */
+export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResult> {
+  const { key, message, details, store, audit, bindings, sshConfig, fileExists = existsSync } = request;
+  const { home = homedir(), platform = process.platform, restrict = restrictToCurrentUser } = request;
+  if (typeof key !== "string" || !key.trim() || key.length > MAX_KEY_CHARS) {
+    return refuse("That does not look like an SSH private key.");
+  }
+  const inspection = inspectKey(key);
+  if (inspection.state === "invalid") return refuse(`${inspection.reason} Nothing was sent.`);
+
+  const servers = store.list();
+  const text = typeof message === "string" ? message : "";
+  const resolve = sshConfig?.() ?? undefined;
+  const target = details ? fromDetails(details) : serverOfKey(text, { servers, resolve, fileExists });
+  if (!target) return { ok: false, needsDetails: true, error: "", hint: {} };
+  if ("ok" in target) return target;
+
+  const same = servers.find((server) => addressOf(server) === addressOf(target));
+  const wanted = same?.name ?? target.alias ?? target.host;
+  const placed = placeKey(sshDir(home), wanted, fileText(key));
+  if (!placed.ok) return placed;
+  const { file, created } = placed;
+  const fail = (error: string) => {
+    if (created) rmSync(file, { force: true });
+    return refuse(error);
+  };
+  try {
+    if (platform === "win32") await restrict(file);
+    else chmodSync(file, 0o600);
+  } catch {
+    return fail("The key could not be locked to your account, so it was not kept. Nothing was sent.");
+  }
+
+  const auth = { type: "key", keyPath: file };
+  const { host, port, username } = target;
+  const saved = same
+    ? store.upsert(same.id, { ...same, auth })
+    : store.upsert(null, { name: freeName(wanted, store.list()), host, port, username, role: "dev", auth });
+  if (!saved.ok) return fail(`The server could not be saved: ${saved.error} Nothing was sent.`);
+  bindings?.record(file, saved.host);
+  audit.write({ kind: "key-saved", host: saved.host, decision: "allowed", decidedBy: "user" });
+  return { ok: true, alias: saved.host.name, hostId: saved.host.id, locked: inspection.state === "locked" };
+}

@@ -1,0 +1,112 @@
+/**
+ * The keys that people pasted into messages, kept as files beside their other keys. Which key belongs where is decided by the
+ * server's address, so a server that is renamed or added again finds its key, and no key is offered to another server.
+ */
+
+import { readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, resolve } from "node:path";
+import { isRecord } from "../../common/is-record.ts";
+import { JsonFile } from "../../common/json-file.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import { type ConfigBlock, readSshConfig, resolveSshConfig } from "../ssh/ssh-config.ts";
+import { sshDir } from "../ssh/ssh-home.ts";
+
+type Place = { username?: unknown; host?: unknown; port?: unknown };
+type KeyNote = { address: string; at: string };
+export type KeyNotes = Record<string, KeyNote>;
+export type KeyOwner = { keyPath: string; address: string };
+
+/** Where a server is, in the one form in which addresses are compared. */
+export function addressOf({ username, host, port }: Place): string {
+  const plain = (value: unknown) =>
+    String(value ?? "")
+      .trim()
+      .toLowerCase()
+      .replace(/\.$/, "");
+  return `${plain(username)}@${plain(host)}:${Number(port) || 22}`;
+}
+
+/** Whether a file's name is that of a key which the shell saved. */
+export const isSavedKeyName = (name: string) => /^velmo_/i.test(name) && !/\.(?:pub|json|old|bak|tmp|log)$/i.test(name);
+
+/** The files of the saved keys, oldest first. */
+export function savedKeyFiles(home = homedir()): string[] {
+  let names: string[];
+  try {
+    names = readdirSync(sshDir(home));
+  } catch {
+    return [];
+  }
+  const files = names.filter(isSavedKeyName).flatMap((name) => {
+    const path = resolve(sshDir(home), name);
+    const file = statSync(path, { throwIfNoEntry: false });
+    return file?.isFile() && file.size >= 80 && file.size <= 20_000 ? [{ path, changed: file.mtimeMs }] : [];
+  });
+  return files.sort((a, b) => a.changed - b.changed).map(({ path }) => path);
+}
+
+/** The saved keys that the person's SSH config gives to a host, and to which. */
+export function configKeyOwners(home = homedir(), blocks: ConfigBlock[] = readSshConfig({ home })): KeyOwner[] {
+  const names = new Set(blocks.flatMap(({ patterns }) => patterns).filter((pattern) => !/[*?!]/.test(pattern)));
+  return [...names].flatMap((name) => {
+    const { user, hostName, port, identityFiles, jump } = resolveSshConfig(blocks, name, { home });
+    if (!user || jump) return [];
+    const address = addressOf({ username: user, host: hostName ?? name, port });
+    return identityFiles.filter((path) => isSavedKeyName(basename(path))).map((keyPath) => ({ keyPath, address }));
+  });
+}
+
+type Known = {
+  files: string[];
+  hosts: ServerRecord[];
+  bindings: KeyNotes;
+  configOwners: KeyOwner[];
+  platform?: NodeJS.Platform;
+};
+
+/** Which of the saved keys are this server's, and which are nobody's; another server's are in neither list. */
+export function savedKeysFor(server: Place, { files, hosts, bindings, configOwners, platform = process.platform }: Known) {
+  const sameFile = (path: string) => (platform === "win32" ? resolve(path).toLowerCase() : resolve(path));
+  const owners = new Map<string, Set<string>>();
+  const claim = (path: string, address: string) => {
+    const file = sameFile(path);
+    owners.set(file, (owners.get(file) ?? new Set()).add(address));
+  };
+  for (const host of hosts)
+    if (host.auth && "keyPath" in host.auth && host.auth.keyPath) claim(host.auth.keyPath, addressOf(host));
+  for (const [path, { address }] of Object.entries(bindings)) claim(path, address);
+  for (const { keyPath, address } of configOwners) claim(keyPath, address);
+  const address = addressOf(server);
+  return {
+    matched: files.filter((file) => owners.get(sameFile(file))?.has(address)),
+    unclaimed: files.filter((file) => !owners.has(sameFile(file))),
+  };
+}
+
+/** Remembers to which address each saved key belongs: paths and addresses, never a key. */
+export class KeyBindings {
+  #file: JsonFile<{ keys: KeyNotes }>;
+
+  constructor(file: string) {
+    this.#file = new JsonFile(file, {
+      what: "whose the saved keys are",
+      understand: (stored) => (isRecord(stored) && isRecord(stored.keys) ? { keys: stored.keys as KeyNotes } : null),
+    });
+  }
+
+  list(): KeyNotes {
+    const notes = Object.entries(this.#file.load()?.keys ?? {});
+    return Object.fromEntries(notes.filter(([, note]) => isRecord(note) && typeof note.address === "string"));
+  }
+
+  /** A note that cannot be written is let go: the server list still names the key. */
+  record(keyPath: string, server: Place) {
+    if (!isSavedKeyName(basename(keyPath))) return;
+    const keys = this.list();
+    const address = addressOf(server);
+    if (keys[keyPath]?.address === address) return;
+    keys[keyPath] = { address, at: new Date().toISOString() };
+    this.#file.save({ keys });
+  }
+}

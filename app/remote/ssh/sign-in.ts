@@ -1,0 +1,278 @@
+/** How the shell gets into a server: who the server is comes first, then one way in after the other, and a password last. */
+import { basename } from "node:path";
+import { callStopped } from "../../tools/call-context.ts";
+import type { HostStore } from "../hosts.ts";
+import { type FileKey, readKeyFile, unlockKey } from "../keys/key-files.ts";
+import { isSavedKeyName } from "../keys/saved-keys.ts";
+import { type ServerRecord, serverLabel, usesPassword } from "../server-profile.ts";
+import { createIdentityCheck } from "./server-identity.ts";
+import { ConnectionError, describeSshError, isRetryableSshError } from "./ssh-errors.ts";
+import { type OfferedKey, SignInRefused, type SshSession } from "./ssh-session.ts";
+import { describeAgent, findWaysIn, isLocked, type KeyWay, type SavedKeys, type WaysIn } from "./ways-in.ts";
+
+/** A server that guards itself against guessing ends the connection at the sixth. */
+const KEYS_AT_ONCE = 5;
+/** After a third sign-in that failed, such a server turns the whole computer away for a while, the right password included. */
+const MOST_REFUSALS = 2;
+const MOST_PASSPHRASES = 3;
+/** So long the agent does not put a question again that the person turned down. */
+const DECLINE_MS = 60_000;
+const GONE = "That server is no longer in the list.";
+
+export type SignInOptions = {
+  store: Pick<HostStore, "get" | "pinHostKey" | "upsert">;
+  /** Asks the person whether a server's identity is the right one; exactly true means yes. */
+  confirmNewHostKey: (server: ServerRecord, fingerprint: string) => unknown;
+  /** The password of a server, remembered or asked for. */
+  getPassword: (server: ServerRecord, about: { reason: string }) => Promise<string | null>;
+  forgetPassword: (server: ServerRecord) => void;
+  getPassphrase: (server: ServerRecord, about: { keyPath: string; label: string; retry: boolean }) => Promise<string | null>;
+  forgetPassphrase: (keyPath: string) => void;
+  hasSavedPassword: (server: ServerRecord) => boolean;
+  savedKeys: (server: ServerRecord) => SavedKeys;
+  /** Notes that a saved key belongs to a server. */
+  rememberKey: (keyPath: string, server: ServerRecord) => void;
+};
+
+type Connecting = {
+  id: string;
+  /** The person asked for it themselves, so every question is put. */
+  user: boolean;
+  /** Fires when the server was changed or removed meanwhile. */
+  signal: AbortSignal;
+};
+
+export function createSignIn(options: SignInOptions) {
+  const { store } = options;
+  /** What signed in to each server in this run, to be hidden from whatever a model is shown. Written nowhere. */
+  const passwords = new Map<string, string>();
+  const passphrases = new Map<string, string[]>();
+  const declined = new Map<string, number>();
+
+  /** Puts a question unless the person turned it down a moment ago and did not ask for this themselves. */
+  async function ask(question: string, user: boolean, put: () => Promise<string | null>): Promise<string | null | undefined> {
+    if (!user && Date.now() - (declined.get(question) ?? -DECLINE_MS) < DECLINE_MS) return undefined;
+    const answer = (await put()) || null;
+    if (answer === null && !callStopped()) declined.set(question, Date.now());
+    return answer;
+  }
+
+  async function connect({ id, user, signal }: Connecting): Promise<SshSession> {
+    /** The server as it is now: the person may have changed it while they were asked something. */
+    function current(): ServerRecord {
+      if (signal.aborted) throw new ConnectionError("The server was changed or removed while connecting. Try again.");
+      const server = store.get(id);
+      if (!server) throw new ConnectionError(GONE);
+      return server;
+    }
+    const identity = createIdentityCheck({ ...options, id, current, signal });
+
+    /** The failure of a sign-in, in words. */
+    function failed(error: unknown, { notes = [] as string[], password = false, keyFile = "" } = {}): ConnectionError {
+      const server = current();
+      if (error instanceof ConnectionError) return error;
+      const changed = identity.change();
+      if (changed) return changed;
+      const refused = error instanceof SignInRefused;
+      if (refused && password) options.forgetPassword(server);
+      const onlyKey = refused && !password && keyFile !== "" && !notes.some((note) => note.includes("passphrase"));
+      const signIn = password ? "password" : onlyKey ? "key" : "auto";
+      const about = {
+        server: serverLabel(server),
+        pinned: true,
+        ...(onlyKey && { keyFile }),
+      };
+      const tried = refused && !password && !onlyKey && notes.length ? ` What was tried: ${notes.join("; ")}.` : "";
+      return new ConnectionError(describeSshError(error, signIn, about) + tried, {
+        retryable: isRetryableSshError(error),
+        keyRefused: onlyKey,
+        cause: error,
+      });
+    }
+
+    async function unlock(key: FileKey, notes: string[]): Promise<FileKey | null> {
+      await identity.checkBeforeAsking();
+      const { path: keyPath, label } = key;
+      for (let attempt = 1; attempt <= MOST_PASSPHRASES; attempt++) {
+        const retry = attempt > 1;
+        const put = () => options.getPassphrase(current(), { keyPath, label, retry });
+        const passphrase = await ask(`passphrase:${keyPath}`, user || retry, put);
+        current();
+        if (!passphrase) {
+          const why =
+            passphrase === undefined
+              ? "needs a passphrase, which you declined a moment ago"
+              : "protected by a passphrase, and none was given";
+          notes.push(`${label}: ${why}`);
+          return null;
+        }
+        const unlocked = unlockKey(key, passphrase);
+        if (unlocked) {
+          passphrases.set(id, [...(passphrases.get(id) ?? []), passphrase]);
+          return unlocked;
+        }
+        options.forgetPassphrase(keyPath);
+      }
+      notes.push(`${label}: the passphrase was not correct`);
+      return null;
+    }
+
+    type Tried = { session: SshSession } | { session: null; refusal: SignInRefused; accepted: OfferedKey | null };
+
+    /** Offers keys, several on one connection, until one signs in. A locked one is unlocked once the server would take it. */
+    async function offerKeys(keys: KeyWay[], notes: string[]): Promise<Tried> {
+      const waiting = [...keys];
+      let refusal = new SignInRefused({ wanted: null, accepted: null, passwordSent: false });
+      for (let refusals = 0; waiting.length && refusals < MOST_REFUSALS; ) {
+        const first = waiting[0] as KeyWay;
+        // Nobody knows its public half, or it is the one key of the server, whose passphrase is needed in any case.
+        if (isLocked(first) && (!first.publicKey || keys.length === 1)) {
+          waiting.shift();
+          const unlocked = await unlock(first, notes);
+          if (unlocked) waiting.unshift(unlocked);
+          continue;
+        }
+        const unknown = waiting.findIndex(({ publicKey }) => !publicKey);
+        const group = waiting.splice(0, Math.min(KEYS_AT_ONCE, unknown < 0 ? KEYS_AT_ONCE : unknown)) as OfferedKey[];
+        try {
+          return { session: await identity.open({ keys: group }) };
+        } catch (error) {
+          if (!(error instanceof SignInRefused)) throw error;
+          refusal = error;
+        }
+        refusals++;
+        const { wanted, accepted } = refusal;
+        if (accepted) return { session: null, refusal, accepted };
+        const stopped = wanted ? group.indexOf(wanted) : group.length;
+        for (const { inAgent, label } of group.slice(0, stopped)) {
+          const note = inAgent ? "SSH agent: refused" : `${label}: refused by the server`;
+          if (!notes.includes(note)) notes.push(note);
+        }
+        waiting.unshift(...group.slice(stopped + 1));
+        const unlocked = wanted && (await unlock(wanted as FileKey, notes));
+        if (unlocked) {
+          waiting.unshift(unlocked);
+          // The server is waiting for this one: it doesn't count against the others.
+          refusals = Math.min(refusals, MOST_REFUSALS - 1);
+        }
+      }
+      return { session: null, refusal, accepted: null };
+    }
+
+    /** Signs in with a password, and with the keys that the server wants to see besides. */
+    async function enterWithPassword(reason: string, unanswered: string, keys: OfferedKey[] | null): Promise<SshSession> {
+      if (!options.hasSavedPassword(current())) await identity.checkBeforeAsking();
+      const password = await ask(`password:${id}`, user, () => options.getPassword(current(), { reason }));
+      current();
+      if (!password) throw new ConnectionError(unanswered);
+      passwords.set(id, password);
+      try {
+        return await identity.open({ password, keys: keys ?? [] }).catch(async (error: unknown) => {
+          const wantsKeyFirst = error instanceof SignInRefused && !error.passwordSent && !keys;
+          if (!wantsKeyFirst) throw error;
+          const ways = await findWaysIn(current(), options.savedKeys(current()));
+          const usable = ways.keys.filter((key): key is OfferedKey => !isLocked(key)).slice(0, KEYS_AT_ONCE);
+          return identity.open({ password, keys: usable });
+        });
+      } catch (error) {
+        throw failed(error, { password: true });
+      }
+    }
+
+    async function enter(): Promise<SshSession> {
+      const server = current();
+      const { auth } = server;
+      const keyPath = auth.type === "key" || auth.type === "password" ? auth.keyPath : undefined;
+      const plain = "This server is set to sign in with a password.";
+      const nothingSent = "A password is needed to sign in to this server, and none was given, so nothing was sent to it.";
+      const isPassword = auth.type === "password" && !keyPath;
+      if (isPassword && options.hasSavedPassword(server)) return enterWithPassword(plain, nothingSent, null);
+
+      let ways: WaysIn = { keys: [], agent: null, notes: [] };
+      if (keyPath) {
+        const key = readKeyFile(keyPath);
+        if ("error" in key) throw new ConnectionError(key.error);
+        ways.keys = [key];
+      } else {
+        const saved = options.savedKeys(server);
+        ways = await findWaysIn(server, saved);
+        current();
+        const isOwn = (key: KeyWay) => !isLocked(key) || saved.matched.includes(key.path);
+        if (isPassword) ways.keys = ways.keys.filter(isOwn);
+      }
+      const { keys, notes, agent } = ways;
+      if (isPassword && !keys.length) return enterWithPassword(plain, nothingSent, []);
+      if (auth.type === "agent" && !agent && !keys.length) {
+        throw new ConnectionError(
+          "No SSH agent is running on this computer and there is no key in your .ssh folder. Start an agent and add your key (ssh-add), choose a key file for this server, or sign in with a password.",
+        );
+      }
+
+      let tried: Tried;
+      try {
+        tried = await offerKeys(keys, notes);
+      } catch (error) {
+        throw failed(error, { notes });
+      }
+      if (tried.session) return tried.session;
+      const { refusal, accepted } = tried;
+      if (!accepted && !usesPassword(server)) throw failed(refusal, { notes, keyFile: keyPath && basename(keyPath) });
+      const note = describeAgent(agent);
+      const at = notes.indexOf("SSH agent: refused");
+      if (at < 0) notes.unshift(note);
+      else notes[at] = note;
+      const reason = accepted
+        ? `The server accepted a key (${accepted.label}) and wants a password as well.`
+        : `The server did not accept your SSH keys: ${notes.join("; ")}.`;
+      return enterWithPassword(
+        reason,
+        `${reason} No password was given, so nothing more was sent to it.`,
+        accepted ? [accepted] : [],
+      );
+    }
+
+    /** Keeps the way in that needed no password, and whose a saved key is. */
+    function keepWayIn({ key }: SshSession) {
+      if (!key) return;
+      const { id: _id, hostKey: _pin, workspaces: _folders, ...server } = current();
+      const path = "path" in key ? (key as FileKey).path : null;
+      const saved = path && isSavedKeyName(basename(path)) ? path : null;
+      const { type } = server.auth;
+      if ((type === "password" && !server.auth.keyPath) || (type !== "key" && saved)) {
+        store.upsert(id, { ...server, auth: path ? { type: "key", keyPath: path } : { type: "auto" } });
+      }
+      if (saved) options.rememberKey(saved, current());
+    }
+
+    try {
+      await identity.confirm();
+      const session = await enter();
+      try {
+        current();
+        keepWayIn(session);
+      } catch (error) {
+        session.close();
+        throw error;
+      }
+      return session;
+    } catch (error) {
+      // What was stopped half-way failed for no other reason.
+      if (signal.aborted) current();
+      throw error;
+    }
+  }
+
+  return {
+    connect,
+    /** What must be hidden in everything that the server sends. A password that is the user's name as well gives nothing away. */
+    secretsFor(id: string): string[] {
+      const password = passwords.get(id);
+      const isName = password === store.get(id)?.username;
+      return [...(password && !isName ? [password] : []), ...(passphrases.get(id) ?? [])];
+    },
+    forgetSecrets(id: string) {
+      passwords.delete(id);
+      passphrases.delete(id);
+    },
+  };
+}

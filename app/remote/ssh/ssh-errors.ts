@@ -1,0 +1,77 @@
+/** What went wrong with a connection, in words that tell the person what to check. */
+import type { ServerAuth } from "../server-profile.ts";
+
+type Failure = { message?: unknown; code?: unknown; level?: unknown };
+
+const failureOf = (error: unknown): Failure => (typeof error === "object" && error !== null ? error : { message: error });
+const textOf = (error: unknown) => String(failureOf(error).message ?? "");
+
+/** The code of the failure when a server's identity was not accepted. */
+export const HOST_KEY_REJECTED = "HOST_KEY_REJECTED";
+const PASSING = new Set(
+  "ECONNRESET ECONNREFUSED ETIMEDOUT EHOSTUNREACH ENETUNREACH ENETDOWN EAI_AGAIN ENOTFOUND EPIPE ECONNABORTED".split(" "),
+);
+
+/** Whether the server turned down every way in that it was offered. */
+export const isSignInRefused = (error: unknown): boolean =>
+  failureOf(error).level === "client-authentication" || /All configured authentication methods failed/i.test(textOf(error));
+
+/** Whether it is a fault of the network, worth another try shortly. */
+export function isRetryableSshError(error: unknown): boolean {
+  const { code, level } = failureOf(error);
+  if (code === HOST_KEY_REJECTED || isSignInRefused(error)) return false;
+  const lost = /Timed out while waiting for handshake|Connection lost before handshake/i.test(textOf(error));
+  return PASSING.has(String(code)) || level === "client-timeout" || lost;
+}
+
+type About = {
+  /** The server as the person knows it. */
+  server?: string;
+  /** The name of the one key that was offered. */
+  keyFile?: string;
+  /** The person confirmed the server's identity here, so it's not in their `known_hosts`. */
+  pinned?: boolean;
+};
+
+export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { server, keyFile, pinned }: About = {}): string {
+  const { code } = failureOf(error);
+  const text = textOf(error);
+  if (code === HOST_KEY_REJECTED) return text;
+  if (isSignInRefused(error)) {
+    if (signIn === "password")
+      return "The server did not accept the user name and password. Check both, and that the server allows password sign-in (many only allow keys).";
+    if (signIn === "key" && keyFile)
+      return (
+        `${server ?? "The server"} refused the key ${keyFile}. Only that key was offered, with no other key, no agent and no password prompt. ` +
+        "Check the user name, and that this key’s public half is in that user’s ~/.ssh/authorized_keys on the server. " +
+        "To sign in with a password instead, use “Use a password instead” in Servers."
+      );
+    return "The server did not accept the key. Check the user name, and that the key (or one in your SSH agent) is in that user’s ~/.ssh/authorized_keys.";
+  }
+  if (/no matching host key|host key format|serverHostKey/i.test(text))
+    return pinned
+      ? "The server does not offer the kind of host key that was confirmed for it, so it was not trusted. If the server was rebuilt, remove it from the list and add it again."
+      : "The server does not offer the kind of host key your computer has on record for it (known_hosts), so it was not trusted. If the server was rebuilt, remove its line from known_hosts.";
+  if (code === "ENOTFOUND" || code === "EAI_AGAIN") return "That server name could not be found. Check the address.";
+  if (code === "ECONNREFUSED") return "The server refused the connection. Check the port, and that SSH is running there.";
+  if (code === "ETIMEDOUT" || /Timed out while waiting for handshake/i.test(text))
+    return "The server did not answer in time. Check the address and your network.";
+  if (/Connection lost before handshake/i.test(text))
+    return "The server closed the connection at once. Some servers turn a computer away for a while after failed sign-ins: wait a minute and try again.";
+  if (/encrypted private OpenSSH key|passphrase/i.test(text))
+    return "That key file is protected by a passphrase. Add the key to your SSH agent (ssh-add) and choose “SSH agent” instead.";
+  return text;
+}
+
+/** A failure in a sentence for the person. */
+export class ConnectionError extends Error {
+  /** It may work in a moment. */
+  readonly retryable: boolean;
+  /** The one key that the server is set up with was turned down. */
+  readonly keyRefused: boolean;
+  constructor(message: string, { retryable = false, keyRefused = false, cause }: Partial<ConnectionError> = {}) {
+    super(message, { cause });
+    this.retryable = retryable;
+    this.keyRefused = keyRefused;
+  }
+}

@@ -1,0 +1,203 @@
+/** Private ports of the person's servers, each reached through a port of this computer that only this computer can use. */
+
+import { connect, createServer, type Server, type Socket } from "node:net";
+import type { Result, Tunnel } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import type { SshSession } from "./ssh-session.ts";
+
+type Connections = {
+  get: (id: string) => Promise<Pick<SshSession, "forward">>;
+  hold: (id: string) => () => void;
+};
+
+type Open = {
+  view: Tunnel;
+  listener: Server;
+  locals: Set<Socket>;
+  /** The connection that is kept open for it. */
+  session: unknown;
+  release: () => void;
+};
+type Opening = { answer: Promise<Opened>; isWanted: boolean };
+export type Opened = Result<Tunnel & { reused: boolean }>;
+
+const LOOPBACK = "127.0.0.1";
+/** A port that is given out by chance may be somebody's on the other loopback address. */
+const MOST_TRIES = 20;
+const ANSWERS_WITHIN_MS = 500;
+
+const isWhole = (value: number, least: number) => Number.isInteger(value) && value >= least && value <= 65_535;
+const taken = () => Object.assign(new Error("the port is in use"), { code: "EADDRINUSE" });
+
+/** Whether something listens on a port of `::1`. Browsers try that address first for "localhost". */
+const answersOnIpv6 = (port: number) =>
+  new Promise<boolean>((resolve) => {
+    const socket = connect({ host: "::1", port });
+    const end = (answer: boolean) => {
+      socket.destroy();
+      resolve(answer);
+    };
+    socket.setTimeout(ANSWERS_WITHIN_MS, () => end(false));
+    socket.once("connect", () => end(true));
+    socket.once("error", () => end(false));
+  });
+
+/** Listens on a port, or on any for 0, and gives its number. */
+async function listenOn(listener: Server, port: number): Promise<number> {
+  await new Promise<void>((resolve, reject) => {
+    listener.once("error", reject);
+    listener.listen(port, LOOPBACK, () => {
+      listener.off("error", reject);
+      resolve();
+    });
+  });
+  const address = listener.address();
+  const found = typeof address === "object" && address ? address.port : port;
+  if (!(await answersOnIpv6(found))) return found;
+  await new Promise((resolve) => listener.close(resolve));
+  throw taken();
+}
+
+async function listenSomewhere(listener: Server): Promise<number> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await listenOn(listener, 0);
+    } catch (error) {
+      if (tries >= MOST_TRIES) throw error;
+    }
+  }
+}
+
+const keyOf = (id: string, remotePort: number) => `${id}:${remotePort}`;
+
+export function createTunnels({ connections }: { connections: Connections }) {
+  const tunnels = new Map<string, Open>();
+  const openings = new Map<string, Opening>();
+
+  /** Leads one local connection to the server, over a new connection to it when the old one was lost. */
+  async function lead(tunnel: Open, local: Socket) {
+    const { hostId, remotePort } = tunnel.view;
+    tunnel.locals.add(local);
+    local.once("close", () => tunnel.locals.delete(local));
+    local.on("error", () => local.destroy());
+    try {
+      const session = await connections.get(hostId);
+      if (local.destroyed) return;
+      if (session !== tunnel.session) {
+        tunnel.release();
+        tunnel.release = connections.hold(hostId);
+        tunnel.session = session;
+      }
+      const channel = await session.forward(remotePort);
+      channel.on("error", () => local.destroy());
+      // What has arrived is still handed on.
+      channel.once("close", () => local.end(() => local.destroy()));
+      local.once("close", () => channel.destroy());
+      if (local.destroyed) channel.destroy();
+      else local.pipe(channel).pipe(local);
+    } catch {
+      local.destroy();
+    }
+  }
+
+  function listen(listener: Server, remotePort: number, localPort: number): Promise<number> {
+    if (localPort) return listenOn(listener, localPort);
+    if (remotePort < 1_024) return listenSomewhere(listener);
+    return listenOn(listener, remotePort).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "EADDRINUSE" || error.code === "EACCES") return listenSomewhere(listener);
+      throw error;
+    });
+  }
+
+  async function make(host: ServerRecord, remotePort: number, localPort: number, opening: Opening): Promise<Opened> {
+    const { id: hostId, name: hostName } = host;
+    let session: unknown;
+    try {
+      session = await connections.get(hostId);
+    } catch (error) {
+      return refuse(`Could not reach ${hostName}: ${(error as Error).message}`);
+    }
+    const release = connections.hold(hostId);
+    const listener = createServer({ allowHalfOpen: true });
+    let port: number;
+    try {
+      port = await listen(listener, remotePort, localPort);
+    } catch (error) {
+      release();
+      const { code, message } = error as NodeJS.ErrnoException;
+      const isTaken = localPort !== 0 && code === "EADDRINUSE";
+      return refuse(
+        isTaken ? `Port ${localPort} on this computer is already in use.` : `Could not listen on this computer: ${message}`,
+      );
+    }
+    if (!opening.isWanted) {
+      release();
+      listener.close();
+      return refuse(`The tunnel to port ${remotePort} on ${hostName} was closed while it was being opened.`);
+    }
+    const view = { hostId, hostName, remotePort, localPort: port, url: `http://localhost:${port}/` };
+    const tunnel: Open = { view, listener, locals: new Set(), session, release };
+    listener.on("connection", (local) => void lead(tunnel, local));
+    listener.on("error", (error) => console.error("[velmo] a tunnel could not take a connection:", error.message));
+    tunnels.set(keyOf(hostId, remotePort), tunnel);
+    return { ok: true, ...view, reused: false };
+  }
+
+  function close(id: string, remotePort: number): boolean {
+    const key = keyOf(id, remotePort);
+    const tunnel = tunnels.get(key);
+    if (!tunnel) return false;
+    tunnels.delete(key);
+    tunnel.release();
+    for (const local of tunnel.locals) local.destroy();
+    tunnel.listener.close();
+    return true;
+  }
+
+  return {
+    /** Opens the tunnel to a port of a server, or gives the one that is open. A `localPort` of 0 leaves the choice. */
+    async open(host: ServerRecord, remotePort: number, localPort = 0): Promise<Opened> {
+      if (!isWhole(remotePort, 1)) return refuse("That is not a port number (1 to 65535).");
+      if (localPort !== 0 && !isWhole(localPort, 1_024)) return refuse("The local port must be 1024 or higher.");
+      const key = keyOf(host.id, remotePort);
+      const known = tunnels.get(key);
+      if (known) return { ok: true, ...known.view, reused: true };
+      const other = openings.get(key);
+      if (other?.isWanted) {
+        const answer = await other.answer;
+        return answer.ok ? { ...answer, reused: true } : answer;
+      }
+      const opening = { isWanted: true } as Opening;
+      openings.set(key, opening);
+      opening.answer = make(host, remotePort, localPort, opening).finally(() => {
+        if (openings.get(key) === opening) openings.delete(key);
+      });
+      return opening.answer;
+    },
+
+    list: (): Tunnel[] => [...tunnels.values()].map(({ view }) => ({ ...view })),
+
+    /** The tunnel behind an address of this computer. */
+    forUrl(address: string): { hostId: string; remotePort: number } | null {
+      if (!URL.canParse(address)) return null;
+      const { protocol, hostname, port } = new URL(address);
+      if (protocol !== "http:" || (hostname !== "localhost" && hostname !== LOOPBACK)) return null;
+      const localPort = Number(port || 80);
+      const found = [...tunnels.values()].find(({ view }) => view.localPort === localPort);
+      return found ? { hostId: found.view.hostId, remotePort: found.view.remotePort } : null;
+    },
+
+    close,
+
+    /** Closes those of one server, or all, also any that is being opened. */
+    closeAll(id?: string) {
+      for (const [key, opening] of openings) if (id === undefined || key.startsWith(`${id}:`)) opening.isWanted = false;
+      for (const { view } of [...tunnels.values()]) {
+        if (id === undefined || view.hostId === id) close(view.hostId, view.remotePort);
+      }
+    },
+  };
+}
+
+export type Tunnels = ReturnType<typeof createTunnels>;

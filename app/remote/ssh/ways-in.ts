@@ -1,0 +1,67 @@
+/** Which keys a server is offered, in which order: as the person's own `ssh` would, and those that were saved for it. */
+import { resolve } from "node:path";
+import { type FileKey, readKeyFile } from "../keys/key-files.ts";
+import type { ServerRecord } from "../server-profile.ts";
+import { type AgentDescription, agentIdentities, defaultAgentSocket } from "./ssh-agent.ts";
+import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
+import type { OfferedKey } from "./ssh-session.ts";
+
+export type KeyWay = FileKey | OfferedKey;
+/** The keys that were saved from messages: this server's own, and those that are nobody's. */
+export type SavedKeys = { matched: string[]; unclaimed: string[] };
+export type WaysIn = {
+  keys: KeyWay[];
+  /** Null when no agent runs. */
+  agent: AgentDescription | null;
+  /** Which of the keys could not be used, and why. */
+  notes: string[];
+};
+
+export const isLocked = (key: KeyWay): key is FileKey => "locked" in key && key.locked !== undefined;
+
+export async function findWaysIn({ auth }: Pick<ServerRecord, "auth">, { matched, unclaimed }: SavedKeys): Promise<WaysIn> {
+  const socket = defaultAgentSocket();
+  const agent = socket ? await agentIdentities(socket) : null;
+  const notes: string[] = [];
+  const keys: KeyWay[] = [];
+  const locked: FileKey[] = [];
+  const files = new Set<string>();
+  const known = new Set<string>();
+
+  /** One key may lie in several places, and in the agent besides. */
+  function add(key: KeyWay) {
+    const id = key.publicKey?.getPublicSSH().toString("base64");
+    if (id && known.has(id)) return;
+    if (isLocked(key)) locked.push(key);
+    else {
+      if (id) known.add(id);
+      keys.push(key);
+    }
+  }
+  function addFile(path: string, named = false) {
+    if (files.has(resolve(path))) return;
+    files.add(resolve(path));
+    const key = readKeyFile(path);
+    if (!("error" in key)) add(key);
+    else if (named) notes.push(`${path.split(/[/\\]/).at(-1)}: ${key.unread ? "could not be read" : "not a usable private key"}`);
+  }
+
+  if ("keyPath" in auth && auth.keyPath) addFile(auth.keyPath, true);
+  for (const path of matched) addFile(path);
+  if (agent?.ok) for (const key of agent.keys) add(key);
+  for (const { path } of [...defaultKeyFiles(), ...extraKeyFiles()]) addFile(path);
+  for (const path of unclaimed) addFile(path);
+  // A passphrase is asked for only when nothing else worked, and not for a key that the agent holds unlocked.
+  const others = locked.filter(({ publicKey }) => !publicKey || !known.has(publicKey.getPublicSSH().toString("base64")));
+  return { keys: [...keys, ...others], agent, notes };
+}
+
+/** What became of the agent's keys, for a person who wonders why a password is asked for. */
+export function describeAgent(agent: AgentDescription | null): string {
+  if (!agent) return "no SSH agent is running";
+  if (!agent.ok) return "SSH agent: could not be reached";
+  const { count, comments } = agent;
+  if (!count) return "SSH agent: running, but it holds no keys (add one with ssh-add)";
+  const names = comments.length ? ` (${comments.join(", ")})` : "";
+  return `SSH agent: holds ${count} key${count === 1 ? "" : "s"}${names}, none accepted by the server`;
+}

@@ -1,0 +1,96 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import type { CurrentUser } from "../../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../answers.ts";
+import { getDesktopBridge } from "../desktop.ts";
+import { useRpcStub } from "./rpc-context.tsx";
+import type { AccountStub } from "./rpc-session.ts";
+import { createSession, type SessionState } from "./session.ts";
+import { clearSessionToken, getSessionToken, rereadSessionToken } from "./token-store.ts";
+
+export type SessionAuth = SessionState & {
+  isAuthenticated: boolean;
+  /** Starts using a token that was saved before. */
+  login: (token: string) => Promise<void>;
+  logout: () => Promise<void>;
+};
+const SessionContext = createContext<SessionAuth | null>(null);
+
+/** Whether somebody is signed in, and the way in and out. */
+export function useSessionAuth(): SessionAuth {
+  const session = useContext(SessionContext);
+  if (!session) throw new Error("useSessionAuth must be used within SessionAuthProvider");
+  return session;
+}
+
+/** Windows of one application, or tabs of one browser, share the sign-in. */
+const otherWindows = typeof BroadcastChannel === "undefined" ? null : new BroadcastChannel("velmo:session");
+
+export function SessionAuthProvider({ children }: { children: ReactNode }) {
+  const [session] = useState(() =>
+    createSession({
+      getToken: getSessionToken,
+      clearToken: clearSessionToken,
+      rereadToken: rereadSessionToken,
+      tellOthers: () => void rereadSessionToken().then(() => otherWindows?.postMessage("changed")),
+    }),
+  );
+  const stub = useRpcStub();
+  useEffect(() => {
+    const follow = () => void session.follow();
+    otherWindows?.addEventListener("message", follow);
+    return () => otherWindows?.removeEventListener("message", follow);
+  }, [session]);
+  useEffect(() => void session.connect(stub), [session, stub]);
+  const state = useSyncExternalStore(session.subscribe, session.get);
+  const value = useMemo(
+    () => ({ ...state, isAuthenticated: state.authenticatedApi !== null, login: session.login, logout: session.logout }),
+    [session, state],
+  );
+  return <SessionContext value={value}>{children}</SessionContext>;
+}
+
+const whoIsSignedIn = defineAnswer((api: AccountStub) => api.whoami(), { what: "who is signed in" });
+const administration = defineAnswer((api: AccountStub) => api.amIAdmin(), { what: "the person's rights" });
+
+const consent = defineAnswer((api: AccountStub) => api.getConsent(), { what: "what the person allows" });
+
+export type SignedIn = {
+  authenticatedApi: AccountStub;
+  logout: () => Promise<void>;
+  /** Null until the server has said who it is; kept across a reconnect. */
+  currentUser: CurrentUser | null;
+  /** Asks again who it is, after the person changed their name. */
+  reloadUser: () => void;
+  isAdmin: boolean;
+};
+const SignedInContext = createContext<SignedIn | null>(null);
+
+/** The signed-in object and its person; null where nobody is signed in. */
+export const useMaybeAuthenticatedApi = () => useContext(SignedInContext);
+export function useAuthenticatedApi(): SignedIn {
+  const signedIn = useMaybeAuthenticatedApi();
+  if (!signedIn) throw new Error("useAuthenticatedApi must be used within an AuthProvider");
+  return signedIn;
+}
+
+export function AuthProvider({
+  authenticatedApi,
+  onLogout,
+  children,
+}: {
+  authenticatedApi: AccountStub;
+  onLogout: () => Promise<void>;
+  children: ReactNode;
+}) {
+  const { value: currentUser = null, reload: reloadUser } = useAnswer(whoIsSignedIn, authenticatedApi);
+  const { value: isAdmin = false } = useAnswer(administration, authenticatedApi);
+  const allowed = useAnswer(consent, authenticatedApi).value?.analytics;
+  useEffect(() => {
+    if (allowed !== undefined) getDesktopBridge()?.auth?.allowAnalytics?.(allowed);
+  }, [allowed]);
+  const value = useMemo(
+    () => ({ authenticatedApi, logout: onLogout, currentUser, reloadUser, isAdmin }),
+    [authenticatedApi, onLogout, currentUser, reloadUser, isAdmin],
+  );
+  return <SignedInContext value={value}>{children}</SignedInContext>;
+}

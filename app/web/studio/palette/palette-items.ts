@@ -1,0 +1,162 @@
+/** What the command palette offers for what was typed. */
+import type { NavigateOptions } from "@tanstack/react-router";
+import type { BrimloSummary, ChatSearchHit, LibraryBlueprint, OutputFormat, OwnBlueprint } from "../../../../server-api/index.ts";
+import { localTaskTitle } from "../../../common/local-task-title.ts";
+import type { LocalTask } from "../../engine/task-list.ts";
+import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
+import type { HasPage } from "../../foundation/open-pages.ts";
+import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import {
+  AppWindow,
+  Folder,
+  type Icon,
+  Laptop,
+  LayoutGrid,
+  LayoutTemplate,
+  MessageCircle,
+  Plus,
+  RotateCcw,
+  Settings,
+} from "../../ui/index.ts";
+import type { StudioProject } from "../projects.ts";
+import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
+
+export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };
+export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
+/** What this computer keeps. */
+export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };
+
+type Choice = { name: string; hint?: string; icon: Icon } & ({ to: NavigateOptions } | { run: () => void });
+export type PaletteItem = Choice & {
+  /** The same for as long as it leads to the same place. */ key: string;
+  label: TextRun[];
+  detail?: TextRun[];
+};
+export type PaletteGroup = { name: string; items: PaletteItem[] };
+
+/** The person's own templates and those they keep from the library, each once. */
+export function mergeTemplateItems(own: readonly OwnBlueprint[], library: readonly LibraryBlueprint[]): TemplateItem[] {
+  const items = new Map<string, TemplateItem>();
+  for (const { id, metadata, addedAt } of library) items.set(id, { id, title: metadata.title, recency: Number(addedAt) });
+  for (const { id, title, lastUpdated } of own) {
+    const kept = items.get(id);
+    items.set(id, {
+      id,
+      title: title || kept?.title || "",
+      recency: Math.max(kept?.recency ?? 0, Number(lastUpdated)),
+    });
+  }
+  return [...items.values()].map((item) => ({ ...item, title: item.title || "Untitled template" }));
+}
+
+/** Where a new output of a kind begins. */
+export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>
+  requiresSetup ? { to: "/blueprint/$id", params: { id: blueprintId } } : { to: "/", search: { format: blueprintId } };
+
+const actions = (formats: readonly OutputFormat[]): Choice[] => [
+  { name: "New workspace", icon: Plus, to: { to: "/" } },
+  ...formats.map((format) => ({
+    name: `New ${format.output.noun}`,
+    hint: "Format",
+    icon: OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow,
+    to: outputFormatStart(format),
+  })),
+  { name: "Workspaces", icon: LayoutGrid, to: { to: "/workspaces" } },
+  { name: "Templates", icon: LayoutTemplate, to: { to: "/explore" } },
+  { name: "Settings", icon: Settings, to: { to: "/profile" } },
+  { name: "Reset layout", hint: "Panel sizes", icon: RotateCcw, run: resetStoredLayout },
+];
+
+const newest = <Item>(items: Iterable<Item>, time: (item: Item) => number) => [...items].sort((a, b) => time(b) - time(a));
+const MOST = 8;
+
+/** The groups in the order they are shown, one with exactly the typed name first; a group without items is left out. */
+export function paletteGroups(
+  { workspaces, templates, formats, tasks, projects }: PaletteLists & LocalLists,
+  text: string,
+  hits: ReadonlyMap<string, ChatSearchHit>,
+  hasPage: HasPage,
+): PaletteGroup[] {
+  const query = text.trim();
+  const isExact = ({ name }: { name: string }) => name.trim().toLowerCase() === query.toLowerCase();
+  const exactFirst = <Item>(items: readonly Item[], is: (item: Item) => boolean) =>
+    items.toSorted((a, b) => Number(is(b)) - Number(is(a)));
+  const found = (group: string, choices: readonly Choice[], most = Number.POSITIVE_INFINITY): PaletteGroup => ({
+    name: group,
+    items: exactFirst(
+      matching(
+        choices.filter((choice) => !("to" in choice) || hasPage(choice.to.to ?? "")),
+        ({ name }) => name,
+        query,
+      ),
+      ({ item }) => isExact(item),
+    )
+      .slice(0, most)
+      .map(({ item, indices }) => ({
+        ...item,
+        key: `${group} ${"to" in item ? JSON.stringify(item.to) : item.name}`,
+        label: highlightMatches(item.name, indices),
+      })),
+  });
+  const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(
+    ({ id, title }): Choice => ({
+      name: title || "Untitled workspace",
+      hint: "Workspace",
+      icon: LayoutGrid,
+      to: { to: "/workspace/$id", params: { id } },
+    }),
+  );
+  const groups = query
+    ? [
+        found("Actions", actions(formats)),
+        found("Workspaces", workspaceChoices, MOST),
+        found(
+          "Tasks on this computer",
+          tasks.map(({ id, title }) => ({
+            name: localTaskTitle(title),
+            hint: "Task",
+            icon: Laptop,
+            to: { to: "/local/$id", params: { id } },
+          })),
+          MOST,
+        ),
+        found(
+          "Projects",
+          projects.map(({ id, name }) => ({ name, hint: "Project", icon: Folder, to: { to: "/projects/$id", params: { id } } })),
+          MOST,
+        ),
+        { name: "Messages", items: messages(workspaces, query, hits) },
+        found(
+          "Templates",
+          newest(templates, ({ recency }) => recency).map(({ id, title }) => ({
+            name: title,
+            hint: "Template",
+            icon: LayoutTemplate,
+            to: { to: "/blueprint/$id", params: { id } },
+          })),
+          MOST,
+        ),
+      ]
+    : [found("Actions", actions(formats)), found("Recent workspaces", workspaceChoices, 4)];
+  const shown = groups.filter(({ items }) => items.length);
+  return query ? exactFirst(shown, ({ items }) => items.some(isExact)) : shown;
+}
+
+function messages(workspaces: readonly BrimloSummary[], query: string, hits: ReadonlyMap<string, ChatSearchHit>): PaletteItem[] {
+  return newest(hits, ([, { lastActive }]) => Number(new Date(lastActive)))
+    .slice(0, MOST)
+    .map(([id, hit]) => {
+      const workspace = workspaces.find((workspace) => workspace.id === id);
+      const title = workspace && (workspace.title || "Untitled workspace");
+      const name = hit.title && hit.title !== title ? `${title ?? "Workspace"} · ${hit.title}` : (title ?? "Workspace");
+      return {
+        key: `message ${id}`,
+        name,
+        label: [{ text: name, marked: false }],
+        detail: splitHighlightMatches(hit.snippet, query),
+        hint: "Message",
+        icon: MessageCircle,
+        to: { to: "/workspace/$id", params: { id }, search: { chat: hit.chatId, m: hit.sequence } },
+      };
+    });
+}

@@ -1,0 +1,11 @@
+import { IconButton, PanelLeft } from "../../ui/index.ts";
+import { useStudio } from "../studio-context.tsx";
+
+export function OpenSidebarButton() {
+  const { toggleSidebar } = useStudio();
+  return (
+    <IconButton label="Open sidebar" shortcut="Mod+\" size="small" onClick={toggleSidebar}>
+      <PanelLeft />
+    </IconButton>
+  );
+}

@@ -1,0 +1,126 @@
+import { useNavigate } from "@tanstack/react-router";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { useAvatarUrl } from "../../foundation/avatars.ts";
+import { isDesktop } from "../../foundation/desktop.ts";
+import { detectBrowserDownload, getSiteOrigin } from "../../foundation/downloads.ts";
+import type { ThemeMode } from "../../foundation/look/theme.ts";
+import { useTheme } from "../../foundation/look/theme-provider.tsx";
+import { useHasPage } from "../../foundation/open-pages.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
+import { activateTeam, useTeams } from "../../foundation/teams.ts";
+import {
+  Avatar,
+  CircleHelp,
+  Download,
+  FileText,
+  KeyRound,
+  Lock,
+  LogOut,
+  Menu,
+  MenuItem,
+  MenuRadioGroup,
+  MenuSeparator,
+  MenuSub,
+  ShieldCheck,
+  Sun,
+  User,
+  Zap,
+} from "../../ui/index.ts";
+
+const THEMES: { value: ThemeMode; label: string }[] = [
+  { value: "system", label: "Same as this computer" },
+  { value: "light", label: "Light" },
+  { value: "dark", label: "Dark" },
+];
+
+const aiConfig = defineAnswer((api: AccountStub) => api.getAiConfig(), { what: "how AI runs here" });
+const PERSONAL = "";
+
+/** The person's picture, and from it everything about their account. */
+export function ProfileMenu() {
+  const { authenticatedApi, currentUser, isAdmin, logout } = useAuthenticatedApi();
+  const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
+  const { themeMode, setThemeMode } = useTheme();
+  const navigate = useNavigate();
+  const hasPage = useHasPage();
+  const download = detectBrowserDownload(isDesktop());
+  const ai = useAnswer(aiConfig, authenticatedApi).value;
+  const { orgs, activeOrgId } = useTeams(authenticatedApi);
+  return (
+    <Menu
+      side="top"
+      className="min-w-55"
+      trigger={
+        <button type="button" aria-label="Open profile menu" title="Open profile menu" className="flex-none rounded-full">
+          <Avatar name={currentUser?.name || "U"} src={picture} />
+        </button>
+      }
+    >
+      {hasPage("/profile") && (
+        <MenuItem icon={<User />} onSelect={() => void navigate({ to: "/profile" })}>
+          Profile
+        </MenuItem>
+      )}
+      {ai?.enabled && ai.hosted
+        ? hasPage("/profile") && (
+            <MenuItem icon={<Zap />} onSelect={() => void navigate({ to: "/profile", hash: "billing" })}>
+              Upgrade plan
+            </MenuItem>
+          )
+        : hasPage("/providers") && (
+            <MenuItem icon={<KeyRound />} onSelect={() => void navigate({ to: "/providers" })}>
+              Providers
+            </MenuItem>
+          )}
+      {download && (
+        <MenuItem icon={<Download />} onSelect={() => window.location.assign(download.url)}>
+          {download.label}
+        </MenuItem>
+      )}
+      {isAdmin && hasPage("/admin") && (
+        <MenuItem icon={<ShieldCheck />} onSelect={() => void navigate({ to: "/admin" })}>
+          Admin
+        </MenuItem>
+      )}
+      <MenuSub icon={<Sun />} label="Theme">
+        <MenuRadioGroup value={themeMode} options={THEMES} onChange={setThemeMode} />
+      </MenuSub>
+      {orgs.length > 0 && (
+        <>
+          <MenuSeparator />
+          <MenuRadioGroup
+            value={activeOrgId ?? PERSONAL}
+            options={[
+              { value: PERSONAL, label: "Personal AI" },
+              ...orgs.map(({ orgId, name }) => ({ value: orgId, label: name })),
+            ]}
+            // The check mark stays where it is when the server refuses.
+            onChange={(id) =>
+              void activateTeam(authenticatedApi, id === PERSONAL ? null : id).catch((error) =>
+                console.error("Failed to switch the team:", error),
+              )
+            }
+          />
+        </>
+      )}
+      <MenuSeparator />
+      <MenuItem
+        icon={<CircleHelp />}
+        onSelect={() => window.open(`${getSiteOrigin()}/support/`, "_blank", "noopener,noreferrer")}
+      >
+        Help & support
+      </MenuItem>
+      <MenuItem icon={<FileText />} onSelect={() => void navigate({ to: "/terms" })}>
+        Terms
+      </MenuItem>
+      <MenuItem icon={<Lock />} onSelect={() => void navigate({ to: "/privacy" })}>
+        Privacy
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem icon={<LogOut />} danger onSelect={() => void logout()}>
+        Sign out
+      </MenuItem>
+    </Menu>
+  );
+}

@@ -1,0 +1,191 @@
+import { useRouterState } from "@tanstack/react-router";
+import { Fragment, memo, useEffect, useRef, useState } from "react";
+import type { BrimloSummary } from "../../../../server-api/index.ts";
+import { defineAnswer, useAnswer } from "../../foundation/answers.ts";
+import { askForName } from "../../foundation/dialogs.tsx";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
+import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
+import {
+  AppWindow,
+  Building2,
+  FileText,
+  Folder,
+  FolderInput,
+  Globe,
+  type Icon,
+  ImageIcon,
+  LayoutGrid,
+  MenuItem,
+  MenuSeparator,
+  MenuSub,
+  Pencil,
+  Pin,
+  PinOff,
+  Presentation,
+  Table2,
+  Trash2,
+  Undo2,
+  UserPlus,
+  Workflow,
+} from "../../ui/index.ts";
+import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "../projects.ts";
+import { useSidebarWorkspaces } from "../workspaces.tsx";
+import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
+import { useLocalTaskRows } from "./sidebar-local-tasks.tsx";
+import { SidebarLink, SidebarRowMenu, type TaskRow } from "./sidebar-rows.tsx";
+import { orderTasks } from "./task-order.ts";
+
+const KIND_ICONS: Record<string, Icon> = {
+  site: Globe,
+  document: FileText,
+  spreadsheet: Table2,
+  presentation: Presentation,
+  diagram: Workflow,
+  design: ImageIcon,
+  building: Building2,
+  app: AppWindow,
+};
+
+/** What each workspace made last, by the id of its kind. Asked for again when the number of workspaces changes. */
+const outputKinds = defineAnswer(
+  async (api: AccountStub, _workspaces: number): Promise<ReadonlyMap<string, string>> => {
+    const { outputs } = await api.listOutputs();
+    // The newest comes last and stays.
+    const oldestFirst = outputs.toSorted((a, b) => Number(a.lastActive) - Number(b.lastActive));
+    return new Map(oldestFirst.map(({ workspaceId, output }) => [workspaceId, output?.id ?? "app"]));
+  },
+  { what: "what workspaces made" },
+);
+
+/** Every task of the person in one list, wherever it runs. Many rows: they stay as they are while the sidebar is resized. */
+export const SidebarTaskList = memo(function SidebarTaskList() {
+  const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
+  const projects = useStudioProjects();
+  const [shown, setShown] = useState(ROWS_AT_ONCE);
+  const path = useRouterState({ select: ({ location }) => location.pathname });
+  const { authenticatedApi } = useAuthenticatedApi();
+  const kinds = useAnswer(outputKinds, authenticatedApi, favorites.length + recent.length).value;
+  const cloud = [...favorites, ...recent].map((workspace) => ({
+    id: workspace.id,
+    pinned: workspace.pinned,
+    time: Number(workspace.lastActive) || 0,
+    row: (
+      <SidebarCloudTaskRow
+        workspace={workspace}
+        kind={kinds?.get(workspace.id)}
+        active={path === `/workspace/${workspace.id}`}
+        projects={projects}
+      />
+    ),
+  }));
+  const tasks = orderTasks<TaskRow>(cloud, useLocalTaskRows());
+  const missing = brimlosFailed && !cloud.length;
+  if (!tasks.length && !missing) {
+    return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading ? "Loading…" : "No tasks yet"}</p>;
+  }
+  return (
+    <>
+      {tasks.slice(0, shown).map(({ id, row }) => (
+        <Fragment key={id}>{row}</Fragment>
+      ))}
+      {shown < tasks.length && <MoreRows key={shown} onReached={() => setShown(shown + ROWS_AT_ONCE)} />}
+      {missing && <CloudTasksFailed className="px-2.25 py-1.5" />}
+    </>
+  );
+});
+
+const ROWS_AT_ONCE = 60;
+
+/** The end of the rows that are drawn so far; more are drawn before anybody scrolls to it. */
+function MoreRows({ onReached }: { onReached: () => void }) {
+  const end = useRef<HTMLDivElement>(null);
+  const reached = useRef(onReached);
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry?.isIntersecting && reached.current(), {
+      root: end.current?.closest(".studio-sidebar-list"),
+      rootMargin: "600px",
+    });
+    observer.observe(end.current!);
+    return () => observer.disconnect();
+  }, []);
+  return <div ref={end} className="h-px" />;
+}
+
+const SidebarCloudTaskRow = memo(function SidebarCloudTaskRow({
+  workspace,
+  kind = "",
+  active,
+  projects,
+}: {
+  workspace: BrimloSummary;
+  kind?: string;
+  active: boolean;
+  projects: readonly StudioProject[];
+}) {
+  const { onTogglePin, onRename, onShare, onDelete } = useSidebarWorkspaces();
+  const { id, title, pinned, role } = workspace;
+  const holder = projectOfTask(projects, id);
+  const others = projects.filter((project) => project !== holder);
+  const KindIcon = pinned ? Pin : (KIND_ICONS[kind] ?? LayoutGrid);
+
+  async function rename() {
+    const name = await askForName({
+      title: "Rename task",
+      label: "Task name",
+      initial: title,
+      confirmLabel: "Save",
+      icon: "rename",
+    });
+    if (name !== null && name !== title) await onRename(workspace, name);
+  }
+
+  return (
+    <SidebarRowMenu
+      label={`Options for ${title || "task"}`}
+      items={
+        <>
+          <MenuItem icon={pinned ? <PinOff /> : <Pin />} onSelect={() => void onTogglePin(workspace)}>
+            {pinned ? "Remove from favorites" : "Add to favorites"}
+          </MenuItem>
+          {role !== "use" && (
+            <>
+              <MenuItem icon={<Pencil />} onSelect={() => void rename()}>
+                Rename
+              </MenuItem>
+              <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+                Share
+              </MenuItem>
+            </>
+          )}
+          {others.length > 0 && (
+            <MenuSub icon={<FolderInput />} label="Move to…">
+              {others.map((project) => (
+                <MenuItem
+                  key={project.id}
+                  icon={<Folder />}
+                  aria-label={`Move to ${project.name}`}
+                  onSelect={() => moveTaskToProject(id, project.id)}
+                >
+                  {project.name}
+                </MenuItem>
+              ))}
+            </MenuSub>
+          )}
+          {holder && (
+            <MenuItem icon={<Undo2 />} onSelect={() => moveTaskToProject(id, null)}>
+              Remove from {holder.name}
+            </MenuItem>
+          )}
+          <MenuSeparator />
+          <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace)}>
+            {workspace.owner ? "Dismiss" : "Delete"}
+          </MenuItem>
+        </>
+      }
+    >
+      <SidebarLink to="/workspace/$id" params={{ id }} icon={<KindIcon />} active={active}>
+        {title || "Untitled task"}
+      </SidebarLink>
+    </SidebarRowMenu>
+  );
+});

@@ -1,0 +1,51 @@
+import type { BrimloSummary } from "../../../../server-api/index.ts";
+import { Info, MenuItem, MenuSeparator, Pencil, Star, Trash2, UserPlus } from "../../ui/index.ts";
+import { useSidebarWorkspaces } from "../workspaces.tsx";
+
+/** What can be done with a workspace from a list of them. Who only uses its apps changes nothing that others see. */
+export function WorkspaceMenuItems({
+  workspace,
+  onRename,
+  onInformation,
+  words = {},
+}: {
+  workspace: BrimloSummary;
+  /** Shows the field for the new title. */
+  onRename: () => void;
+  onInformation?: () => void;
+  /** What a list says in place of the usual words. */
+  words?: { pinFailed?: string; removed?: string };
+}) {
+  const { onTogglePin, onShare, onDelete } = useSidebarWorkspaces();
+  const { pinned, owner, role } = workspace;
+  const builds = role !== "use";
+  return (
+    <>
+      {builds && (
+        <MenuItem icon={<Pencil />} onSelect={onRename}>
+          Rename
+        </MenuItem>
+      )}
+      <MenuItem
+        icon={<Star className={pinned ? "fill-current" : ""} />}
+        onSelect={() => void onTogglePin(workspace, words.pinFailed)}
+      >
+        {pinned ? "Unfavorite" : "Favorite"}
+      </MenuItem>
+      {onInformation && (
+        <MenuItem icon={<Info />} onSelect={onInformation}>
+          Information
+        </MenuItem>
+      )}
+      {builds && (
+        <MenuItem icon={<UserPlus />} onSelect={() => void onShare(workspace)}>
+          Share
+        </MenuItem>
+      )}
+      <MenuSeparator />
+      <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(workspace, words.removed)}>
+        {owner ? "Dismiss" : "Delete"}
+      </MenuItem>
+    </>
+  );
+}

@@ -1,0 +1,228 @@
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import { getDesktopBridge } from "../../foundation/desktop.ts";
+import { askToConfirm } from "../../foundation/dialogs.tsx";
+import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/laid-over.ts";
+import {
+  ArrowLeft,
+  ArrowRight,
+  addToast,
+  Button,
+  Ellipsis,
+  Globe,
+  IconButton,
+  Lock,
+  Menu,
+  MenuItem,
+  Notice,
+  RefreshCw,
+  Spinner,
+  TriangleAlert,
+  X,
+} from "../../ui/index.ts";
+import { getBrowserBridge, type PanelTab, useWorkbench } from "./workbench.ts";
+
+const realAddress = (url?: string) => (url && url !== "about:blank" ? url : "");
+
+const isOpenedByPage = (id: string) => id.startsWith("pop-");
+
+/** The longest name of a site that the bar shows in full at its narrowest. */
+const LONGEST_HOST = 32;
+
+/** The address as people read it. Whose site it is stands at the end of its name, so a long one is cut at the front. */
+export const addressForDisplay = (url: string) =>
+  url
+    .replace(/^https:\/\//, "")
+    .replace(/^([^/]+)\/$/, "$1")
+    .replace(/^[^/:?#]+/, (host) => (host.length > LONGEST_HOST ? `…${host.slice(1 - LONGEST_HOST)}` : host));
+
+/** ERR_NAME_NOT_RESOLVED reads "name not resolved". */
+export const loadErrorReason = (code: string) => code.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
+
+/** One web page of the side panel, with its address bar. The shell lays the page itself over the place below. */
+export function BrowserTab({ tab }: { tab: PanelTab }) {
+  const { id } = tab;
+  const page = useWorkbench().pages[id];
+  const browser = getBrowserBridge();
+  /** Where it is on its way to, until the page tells. */
+  const [ahead, setAhead] = useState("");
+  const address = realAddress(page?.url) || realAddress(tab.url) || ahead;
+  const [typed, setTyped] = useState<string | null>(null);
+  const [refused, setRefused] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+
+  // A tab from the last start has no page yet.
+  useEffect(() => {
+    let current = true;
+    const { url } = tab;
+    if (!browser || !url) return;
+    void browser.state(id).then((now) => {
+      // What another page opened is on its way by itself, perhaps with a form's data.
+      const isEmpty = now && !now.loading && !realAddress(now.url) && !isOpenedByPage(id);
+      if (current && (!now || isEmpty)) void browser.navigate(id, url);
+    });
+    return () => {
+      current = false;
+    };
+  }, [id]);
+  useEffect(() => {
+    if (!address) field.current?.focus();
+  }, [id]);
+
+  async function go(event: FormEvent) {
+    event.preventDefault();
+    if (!typed?.trim()) return;
+    const url = await browser?.navigate(id, typed);
+    setRefused(!url);
+    if (!url) return;
+    setAhead(url);
+    setTyped(null);
+    field.current?.blur();
+  }
+
+  const command = (name: "back" | "forward" | "reload" | "stop") => () => browser?.command(id, name);
+  return (
+    <div className="flex h-full flex-col">
+      <form onSubmit={go} className="flex h-11 flex-none items-center gap-0.5 px-2.5">
+        <IconButton type="button" label="Back" size="small" disabled={!page?.canGoBack} onClick={command("back")}>
+          <ArrowLeft />
+        </IconButton>
+        <IconButton type="button" label="Forward" size="small" disabled={!page?.canGoForward} onClick={command("forward")}>
+          <ArrowRight />
+        </IconButton>
+        <IconButton
+          type="button"
+          label={page?.loading ? "Stop" : "Reload"}
+          size="small"
+          disabled={!address}
+          onClick={command(page?.loading ? "stop" : "reload")}
+        >
+          {page?.loading ? <X /> : <RefreshCw />}
+        </IconButton>
+        <label className="mx-1 flex h-7.5 min-w-0 flex-1 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
+          {page?.loading ? <Spinner /> : <PageSign icon={page?.favicon} />}
+          {address && !page?.error && <ConnectionSign url={address} />}
+          <input
+            ref={field}
+            aria-label="Address"
+            placeholder="Search Google or enter a URL"
+            spellCheck={false}
+            autoCapitalize="off"
+            autoCorrect="off"
+            className="min-w-0 flex-1 bg-transparent text-ink outline-none"
+            value={typed ?? (addressForDisplay(address) || (isOpenedByPage(id) ? "about:blank" : ""))}
+            onFocus={({ currentTarget }) => {
+              setTyped(address);
+              requestAnimationFrame(() => currentTarget.select());
+            }}
+            onChange={(event) => setTyped(event.target.value)}
+            onBlur={() => !refused && setTyped(null)}
+            onKeyDown={(event) => {
+              if (event.key !== "Escape") return;
+              setTyped(null);
+              event.currentTarget.blur();
+            }}
+          />
+        </label>
+        <BrowserActionsMenu />
+      </form>
+      {page?.agent && <AgentBar id={id} agent={page.agent} />}
+      {refused && (
+        <Notice tone="bad" className="mx-2.5 mb-2.5 flex-none">
+          Velmo’s browser opens web pages only (http and https).
+        </Notice>
+      )}
+      {page?.error && (
+        <Notice tone="bad" className="mx-2.5 mb-2.5 flex-none">
+          The page could not be loaded ({loadErrorReason(page.error)}). Check the address and your connection, then reload.
+        </Notice>
+      )}
+      {/* A window that a page opened may be written by that page and have no address. */}
+      {address || isOpenedByPage(id) ? (
+        <PagePlace id={id} />
+      ) : (
+        <p className="m-auto max-w-80 p-6 text-center text-balance text-ink-soft">
+          Sites you sign in to here stay signed in, separately from your Velmo account.
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Says who has the tab now, and lets the person take it from the agent and give it back. */
+function AgentBar({ id, agent }: { id: string; agent: "working" | "paused" }) {
+  const command = (name: "takeover" | "handback") => () => getBrowserBridge()?.command(id, name);
+  const take = (
+    <Button size="small" onClick={command(agent === "working" ? "takeover" : "handback")}>
+      {agent === "working" ? "Take over" : "Hand back"}
+    </Button>
+  );
+  return (
+    <Notice tone={agent === "working" ? "live" : "neutral"} action={take} className="mx-2.5 mb-2.5 flex-none items-center">
+      {agent === "working"
+        ? "Velmo Code is working in this tab."
+        : "You have taken over this tab. Velmo Code will not act in it."}
+    </Notice>
+  );
+}
+
+function BrowserActionsMenu() {
+  const browsing = getDesktopBridge()?.browsing;
+  if (!browsing) return null;
+  async function clear() {
+    const sure = await askToConfirm({
+      title: "Clear browsing data?",
+      message:
+        "This signs you out of the sites you signed in to in Velmo’s browser and in the live-site Preview, and removes their cookies and saved files. Velmo Code asks again before it uses a site. Your Velmo account is not affected.",
+      confirmLabel: "Clear data",
+    });
+    if (!sure) return;
+    const { ok, error } = await browsing!.clear().catch(() => ({ ok: false, error: undefined }));
+    if (ok) addToast({ title: "Browsing data cleared", variant: "success" });
+    else addToast({ title: error ?? "Browsing data could not be cleared.", variant: "error" });
+  }
+  return (
+    <Menu
+      trigger={
+        <IconButton type="button" label="More browser actions" size="small">
+          <Ellipsis />
+        </IconButton>
+      }
+    >
+      <MenuItem onSelect={() => void clear()}>Clear browsing data</MenuItem>
+    </Menu>
+  );
+}
+
+function ConnectionSign({ url }: { url: string }) {
+  if (!URL.canParse(url)) return null;
+  const { protocol, hostname } = new URL(url);
+  if (protocol === "https:") return <Lock role="img" aria-label="Secure connection" className="size-3" />;
+  if (/^(localhost|127\.0\.0\.1|\[::1\])$|\.localhost$/.test(hostname)) return null;
+  return <TriangleAlert role="img" aria-label="Not secure" className="size-3 text-warn" />;
+}
+
+/** Keeps the place of the page, which makes way for what opens over it. */
+function PagePlace({ id }: { id: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  const covered = usePopupOverlap(place);
+  useEffect(() => {
+    const browser = getBrowserBridge();
+    if (!browser || !place.current || covered) return;
+    const stop = observeElementBounds(place.current, (rect) => {
+      if (rect.width >= 1 && rect.height >= 1) browser.show(id, rect);
+      else browser.hide();
+    });
+    return () => {
+      stop();
+      browser.hide();
+    };
+  }, [id, covered]);
+  return <div ref={place} data-browser-page="" className="min-h-0 flex-1 border-t border-line bg-white" />;
+}
+
+/** The page's own icon, where it has one that can be drawn. */
+export function PageSign({ icon }: { icon?: string | null }) {
+  const [broken, setBroken] = useState<string | null>(null);
+  if (!icon || icon === broken) return <Globe className="size-3.5 flex-none" />;
+  return <img src={icon} alt="" className="size-3.5 flex-none" onError={() => setBroken(icon)} />;
+}

@@ -1,0 +1,200 @@
+import { useNavigate } from "@tanstack/react-router";
+import type { ReactNode } from "react";
+import { LocalFilesTab } from "../../files/local-files-tab.tsx";
+import {
+  Button,
+  Files,
+  Globe,
+  type Icon,
+  IconButton,
+  keyLabel,
+  Maximize2,
+  Menu,
+  MenuItem,
+  MenuSub,
+  Minimize2,
+  NotebookText,
+  Paintbrush,
+  PanelResizeHandle,
+  PanelRight,
+  Plus,
+  Tab,
+  TabList,
+  TabPanel,
+  Tabs,
+  Video,
+  X,
+} from "../../ui/index.ts";
+import {
+  PANEL_DEFAULT_WIDTH,
+  PANEL_MAX_SHARE,
+  PANEL_MIN_WIDTH,
+  PANEL_TAB_KINDS,
+  type PanelTab,
+  type PanelTabKind,
+  useWorkbench,
+} from "./workbench.ts";
+import { BrowserTab, PageSign } from "./workbench-browser.tsx";
+import { CanvasTab } from "./workbench-canvas.tsx";
+import { VideoTab } from "./workbench-video.tsx";
+
+const KINDS: Record<PanelTabKind, { label: string; Icon: Icon; view: (tab: PanelTab) => ReactNode }> = {
+  files: { label: "Files", Icon: Files, view: () => <LocalFilesTab /> },
+  browser: { label: "Browser", Icon: Globe, view: (tab) => <BrowserTab key={tab.id} tab={tab} /> },
+  canvas: { label: "Canvas", Icon: Paintbrush, view: ({ id }) => <CanvasTab tabId={id} /> },
+  video: { label: "Video", Icon: Video, view: (tab) => <VideoTab tab={tab} /> },
+};
+const NEW_DOCUMENT_KINDS = [
+  ["document", "Document"],
+  ["slides", "Slides"],
+  ["spreadsheet", "Spreadsheet"],
+  ["diagram", "Diagram"],
+] as const;
+
+/** The person's workbench at the right of every page, or `over` it, that many pixels wide, where there is no room beside it. */
+export function SidePanel({ over }: { over: number | null }) {
+  const { tabs, activeId, expanded, width, selectTab, setExpanded, setOpen } = useWorkbench();
+  return (
+    <>
+      {!expanded && over === null && <ResizeHandle />}
+      <section
+        aria-label="Side panel"
+        data-side-panel=""
+        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over !== null ? "studio-panel-over" : ""}`}
+        // In a small window the panel gives way before the page does.
+        style={
+          expanded
+            ? undefined
+            : over !== null
+              ? { width: over }
+              : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
+        }
+      >
+        <Tabs value={activeId ?? ""} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">
+          <header className="window-drag flex h-12 flex-none items-center gap-1 border-b border-line px-2">
+            <TabList aria-label="Open in the panel" className="min-w-0">
+              {tabs.map((tab) => (
+                <SidePanelTabChip key={tab.id} tab={tab} />
+              ))}
+            </TabList>
+            <OpenMenu />
+            <span className="flex-1" />
+            <IconButton label={expanded ? "Restore panel" : "Expand panel"} size="small" onClick={() => setExpanded(!expanded)}>
+              {expanded ? <Minimize2 /> : <Maximize2 />}
+            </IconButton>
+            <IconButton label={`Close panel (${keyLabel("Mod+Shift+\\")})`} size="small" onClick={() => setOpen(false)}>
+              <PanelRight />
+            </IconButton>
+          </header>
+          {tabs.map((tab) => (
+            <TabPanel key={tab.id} value={tab.id} forceMount className="flex-1 data-[state=inactive]:hidden">
+              {/* A web page lives on in the shell; anything else only here. */}
+              {(tab.kind !== "browser" || tab.id === activeId) && KINDS[tab.kind].view(tab)}
+            </TabPanel>
+          ))}
+          {activeId === null && <SidePanelEmptyState />}
+        </Tabs>
+      </section>
+    </>
+  );
+}
+
+function ResizeHandle() {
+  const { width, setWidth } = useWorkbench();
+  const most = () => innerWidth * PANEL_MAX_SHARE;
+  return (
+    <PanelResizeHandle
+      label="Resize the panel"
+      value={width}
+      min={PANEL_MIN_WIDTH}
+      max={most()}
+      onDrag={(pointerX) => setWidth(Math.min(innerWidth - pointerX, most()))}
+      onStep={(step) => setWidth(Math.min(width - step, most()))}
+      onReset={() => setWidth(PANEL_DEFAULT_WIDTH)}
+    />
+  );
+}
+
+function SidePanelTabChip({ tab }: { tab: PanelTab }) {
+  const { activeId, closeTab, pages } = useWorkbench();
+  const { Icon } = KINDS[tab.kind];
+  const page = pages[tab.id];
+  const label = tab.kind === "browser" ? page?.title || tab.title || tab.url || "New tab" : tab.title || KINDS[tab.kind].label;
+  return (
+    <span className="group relative flex w-45 min-w-28 shrink" data-active={tab.id === activeId ? "" : undefined}>
+      <Tab
+        value={tab.id}
+        title={label}
+        className="min-w-0 flex-1 pr-8"
+        onAuxClick={(event) => event.button === 1 && closeTab(tab.id)}
+      >
+        {tab.kind === "browser" ? <PageSign icon={page?.favicon} /> : <Icon className="flex-none" />}
+        <span className="truncate">{label}</span>
+      </Tab>
+      <button
+        type="button"
+        aria-label={`Close ${label}`}
+        title="Close"
+        className="absolute top-1 right-1 grid size-5.5 place-content-center rounded-[6px] text-ink-soft opacity-0 hover:bg-tint hover:text-ink focus-visible:opacity-100 group-hover:opacity-100 group-data-active:opacity-100"
+        onClick={() => closeTab(tab.id)}
+      >
+        <X className="size-3.5" />
+      </button>
+    </span>
+  );
+}
+
+function OpenMenu() {
+  const { addTab, setExpanded } = useWorkbench();
+  const navigate = useNavigate();
+  async function begin(kind: string) {
+    await navigate({ to: "/studio/$kind", params: { kind } });
+    // The page that was asked for would stay out of sight.
+    setExpanded(false);
+  }
+  return (
+    <Menu
+      trigger={
+        <Button variant="quiet" size="small" data-square="" aria-label="Open in the panel" title="Open in the panel">
+          <Plus />
+        </Button>
+      }
+    >
+      {PANEL_TAB_KINDS.map((kind) => {
+        const { label, Icon } = KINDS[kind];
+        return (
+          <MenuItem key={kind} icon={<Icon />} onSelect={() => addTab(kind)}>
+            {label}
+          </MenuItem>
+        );
+      })}
+      <MenuSub icon={<NotebookText />} label="New document">
+        {NEW_DOCUMENT_KINDS.map(([kind, label]) => (
+          <MenuItem key={kind} onSelect={() => void begin(kind)}>
+            {label}
+          </MenuItem>
+        ))}
+      </MenuSub>
+    </Menu>
+  );
+}
+
+function SidePanelEmptyState() {
+  const { addTab } = useWorkbench();
+  return (
+    <div className="grid flex-1 place-content-center justify-items-center gap-4 p-6">
+      <h2 className="text-ink-soft">Open something in the panel</h2>
+      <div className="flex flex-wrap justify-center gap-2">
+        {PANEL_TAB_KINDS.map((kind) => {
+          const { label, Icon } = KINDS[kind];
+          return (
+            <Button key={kind} onClick={() => addTab(kind)}>
+              <Icon />
+              {label}
+            </Button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

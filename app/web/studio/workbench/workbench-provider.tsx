@@ -1,0 +1,95 @@
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import type { TabState } from "../../../bridge/records.ts";
+import { LAYOUT_RESET_EVENT } from "../../foundation/layout-sizes.ts";
+import { localStore } from "../../foundation/storage.ts";
+import {
+  canvasStorageKey,
+  getBrowserBridge,
+  newPanelTabId,
+  PANEL_DEFAULT_WIDTH,
+  PANEL_MIN_WIDTH,
+  readWorkbenchState,
+  WORKBENCH_KEY,
+  WorkbenchContext,
+  withoutTab,
+  withTab,
+} from "./workbench.ts";
+
+/** Keeps the side panel's tabs and size, also when the application is closed. */
+export function WorkbenchProvider({ children }: { children: ReactNode }) {
+  const [state, setState] = useState(readWorkbenchState);
+  useEffect(() => localStore.set(WORKBENCH_KEY, JSON.stringify(state)), [state]);
+  const [pages, setPages] = useState<Readonly<Record<string, TabState>>>({});
+  /** Then only the person opens it again, and no page and no agent. */
+  const closedByPerson = useRef(false);
+  useEffect(() => {
+    closedByPerson.current &&= !state.open;
+  }, [state.open]);
+  const operations = useMemo(() => {
+    const change = (patch: Partial<typeof state>) => setState((before) => ({ ...before, ...patch }));
+    return {
+      addTab(kind: (typeof state.tabs)[number]["kind"]) {
+        const id = newPanelTabId();
+        setState((before) => withTab(before, { id, kind }));
+        return id;
+      },
+      openPage: (url: string) => setState((before) => withTab(before, { id: newPanelTabId(), kind: "browser", url })),
+      closeTab(id: string) {
+        localStore.remove(canvasStorageKey(id));
+        getBrowserBridge()?.command(id, "close");
+        setState((before) => withoutTab(before, id));
+      },
+      setTitle: (id: string, title: string) =>
+        setState((before) => ({ ...before, tabs: before.tabs.map((tab) => (tab.id === id ? { ...tab, title } : tab)) })),
+      selectTab: (activeId: string) => change({ activeId }),
+      setOpen(open: boolean) {
+        closedByPerson.current = !open;
+        change({ open });
+      },
+      toggle() {
+        closedByPerson.current = true;
+        setState((before) => ({ ...before, open: !before.open }));
+      },
+      setExpanded: (expanded: boolean) => change({ expanded }),
+      setWidth: (width: number) => change({ width: Math.max(PANEL_MIN_WIDTH, Math.round(width)) }),
+    };
+  }, []);
+  useEffect(() => {
+    const reset = () => setState((before) => ({ ...before, expanded: false, width: PANEL_DEFAULT_WIDTH }));
+    window.addEventListener(LAYOUT_RESET_EVENT, reset);
+    return () => window.removeEventListener(LAYOUT_RESET_EVENT, reset);
+  }, []);
+  useEffect(() => {
+    const browser = getBrowserBridge();
+    if (!browser) return;
+    const ends = [
+      browser.onState((page) => {
+        setPages((before) => ({ ...before, [page.id]: page }));
+        const { id, url } = page;
+        if (!url || url === "about:blank") return;
+        const title = page.title || url;
+        setState((before) => {
+          const tab = before.tabs.find((tab) => tab.id === id);
+          if (!tab || (tab.url === url && tab.title === title)) return before;
+          return { ...before, tabs: before.tabs.map((other) => (other === tab ? { ...tab, url, title } : other)) };
+        });
+      }),
+      browser.onOpened(({ id, url, background, person }) => {
+        const opens = person || !closedByPerson.current;
+        setState((before) => withTab(before, { id, kind: "browser", ...(url && { url }) }, { background, opens }));
+      }),
+      browser.onSelect(({ id }) => {
+        const opens = !closedByPerson.current;
+        setState((before) =>
+          before.tabs.some((tab) => tab.id === id) ? { ...before, activeId: id, open: before.open || opens } : before,
+        );
+      }),
+      browser.onClosed(({ id }) => operations.closeTab(id)),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [operations]);
+  const workbench = useMemo(() => ({ ...state, pages, ...operations }), [state, pages, operations]);
+  return <WorkbenchContext value={workbench}>{children}</WorkbenchContext>;
+}

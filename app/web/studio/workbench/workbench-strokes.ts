@@ -1,0 +1,59 @@
+/** What is drawn on a canvas of the side panel: how it is kept, and how it is painted. */
+import { localStore } from "../../foundation/storage.ts";
+import { canvasStorageKey } from "./workbench.ts";
+
+export const CANVAS_COLOURS = ["#1f1f1f", "#e5484d", "#f76b15", "#2f6fed", "#30a46c", "#8e4ec6"] as const;
+export const CANVAS_SIZES = [2, 4, 8] as const;
+/** How many points one canvas keeps. */
+export const CANVAS_POINT_LIMIT = 60_000;
+
+export type CanvasStroke = {
+  tool: "pen" | "highlighter" | "eraser";
+  color: string;
+  size: number;
+  /** In pixels of the page from the canvas' corner. */
+  points: [x: number, y: number][];
+};
+
+const isStroke = (value: unknown): value is CanvasStroke =>
+  Array.isArray((value as CanvasStroke | null)?.points) && (value as CanvasStroke).points.every(Array.isArray);
+
+export function readCanvasStrokes(tabId: string): CanvasStroke[] {
+  try {
+    const stored: unknown = JSON.parse(localStore.get(canvasStorageKey(tabId)) ?? "[]");
+    return Array.isArray(stored) ? stored.filter(isStroke) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Above the limit the oldest strokes are dropped, here and in the given list. */
+export function saveCanvasStrokes(tabId: string, strokes: CanvasStroke[]): void {
+  let count = strokes.reduce((sum, { points }) => sum + points.length, 0);
+  while (count > CANVAS_POINT_LIMIT && strokes.length > 1) count -= strokes.shift()!.points.length;
+  localStore.set(canvasStorageKey(tabId), JSON.stringify(strokes));
+}
+
+/** The eraser takes paint away, so that the paper shows again. */
+export function drawStroke(context: CanvasRenderingContext2D, { tool, color, size, points }: CanvasStroke): void {
+  const [first, ...rest] = points;
+  if (!first) return;
+  context.save();
+  context.globalCompositeOperation = tool === "eraser" ? "destination-out" : "source-over";
+  context.globalAlpha = tool === "highlighter" ? 0.3 : 1;
+  context.strokeStyle = color;
+  context.fillStyle = color;
+  context.lineWidth = tool === "pen" ? size : 4 * size;
+  context.lineCap = "round";
+  context.lineJoin = "round";
+  context.beginPath();
+  if (rest.length) {
+    context.moveTo(...first);
+    for (const point of rest) context.lineTo(...point);
+    context.stroke();
+  } else {
+    context.arc(...first, context.lineWidth / 2, 0, 2 * Math.PI);
+    context.fill();
+  }
+  context.restore();
+}

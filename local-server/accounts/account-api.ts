@@ -1,0 +1,250 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type {
+  AccountApi,
+  ConnectedAccountsListener,
+  Model,
+  ObserverConfigurator,
+  OrgRole,
+  OutputEntry,
+  PaymentProof,
+  Purchase,
+  Registrant,
+} from "../../server-api/index.ts";
+import { VENDORS } from "../outside/vendors.ts";
+import { Refusal } from "../refusal.ts";
+import type { Services } from "../services.ts";
+import { OUTPUT_FORMATS } from "../workspaces/output-formats.ts";
+import { WorkspaceTarget } from "../workspaces/workspace-api.ts";
+import type { Account } from "./accounts.ts";
+import { AdminTarget } from "./admin-api.ts";
+import type { Session } from "./sessions.ts";
+
+/** A signed-in person's own account, for as long as their session token is good. */
+export class AccountTarget extends RpcTarget implements AccountApi {
+  #services: Services;
+  #session: Session;
+  #connection: object;
+
+  constructor(services: Services, session: Session, connection: object) {
+    super();
+    this.#services = services;
+    this.#session = session;
+    this.#connection = connection;
+  }
+
+  get #me(): Account {
+    const account = this.#session.signal.aborted ? null : this.#services.accounts.get(this.#session.accountId);
+    if (!account) throw new Refusal("Invalid session token");
+    return account;
+  }
+  /** The account, once it may work here: with confirmation required, an unconfirmed one waits. */
+  get #worker(): Account {
+    const account = this.#me;
+    if (!mayWork(account, this.#services)) throw new Refusal("Verify your email to go on.");
+    return account;
+  }
+
+  whoami() {
+    const { id, name, email, username } = this.#me;
+    return { id, name, email, username };
+  }
+  amIAdmin() {
+    return this.#services.admins.has(this.#me.username?.toLowerCase() ?? "");
+  }
+  getAdminApi() {
+    return this.amIAdmin() ? new AdminTarget(this.#services, () => this.amIAdmin()) : null;
+  }
+  /** This server measures nothing. */
+  getConsent() {
+    return { analytics: false };
+  }
+  getUiFeatureFlags() {
+    return this.#services.settings().featureFlags;
+  }
+  logout() {
+    this.#services.accounts.sessions.end(this.#session, this.#connection);
+  }
+  async changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
+    await this.#services.accounts.changePassword(this.#session, oldHash, newHash);
+  }
+
+  isEmailVerified() {
+    return this.#me.verified;
+  }
+  resendOwnVerificationEmail() {
+    this.#services.accounts.resendOwnVerification(this.#me.id);
+  }
+
+  setOwnDisplayName(name: string) {
+    this.#services.accounts.rename(this.#me.id, name);
+  }
+  setAvatar(jpeg: Uint8Array) {
+    this.#services.accounts.setAvatar(this.#me.id, jpeg);
+  }
+  getAvatar(userId: string) {
+    return this.#me && this.#services.accounts.avatar(userId);
+  }
+  isOnboardingCompleted() {
+    return this.#me.onboarded;
+  }
+  completeOnboarding() {
+    this.#services.accounts.finishOnboarding(this.#me.id);
+  }
+
+  listModels(): Model[] {
+    const { preferredModel } = this.#me;
+    const { models } = this.#services.ai;
+    return [...models.filter(({ id }) => id === preferredModel), ...models.filter(({ id }) => id !== preferredModel)];
+  }
+  setPreferredModel(modelId: string | null) {
+    this.#services.accounts.preferModel(this.#me.id, modelId);
+  }
+  getBillingStatus() {
+    const { billingEnabled, plan, creditsRemaining } = this.#services.settings();
+    return { enabled: billingEnabled, plan, creditsRemaining };
+  }
+  getAiConfig() {
+    const { ai, settings } = this.#services;
+    return { enabled: ai.models.length > 0, hosted: settings().billingEnabled };
+  }
+
+  listOrgs() {
+    return this.#services.teams.list(this.#me.id);
+  }
+  createOrg(name: string) {
+    return this.#services.teams.create(this.#worker.id, name);
+  }
+  setActiveOrg(orgId: string | null) {
+    this.#services.teams.activate(this.#me.id, orgId);
+  }
+  inviteToOrg(orgId: string, email: string, role: OrgRole) {
+    return this.#services.teams.invite(this.#worker.id, orgId, email, role);
+  }
+  describeOrgInvite(token: string) {
+    return this.#services.teams.describeInvitation(this.#me, token);
+  }
+  acceptOrgInvite(token: string) {
+    return this.#services.teams.accept(this.#me, token);
+  }
+
+  listAgentRuns() {
+    return this.#services.runs.list(this.#me.id);
+  }
+  listAgents() {
+    return this.#services.agents.list(this.#me.id);
+  }
+  createAgent(agent: { name: string }) {
+    return this.#services.agents.create(this.#worker.id, agent);
+  }
+  suggestPrompts(text: string) {
+    return this.#services.chats.earlierPrompts(this.#me.id, String(text)).map((prompt) => ({ prompt }));
+  }
+
+  listBrimlos() {
+    return this.#services.workspaces.list(this.#me.id);
+  }
+  newBrimlo() {
+    return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
+  }
+  async openBrimlo(workspaceId: string, shareKey?: string | null, configurator?: RpcStub<ObserverConfigurator> | null) {
+    const { id: me } = this.#worker;
+    const id = this.#services.workspaces.open(me, workspaceId, shareKey);
+    if (configurator) await this.#services.observers.admit(me, id, configurator);
+    return new WorkspaceTarget(this.#services, this.#session, id);
+  }
+  dismissSharedBrimlo(workspaceId: string) {
+    this.#services.workspaces.dismiss(this.#me.id, workspaceId);
+  }
+  listOutputs() {
+    const { brimlos, workspaces } = this.#services;
+    const outputs = workspaces.list(this.#me.id).flatMap(({ id: workspaceId, title: workspaceTitle, lastActive, owner }) => {
+      const accepted = brimlos.list(workspaceId).filter(({ chatId }) => chatId === undefined);
+      return accepted.map(({ id: workpieceId, title, output }): OutputEntry => {
+        return { workspaceId, workpieceId, title, workspaceTitle, lastActive, owner, output };
+      });
+    });
+    return { outputs, catchingUp: false };
+  }
+  listOutputFormats() {
+    return OUTPUT_FORMATS;
+  }
+
+  newBrimloFromBlueprint(id: string) {
+    return new WorkspaceTarget(this.#services, this.#session, this.#services.blueprints.start(this.#worker.id, id));
+  }
+  listFeaturedBlueprints() {
+    return this.#me && this.#services.blueprints.listFeatured();
+  }
+  getOwnBlueprint(id: string) {
+    return this.#services.blueprints.originOf(this.#me.id, id);
+  }
+  deleteOrphanedBlueprint(id: string) {
+    this.#services.blueprints.removeOrphaned(this.#me.id, id);
+  }
+  listOwnBlueprints() {
+    return this.#services.blueprints.listOwn(this.#me.id);
+  }
+  /** Nobody can put one into a library yet. */
+  listLibraryBlueprints() {
+    return [];
+  }
+
+  getDomainShop() {
+    return this.#services.domainShop.stateOf(this.#me.id);
+  }
+  searchDomains(text: string) {
+    return this.#me && this.#services.domainShop.search(text);
+  }
+  setRegistrant(details: Registrant) {
+    return this.#services.domainShop.setRegistrant(this.#me.id, details);
+  }
+  startCheckout(purchase: Purchase) {
+    return this.#services.domainShop.startCheckout(this.#worker, purchase);
+  }
+  confirmCheckout(proof: PaymentProof) {
+    return this.#services.till.confirm(this.#me.id, proof);
+  }
+
+  listGatekeeperApps() {
+    return this.#services.scheduler.apps(this.#me.id);
+  }
+  getGatekeeperApp(appId: string) {
+    return this.#services.scheduler.app(this.#session, appId);
+  }
+  listGatekeeperVendors() {
+    return VENDORS;
+  }
+  listAddableGatekeepers() {
+    return this.#services.connections.addable(this.#me.id);
+  }
+  provisionAmbientAccount(vendorId: string) {
+    this.#services.connections.provision(this.#worker.id, vendorId);
+  }
+  startResourceConfigurator(accountId: string, urlPattern: string) {
+    return this.#services.connections.configure(this.#worker.id, accountId, urlPattern);
+  }
+  subscribeConnectedAccounts(listener: RpcStub<ConnectedAccountsListener>) {
+    return this.#me && this.#services.connections.subscribe(this.#session, listener);
+  }
+  connectAccount(vendorId: string, urlPatterns?: string[]) {
+    return this.#services.connections.connect(this.#worker.id, vendorId, urlPatterns);
+  }
+  ensureAccountResources(accountId: string, urlPatterns: string[]) {
+    return this.#services.connections.widen(this.#worker.id, accountId, urlPatterns);
+  }
+  reconnectAccount(accountId: string) {
+    return this.#services.connections.reconnect(this.#worker.id, accountId);
+  }
+  disconnectAccount(accountId: string) {
+    const { connections, observers, workspaces } = this.#services;
+    const { id: me } = this.#me;
+    connections.disconnect(me, accountId);
+    // What the account proved to other people's workspaces ends with it.
+    workspaces.reopen((id, person) => person === me && !observers.admitted(me, id));
+  }
+}
+
+/** Whether an account may use models and workspaces. */
+export function mayWork(account: Account, { settings }: Pick<Services, "settings">): boolean {
+  return account.verified || !settings().emailVerificationRequired;
+}

@@ -1,0 +1,141 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { hashOf, serve } from "../testing.ts";
+
+test("an account outlives the server, by username in any letter case or by e-mail", async () => {
+  const server = await serve();
+  const { token } = await server.signUp("Ann");
+  await server.restart();
+
+  const root = server.connect();
+  expect(await (await root.authenticate(token)).whoami()).toMatchObject({
+    name: "Ann",
+    username: "Ann",
+    email: "Ann@example.com",
+  });
+  for (const name of ["Ann", "ANN", " ann@Example.com "]) expect(await root.resolvePasswordLoginId(name)).toBe("ann");
+  expect(await root.resolvePasswordLoginId("nobody")).toBeNull();
+  expect(await root.login("ann", hashOf("wrong"))).toBeNull();
+  expect(await root.login("ann", hashOf("secret"))).toMatch(/^[\w-]+:[\w-]{40,}$/);
+  expect(await root.createAccount("aNN", "Other", hashOf("x"), "other@example.com")).toBeNull();
+  await expect(root.createAccount("bob", "Bob", hashOf("x"), "ann@example.com")).rejects.toThrow("An account with this email");
+  await expect(root.createAccount("bob", "Bob", new Uint8Array(5), "bob@example.com")).rejects.toThrow("Invalid password");
+
+  const kept = readdirSync(server.dataDir).map((name) => readFileSync(join(server.dataDir, name), "latin1"));
+  for (const secret of [token.split(":")[1]!, Buffer.from(hashOf("secret")).toString("latin1")]) {
+    expect(kept.some((content) => content.includes(secret))).toBe(false);
+  }
+});
+
+test("signing out ends one session; a new password ends every other", async () => {
+  const server = await serve();
+  const { root, token, api } = await server.signUp();
+  const others = await Promise.all([root.login("ann", hashOf("secret")), root.login("ann", hashOf("secret"))]);
+  const elsewhere = server.connect();
+  await elsewhere.authenticate(others[0]!);
+  const broken = new Promise((resolve) => elsewhere.onRpcBroken(resolve));
+
+  // Another window of the same sign-in is cut off, and the one that signed out is not.
+  const window = server.connect();
+  await window.authenticate(others[1]!);
+  const windowBroken = new Promise((resolve) => window.onRpcBroken(resolve));
+  await (await root.authenticate(others[1]!)).logout();
+  await windowBroken;
+  await expect(root.authenticate(others[1]!)).rejects.toThrow("Invalid session token");
+  await expect(api.changePassword(hashOf("wrong"), hashOf("new"))).rejects.toThrow("Password is not correct.");
+  await api.changePassword(hashOf("secret"), hashOf("new"));
+  // The other page is cut off, comes back with its token, and learns that it is signed out.
+  await broken;
+  await expect(root.authenticate(others[0]!)).rejects.toThrow("Invalid session token");
+  expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "Ann" });
+  expect(await root.login("ann", hashOf("secret"))).toBeNull();
+});
+
+test("guessing a password is slowed down, and its owner still gets in", async () => {
+  const { root } = await (await serve()).signUp();
+  await Promise.all(Array.from({ length: 20 }, () => root.login("ann", hashOf("wrong"))));
+  const before = Date.now();
+  expect(await root.login("ann", hashOf("secret"))).toMatch(/:/);
+  expect(Date.now() - before).toBeGreaterThan(1_500);
+});
+
+test("an address is confirmed by its code or its link, once, and work waits for it", async () => {
+  const server = await serve({ emailVerificationRequired: true });
+  const { root, api } = await server.signUp();
+  expect(await api.isEmailVerified()).toBe(false);
+  await expect(api.newBrimlo()).rejects.toThrow("Verify your email");
+  const { to, code, link } = server.lastEmail();
+  expect(to).toBe("Ann@example.com");
+
+  expect(await root.verifyEmailOtp("ann@example.com", code === "000000" ? "000001" : "000000")).toBeNull();
+  expect(await root.verifyEmail(link.searchParams.get("token")!)).toMatch(/:/);
+  expect(await api.isEmailVerified()).toBe(true);
+  expect(await root.verifyEmailOtp("ann@example.com", code)).toBeNull();
+  await expect(api.resendOwnVerificationEmail()).rejects.toThrow("Email is already verified.");
+});
+
+test("guessing a code ends it", async () => {
+  const server = await serve({ emailVerificationRequired: true });
+  const { root } = await server.signUp();
+  const { code } = server.lastEmail();
+  for (let wrong = 0; wrong < 10; wrong++) await root.verifyEmailOtp("ann@example.com", "nope");
+  expect(await root.verifyEmailOtp("ann@example.com", code)).toBeNull();
+});
+
+test("a forgotten password is replaced with the code or the link; a wrong username spends nothing", async () => {
+  const server = await serve({ publicUrl: "http://velmo.test:8080" });
+  const { token } = await server.signUp();
+  const root = server.connect();
+  await root.requestPasswordReset("nobody@example.com");
+  expect(server.lastEmail().to).toBeUndefined();
+
+  await root.requestPasswordReset("ann@example.com");
+  const { code } = server.lastEmail();
+  expect(await root.resetPasswordWithOtp("ann@example.com", code, "bob", hashOf("new"))).toBeNull();
+  expect(await root.resetPasswordWithOtp("ann@example.com", code, "Ann", hashOf("new"))).toMatch(/:/);
+  await expect(root.authenticate(token)).rejects.toThrow("Invalid session token");
+
+  await root.requestPasswordReset("ann@example.com");
+  const { link } = server.lastEmail();
+  expect(`${link.origin} ${link.searchParams.get("auth")} ${link.searchParams.get("u")}`).toBe(
+    "http://velmo.test:8080 reset Ann",
+  );
+  expect(await root.resetPassword(link.searchParams.get("token")!, hashOf("newer"))).toMatch(/:/);
+  expect(await root.login("ann", hashOf("newer"))).toMatch(/:/);
+});
+
+test("the settings file rules a running server, and a broken one changes nothing", async () => {
+  const server = await serve();
+  const root = server.connect();
+  expect(await root.getServerConfig()).toMatchObject({ signupsEnabled: true, emailVerificationRequired: false, siteLogo: null });
+  server.set({ signupsEnabled: false, passwordResetEnabled: false, banner: "Closed", plan: "pro" });
+  const config = await root.getServerConfig();
+  expect(config).toMatchObject({ signupsEnabled: false, banner: "Closed" });
+  expect(config).not.toHaveProperty("plan");
+  await expect(root.createAccount("ann", "Ann", hashOf("x"), "a@example.com")).rejects.toThrow(
+    "New signups are currently disabled",
+  );
+  await expect(root.requestPasswordReset("a@example.com")).rejects.toThrow("Password reset is not enabled");
+});
+
+test("an outside account signs in through the provider's page; a cut connection still claims it", async () => {
+  const server = await serve();
+  const root = server.connect();
+  await expect(root.startGatekeeperLogin("unknown")).rejects.toThrow("doesn’t offer");
+  const login = await root.startGatekeeperLogin("sample", {
+    reclaimable: true,
+    completionRedirect: "https://elsewhere.example/",
+  });
+  const waiting = login.attempt.wait();
+  const cut = server.connect();
+  expect(await cut.claimGatekeeperLogin(login.claim!)).toBeNull();
+  expect(await (await fetch(login.url)).text()).toContain("Sign in with Sample ID");
+
+  const page = await fetch(login.url, { method: "POST", body: new URLSearchParams({ email: "eve@example.com", name: "<Eve>" }) });
+  expect(await page.text()).not.toContain("elsewhere.example");
+  const token = await waiting;
+  expect(await cut.claimGatekeeperLogin(login.claim!)).toBe(token);
+  expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "<Eve>", username: null });
+  expect((await fetch(login.url)).status).toBe(410);
+});

@@ -1,0 +1,246 @@
+import { randomUUID } from "node:crypto";
+import { createLimiter, createPacing, Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+import type { Store } from "../store.ts";
+import { createEmailCodes } from "./email-codes.ts";
+import { checkedHash, matches, seal } from "./passwords.ts";
+import { createSessions, type Session } from "./sessions.ts";
+
+export type Account = {
+  id: string;
+  /** As the person wrote it; null for an account that only signs in at an outside provider. */
+  username: string | null;
+  name: string;
+  email: string | null;
+  verified: boolean;
+  onboarded: boolean;
+  preferredModel: string | null;
+};
+export type Accounts = ReturnType<typeof createAccounts>;
+
+type Row = {
+  id: string;
+  username: string | null;
+  name: string;
+  email: string | null;
+  password: string | null;
+  verified: number;
+  onboarded: number;
+  preferred_model: string | null;
+};
+
+const MAX_AVATAR_BYTES = 256 * 1024;
+const text = (value: unknown, most = 254) => (typeof value === "string" ? value.trim().slice(0, most) : "");
+const fold = (value: unknown) => text(value).toLowerCase();
+
+/** People, their passwords and their sessions. Where a call gives a session token or null, null means "refused". */
+export function createAccounts(store: Store, settings: () => Settings, ownUrl: string) {
+  // `login_id` and `email_key` are folded to lower case: nobody has to remember how they once wrote them.
+  store.define(`create table if not exists accounts (
+    id text primary key,
+    login_id text unique,
+    username text,
+    name text not null,
+    email text,
+    email_key text unique,
+    password text,
+    outside_id text unique,
+    verified integer not null default 0,
+    onboarded integer not null default 0,
+    preferred_model text,
+    avatar blob,
+    created integer not null
+  )`);
+  const sessions = createSessions(store);
+  const codes = createEmailCodes(store, settings, ownUrl);
+  const signIns = createPacing({ free: 20, minutes: 10, pause: 2_000 });
+  const emails = createLimiter({ most: 8, minutes: 10 });
+
+  const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
+    value ? store.get<Row>(`select * from accounts where ${column} = ?`, value) : undefined;
+
+  /** Counted by address, before anyone looks whether it has an account. */
+  function limitEmails(email: unknown) {
+    if (!emails.take(fold(email))) throw new Refusal("Too many emails were asked for. Wait a few minutes and try again.");
+  }
+
+  function send(purpose: "verify" | "reset", { id, email, username }: Row) {
+    if (email) codes.send(purpose, { id, email, username });
+  }
+
+  function verified(accountId: string): string {
+    store.run("update accounts set verified = 1 where id = ?", accountId);
+    return sessions.start(accountId);
+  }
+
+  /** Whoever could read the e-mail owns the address; whoever was signed in before may not be them. */
+  async function replacePassword(accountId: string, hash: Uint8Array): Promise<string> {
+    store.run("update accounts set password = ?, verified = 1 where id = ?", await seal(hash), accountId);
+    sessions.endAll(accountId);
+    return sessions.start(accountId);
+  }
+
+  function requirePasswordReset() {
+    if (!settings().passwordResetEnabled) throw new Refusal("Password reset is not enabled on this deployment.");
+  }
+
+  return {
+    sessions,
+
+    get(accountId: string): Account | null {
+      const row = find("id", accountId);
+      if (!row) return null;
+      const { id, username, name, email, preferred_model: preferredModel } = row;
+      return { id, username, name, email, preferredModel, verified: row.verified === 1, onboarded: row.onboarded === 1 };
+    },
+
+    /** Whom others mean by a user name or an e-mail address. An address counts once it is known to be the person's own. */
+    findByName(name: unknown): string | null {
+      const named = find("login_id", fold(name));
+      if (named) return named.id;
+      const addressed = find("email_key", fold(name));
+      return addressed && (addressed.verified || !settings().emailVerificationRequired) ? addressed.id : null;
+    },
+
+    /** What salts the page's hash for the account with this username or e-mail address. */
+    loginIdOf(name: unknown): string | null {
+      const key = fold(name);
+      const row = find("login_id", key) ?? find("email_key", key);
+      return row?.password ? fold(row.username) : null;
+    },
+
+    async signIn(loginId: unknown, hash: unknown): Promise<string | null> {
+      const given = checkedHash(hash);
+      if (!settings().passwordAuthEnabled) throw new Refusal("Password login is disabled on this deployment.");
+      const key = fold(loginId);
+      if (!(await signIns.turn(key))) throw new Refusal("Too many sign-in attempts. Wait a few minutes and try again.");
+      const row = find("login_id", key);
+      if (!(await matches(given, row?.password)) || !row) return null;
+      signIns.forget(key);
+      return sessions.start(row.id);
+    },
+
+    async create(username: unknown, name: unknown, hash: unknown, email: unknown): Promise<string | null> {
+      const given = checkedHash(hash);
+      const { passwordAuthEnabled, signupsEnabled, emailVerificationRequired } = settings();
+      if (!passwordAuthEnabled) throw new Refusal("Password signup is disabled on this deployment.");
+      if (!signupsEnabled) throw new Refusal("New signups are currently disabled on this deployment.");
+      const handle = String(username);
+      const address = text(email);
+      if (!/^[a-z][a-z0-9_]*$/i.test(handle) || handle.length > 64) {
+        throw new Refusal("Invalid username. Start with a letter; use letters, numbers and underscores.");
+      }
+      if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new Refusal("Invalid email address.");
+      const password = await seal(given);
+      if (find("login_id", fold(handle))) return null;
+      if (find("email_key", fold(address))) throw new Refusal("An account with this email already exists. Log in instead.");
+      const id = randomUUID();
+      store.run(
+        `insert into accounts (id, login_id, username, name, email, email_key, password, created) values (?, ?, ?, ?, ?, ?, ?, ?)`,
+        id,
+        fold(handle),
+        handle,
+        text(name, 100) || handle,
+        address,
+        fold(address),
+        password,
+        Date.now(),
+      );
+      if (emailVerificationRequired) send("verify", find("id", id)!);
+      return sessions.start(id);
+    },
+
+    /** The account that signs in with this identity at an outside provider, made at the first time. */
+    outside(vendorId: string, subject: string, name: string): string {
+      const outsideId = `${vendorId}:${fold(subject)}`;
+      const known = find("outside_id", outsideId);
+      if (known) return known.id;
+      if (!settings().signupsEnabled) throw new Refusal("New signups are currently disabled on this deployment.");
+      const id = randomUUID();
+      // The provider vouches for its own identity, not for an address here: it never opens an account made with a password.
+      const address = find("email_key", fold(subject)) ? null : text(subject);
+      store.run(
+        "insert into accounts (id, outside_id, name, email, email_key, verified, created) values (?, ?, ?, ?, ?, 1, ?)",
+        id,
+        outsideId,
+        text(name, 100) || text(subject, 100),
+        address,
+        address && fold(address),
+        Date.now(),
+      );
+      return id;
+    },
+
+    async changePassword(session: Session, oldHash: unknown, newHash: unknown) {
+      const [old, next] = [checkedHash(oldHash), checkedHash(newHash)];
+      const row = find("id", session.accountId);
+      if (!(await signIns.turn(session.accountId))) throw new Refusal("Too many attempts. Wait a few minutes and try again.");
+      if (!row || !(await matches(old, row.password))) throw new Refusal("Password is not correct.");
+      signIns.forget(session.accountId);
+      store.run("update accounts set password = ? where id = ?", await seal(next), row.id);
+      sessions.endAll(row.id, session);
+    },
+
+    /** Says nothing about whether the address has an account. */
+    requestPasswordReset(email: unknown) {
+      requirePasswordReset();
+      limitEmails(email);
+      const row = find("email_key", fold(email));
+      if (row?.password) send("reset", row);
+    },
+    async resetWithCode(email: unknown, code: unknown, username: unknown, hash: unknown): Promise<string | null> {
+      requirePasswordReset();
+      const given = checkedHash(hash);
+      const row = find("email_key", fold(email));
+      // The hash is salted with the username, so a wrong one would lock the person out.
+      if (!row || fold(row.username) !== fold(username) || !codes.redeemCode("reset", row.id, code)) return null;
+      return replacePassword(row.id, given);
+    },
+    async resetWithLink(token: unknown, hash: unknown): Promise<string | null> {
+      requirePasswordReset();
+      const given = checkedHash(hash);
+      const accountId = codes.redeemLink("reset", token);
+      return accountId && replacePassword(accountId, given);
+    },
+
+    verifyLink(token: unknown): string | null {
+      const accountId = codes.redeemLink("verify", token);
+      return accountId && verified(accountId);
+    },
+    verifyCode(email: unknown, code: unknown): string | null {
+      const row = find("email_key", fold(email));
+      return row && codes.redeemCode("verify", row.id, code) ? verified(row.id) : null;
+    },
+    /** Says nothing about whether the address has an account. */
+    resendVerification(email: unknown) {
+      limitEmails(email);
+      const row = find("email_key", fold(email));
+      if (row && !row.verified) send("verify", row);
+    },
+    resendOwnVerification(accountId: string) {
+      const row = find("id", accountId);
+      if (row?.verified) throw new Refusal("Email is already verified.");
+      if (!row?.email) throw new Refusal("No email on this account.");
+      limitEmails(row.email);
+      send("verify", row);
+    },
+
+    rename(accountId: string, name: unknown) {
+      if (!text(name)) throw new Refusal("Invalid name: it is empty.");
+      store.run("update accounts set name = ? where id = ?", text(name, 100), accountId);
+    },
+    finishOnboarding: (accountId: string) => void store.run("update accounts set onboarded = 1 where id = ?", accountId),
+    preferModel: (accountId: string, modelId: unknown) =>
+      void store.run("update accounts set preferred_model = ? where id = ?", text(modelId) || null, accountId),
+    setAvatar(accountId: string, jpeg: unknown) {
+      if (!(jpeg instanceof Uint8Array) || jpeg[0] !== 0xff || jpeg[1] !== 0xd8 || jpeg.length > MAX_AVATAR_BYTES) {
+        throw new Refusal("Invalid picture: it must be a JPEG of at most 256 KB.");
+      }
+      store.run("update accounts set avatar = ? where id = ?", jpeg, accountId);
+    },
+    avatar(accountId: unknown): Uint8Array {
+      const row = store.get<{ avatar: ArrayBuffer | null }>("select avatar from accounts where id = ?", text(accountId));
+      return new Uint8Array(row?.avatar ?? []);
+    },
+  };
+}

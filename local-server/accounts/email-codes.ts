@@ -1,0 +1,71 @@
+import { createHash, randomBytes, randomInt } from "node:crypto";
+import type { Settings } from "../settings.ts";
+import type { Store } from "../store.ts";
+
+export type EmailPurpose = "verify" | "reset";
+
+const LIFETIME = 60 * 60_000;
+const MOST_WRONG_CODES = 10;
+const SUBJECTS = { verify: "Confirm your email", reset: "Reset your password" };
+const hashed = (...parts: string[]) => createHash("sha256").update(parts.join("\n")).digest("hex");
+
+/**
+ * The 6-digit codes and links that prove an address. This server sends no e-mail: what it would send is printed, so it
+ * stands in the server's log. A new message replaces the one before; using either the code or the link spends both.
+ */
+export function createEmailCodes(store: Store, settings: () => Settings, ownUrl: string) {
+  store.define(`create table if not exists email_codes (
+    account_id text not null references accounts(id) on delete cascade,
+    purpose text not null,
+    code text not null,
+    link text not null,
+    expires integer not null,
+    wrong integer not null default 0,
+    primary key (account_id, purpose)
+  )`);
+
+  const spend = (accountId: string, purpose: EmailPurpose) =>
+    store.run("delete from email_codes where account_id = ? and purpose = ?", accountId, purpose) > 0;
+
+  return {
+    send(purpose: EmailPurpose, to: { id: string; email: string; username: string | null }) {
+      const code = String(randomInt(1_000_000)).padStart(6, "0");
+      const token = randomBytes(24).toString("base64url");
+      store.run(
+        "insert or replace into email_codes (account_id, purpose, code, link, expires) values (?, ?, ?, ?, ?)",
+        to.id,
+        purpose,
+        hashed(to.id, code),
+        hashed(token),
+        Date.now() + LIFETIME,
+      );
+      const link = new URL("/", settings().publicUrl ?? ownUrl);
+      link.searchParams.set("auth", purpose);
+      link.searchParams.set("token", token);
+      if (purpose === "reset" && to.username) link.searchParams.set("u", to.username);
+      console.log(`\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n`);
+    },
+    /** Whether this is the account's code; it is spent by that, and by too many wrong ones. */
+    redeemCode(purpose: EmailPurpose, accountId: string, code: unknown): boolean {
+      const row = store.get<{ code: string; expires: number; wrong: number }>(
+        "select code, expires, wrong from email_codes where account_id = ? and purpose = ?",
+        accountId,
+        purpose,
+      );
+      if (!row || row.expires < Date.now() || row.wrong >= MOST_WRONG_CODES) return false;
+      if (row.code === hashed(accountId, String(code))) return spend(accountId, purpose);
+      store.run("update email_codes set wrong = wrong + 1 where account_id = ? and purpose = ?", accountId, purpose);
+      return false;
+    },
+    /** The account whose link this is. */
+    redeemLink(purpose: EmailPurpose, token: unknown): string | null {
+      const row = store.get<{ account_id: string }>(
+        "select account_id from email_codes where link = ? and purpose = ? and expires >= ?",
+        hashed(String(token)),
+        purpose,
+        Date.now(),
+      );
+      return row && spend(row.account_id, purpose) ? row.account_id : null;
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { RpcStub, RpcTarget } from "capnweb";
+import { readBody } from "../../app/common/loopback-server.ts";
+import type { GatekeeperLogin, GatekeeperLoginAttempt, GatekeeperLoginOptions } from "../../server-api/index.ts";
+import { escapeHtml, sendDone, sendPage } from "../pages.ts";
+import { Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+import type { Accounts } from "./accounts.ts";
+
+const LIFETIME = 10 * 60_000;
+/** The application's own address; the browser is sent nowhere else. */
+const BACK_TO_THE_APPLICATION = "velmo://auth-complete";
+
+type Login = {
+  vendor: { vendorId: string; displayName: string };
+  back?: string;
+  claim: string;
+  expires: number;
+  /** The session token, made once however often it is asked for: an answer may be lost with its connection. */
+  token: string | null;
+  waiting: Promise<string>;
+  finish: (token: string) => void;
+  fail: (reason: Error) => void;
+};
+
+class Attempt extends RpcTarget implements GatekeeperLoginAttempt {
+  #login: Login;
+  constructor(login: Login) {
+    super();
+    this.#login = login;
+  }
+  wait() {
+    return this.#login.waiting;
+  }
+}
+
+/** Sign-in with an account at an outside provider. The provider is a page of this server that takes anyone's word. */
+export function createOutsideLogin(accounts: Accounts, settings: () => Settings, ownUrl: string) {
+  const logins = new Map<string, Login>();
+
+  function open(key: string): Login | undefined {
+    for (const [old, { expires, fail }] of logins) {
+      if (expires > Date.now()) continue;
+      fail(new Refusal("Sign-in took too long. Try again."));
+      logins.delete(old);
+    }
+    return logins.get(key);
+  }
+
+  return {
+    start(vendorId: unknown, options: GatekeeperLoginOptions = {}): GatekeeperLogin {
+      const vendor = settings().authVendors.find((item) => item.vendorId === vendorId);
+      if (!vendor) throw new Refusal("This deployment doesn’t offer that way to sign in.");
+      const [key, claim] = [randomBytes(24).toString("base64url"), randomBytes(24).toString("base64url")];
+      let [finish, fail]: [Login["finish"], Login["fail"]] = [() => {}, () => {}];
+      const waiting = new Promise<string>((resolve, reject) => {
+        [finish, fail] = [resolve, reject];
+      });
+      // Nobody may be waiting when it ends.
+      waiting.catch(() => {});
+      const login: Login = { vendor, claim, expires: Date.now() + LIFETIME, token: null, waiting, finish, fail };
+      if (options.completionRedirect === BACK_TO_THE_APPLICATION) login.back = BACK_TO_THE_APPLICATION;
+      open(key);
+      logins.set(key, login);
+      return {
+        url: `${ownUrl}/gatekeeper/login/${key}`,
+        attempt: new RpcStub(new Attempt(login)) as unknown as GatekeeperLogin["attempt"],
+        ...(options.reclaimable && { claim }),
+      };
+    },
+
+    claim(claim: unknown): string | null {
+      open("");
+      const login = [...logins.values()].find((item) => item.claim === claim);
+      if (!login) throw new Refusal("Sign-in took too long. Try again.");
+      return login.token;
+    },
+
+    /** The provider's page: who the person says they are there is who signs in here. */
+    async answer(request: IncomingMessage, response: ServerResponse, key: string) {
+      const login = open(key);
+      if (!login || login.token) {
+        const body = "<p>This sign-in is over. Start it again in Velmo.</p>";
+        return sendPage(response, { title: "Nothing to sign in to", body, status: 410 });
+      }
+      const provider = login.vendor.displayName;
+      let problem = "";
+      if (request.method === "POST") {
+        const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
+        const email = form.get("email")?.trim() ?? "";
+        try {
+          if (!/^[^\s@]+@[^\s@]+$/.test(email)) throw new Refusal("Enter an email address.");
+          const token = accounts.sessions.start(accounts.outside(login.vendor.vendorId, email, form.get("name") ?? ""));
+          login.token = token;
+          login.finish(token);
+          return sendDone(response, "You’re signed in to Velmo. You can close this window.", login.back);
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          problem = `<p role="alert">${escapeHtml(error.message)}</p>`;
+        }
+      }
+      sendPage(response, {
+        title: `Sign in with ${provider}`,
+        body: `<p>${escapeHtml(provider)} is played by this computer, for trying out Velmo. It believes what you write.</p>${problem}
+          <form method="post"><label>Email<input name="email" type="email" required autofocus autocomplete="email"></label>
+          <label>Name<input name="name" autocomplete="name"></label><button>Continue to Velmo</button></form>`,
+      });
+    },
+  };
+}

@@ -1,0 +1,26 @@
+import { randomBytes, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
+import { Refusal } from "../refusal.ts";
+
+const slow = promisify<Uint8Array, Uint8Array, number, { N: number; r: number; p: number; maxmem: number }, Buffer>(scrypt);
+/** 16 MiB for each try, on top of what the page spent. */
+const COST = { N: 2 ** 14, r: 8, p: 1, maxmem: 32 * 1024 * 1024 };
+const NOBODY = `${Buffer.alloc(16).toString("base64")}.${Buffer.alloc(32).toString("base64")}`;
+
+/** The page sends 32 bytes made from the password. They would sign anyone in, so they are kept like a password. */
+export function checkedHash(hash: unknown): Uint8Array {
+  if (!(hash instanceof Uint8Array) || hash.length !== 32) throw new Refusal("Invalid password. Update Velmo and try again.");
+  return hash;
+}
+
+export async function seal(hash: Uint8Array): Promise<string> {
+  const salt = randomBytes(16);
+  return `${salt.toString("base64")}.${(await slow(hash, salt, 32, COST)).toString("base64")}`;
+}
+
+/** Takes as long for an account that doesn't exist. */
+export async function matches(hash: Uint8Array, sealed: string | null | undefined): Promise<boolean> {
+  const [salt = "", kept = ""] = (sealed ?? NOBODY).split(".");
+  const same = timingSafeEqual(await slow(hash, Buffer.from(salt, "base64"), 32, COST), Buffer.from(kept, "base64"));
+  return same && typeof sealed === "string";
+}

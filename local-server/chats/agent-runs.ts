@@ -1,0 +1,108 @@
+import type { AgentRun } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+type Row = {
+  run_id: string;
+  runtime: AgentRun["runtime"];
+  agent_name: string;
+  context_title: string | null;
+  context_id: string | null;
+  status: AgentRun["status"];
+  error: string | null;
+  started: number;
+  ended: number | null;
+};
+export type AgentRuns = ReturnType<typeof createAgentRuns>;
+
+const MOST_LISTED = 200;
+const OUTCOMES = ["completed", "failed", "cancelled"];
+const optional = (value: unknown) => (typeof value === "string" ? value.slice(0, 500) : null);
+
+/** When agents worked for a person, here and on their computer. */
+export function createAgentRuns(store: Store) {
+  store.define(`create table if not exists agent_runs (
+    account_id text not null references accounts(id) on delete cascade,
+    run_id text not null,
+    runtime text not null,
+    agent_name text not null,
+    context_title text,
+    context_id text,
+    status text not null,
+    error text,
+    started integer not null,
+    ended integer,
+    primary key (account_id, runtime, run_id)
+  )`);
+  // This server starts and stops with the application: whoever was working then is not any more.
+  store.run("update agent_runs set status = 'cancelled', ended = ? where status = 'running'", Date.now());
+
+  type Start = { runId: string; runtime: AgentRun["runtime"]; agentName: string; contextId: string | null; startedAt: number };
+  type End = { runId: string; runtime: AgentRun["runtime"]; status: string; error?: string | null };
+
+  /** The two reports of a run may arrive in either order; the end wins. */
+  function start(accountId: string, { runId, runtime, agentName, contextId, startedAt }: Start, title: string | null = null) {
+    store.run(
+      `insert into agent_runs (account_id, run_id, runtime, agent_name, context_id, context_title, status, started)
+       values (?, ?, ?, ?, ?, ?, 'running', ?)
+       on conflict do update set agent_name = excluded.agent_name, context_id = excluded.context_id, started = excluded.started`,
+      accountId,
+      runId,
+      runtime,
+      agentName,
+      contextId,
+      title,
+      startedAt,
+    );
+  }
+  function end(accountId: string, { runId, runtime, status, error = null }: End) {
+    const now = Date.now();
+    store.run(
+      `insert into agent_runs (account_id, run_id, runtime, agent_name, status, error, started, ended) values (?, ?, ?, '', ?, ?, ?, ?)
+       on conflict do update set status = excluded.status, error = excluded.error, ended = excluded.ended`,
+      accountId,
+      runId,
+      runtime,
+      status,
+      error,
+      now,
+      now,
+    );
+  }
+
+  return {
+    start,
+    end,
+    /** A report from the person's computer. */
+    report(accountId: string, report: Record<string, unknown>) {
+      const runId = optional(report.runId);
+      if (!runId) throw new Refusal("The report names no run.");
+      if (report.phase === "start") {
+        const startedAt = Number.isFinite(report.startedAt) ? Number(report.startedAt) : Date.now();
+        const agentName = optional(report.agentName) ?? "Agent";
+        return start(accountId, { runId, runtime: "local", agentName, contextId: optional(report.contextId), startedAt });
+      }
+      if (report.phase !== "end" || !OUTCOMES.includes(String(report.status)))
+        throw new Refusal("The report was not understood.");
+      end(accountId, { runId, runtime: "local", status: String(report.status), error: optional(report.error) });
+    },
+    list(accountId: string): AgentRun[] {
+      const rows = store.all<Row>(
+        "select * from agent_runs where account_id = ? order by started desc limit ?",
+        accountId,
+        MOST_LISTED,
+      );
+      return rows.map((row) => ({
+        runId: row.run_id,
+        runtime: row.runtime,
+        agentName: row.agent_name,
+        status: row.status,
+        startedAt: row.started,
+        ...(row.context_title && { contextTitle: row.context_title }),
+        ...(row.context_id && { contextId: row.context_id }),
+        ...(row.error && { error: row.error }),
+        ...(row.ended && { endedAt: row.ended }),
+      }));
+    },
+  };
+}

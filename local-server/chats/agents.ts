@@ -1,0 +1,33 @@
+import { randomUUID } from "node:crypto";
+import { EventEmitter } from "node:events";
+import type { Agent } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+export type Agents = ReturnType<typeof createAgents>;
+
+/** The named assistants that each person made. `changed` tells the account's id. */
+export function createAgents(store: Store) {
+  store.define(`create table if not exists agents (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    name text not null,
+    created integer not null
+  )`);
+  const changed = new EventEmitter<{ changed: [accountId: string] }>().setMaxListeners(0);
+  return {
+    changed,
+    list: (accountId: string): Agent[] =>
+      store
+        .all<Agent>("select id, name from agents where account_id = ? order by created desc", accountId)
+        .map(({ id, name }) => ({ id, name })),
+    create(accountId: string, agent: { name?: unknown }): Agent {
+      const name = typeof agent?.name === "string" ? agent.name.trim().slice(0, 100) : "";
+      if (!name) throw new Refusal("Give the agent a name.");
+      const id = randomUUID();
+      store.run("insert into agents (id, account_id, name, created) values (?, ?, ?, ?)", id, accountId, name, Date.now());
+      changed.emit("changed", accountId);
+      return { id, name };
+    },
+  };
+}

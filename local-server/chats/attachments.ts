@@ -1,0 +1,107 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { replaceFile } from "../../app/common/atomic-write.ts";
+import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
+/** What one answer carries of pictures; the others are asked for by themselves. */
+const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
+
+type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
+export type Attachments = ReturnType<typeof createAttachments>;
+
+/** Files that people attach to messages: each in a file of its own, named by an id that this server made. */
+export function createAttachments(store: Store, dataDir: string) {
+  store.define(`create table if not exists attachments (
+    id text primary key,
+    workspace_id text not null references workspaces(id) on delete cascade,
+    chat_id integer,
+    name text not null,
+    mime_type text not null,
+    size integer not null
+  )`);
+  const folderOf = (workspaceId: string) => join(dataDir, "attachments", workspaceId);
+  const fileOf = (row: Row) => join(folderOf(row.workspace_id), row.id);
+  const find = (workspaceId: string, id: unknown) =>
+    store.get<Row>("select * from attachments where workspace_id = ? and id = ?", workspaceId, String(id));
+
+  const roomForPictures = () => ({ bytes: MAX_SHOWN_BYTES });
+  const read = (row: Row) => new Uint8Array(readFileSync(fileOf(row)));
+  function remove(row: Row) {
+    store.run("delete from attachments where id = ?", row.id);
+    rmSync(fileOf(row), { force: true });
+  }
+
+  return {
+    async add(
+      workspaceId: string,
+      file: { mimeType?: unknown; content?: unknown; name?: unknown },
+    ): Promise<AttachmentReference> {
+      const { content } = file ?? {};
+      if (!(content instanceof Uint8Array)) throw new Refusal("The file has no content.");
+      if (content.length > MAX_ATTACHMENT_BYTES) throw new Refusal("The file is larger than 50 MB.");
+      const row: Row = {
+        id: randomUUID(),
+        workspace_id: workspaceId,
+        chat_id: null,
+        name: typeof file.name === "string" && file.name.trim() ? file.name.slice(0, 1000) : "attachment",
+        mime_type: typeof file.mimeType === "string" ? file.mimeType.slice(0, 200) : "",
+        size: content.length,
+      };
+      mkdirSync(folderOf(workspaceId), { recursive: true, mode: 0o700 });
+      await replaceFile(fileOf(row), content);
+      store.run(
+        "insert into attachments (id, workspace_id, name, mime_type, size) values (?, ?, ?, ?, ?)",
+        row.id,
+        workspaceId,
+        row.name,
+        row.mime_type,
+        row.size,
+      );
+      return { id: row.id };
+    },
+
+    /** Deletes a file that no message carries yet. */
+    discard(workspaceId: string, id: unknown) {
+      const row = find(workspaceId, id);
+      if (row && row.chat_id === null) remove(row);
+    },
+    /** Deletes the file of a message that is gone. */
+    release(workspaceId: string, id: string) {
+      const row = find(workspaceId, id);
+      if (row) remove(row);
+    },
+    /** Deletes everything of a workspace. */
+    discardAll: (workspaceId: string) => rmSync(folderOf(workspaceId), { recursive: true, force: true }),
+
+    /** The files now belong to a chat's message. */
+    take(workspaceId: string, chatId: number, references: AttachmentReference[]): string[] {
+      return references.map(({ id }) => {
+        const row = find(workspaceId, id);
+        if (!row) throw new Refusal("An attached file is no longer on the server. Attach it again.");
+        store.run("update attachments set chat_id = ? where id = ?", chatId, row.id);
+        return row.id;
+      });
+    },
+    roomForPictures,
+    /** Pictures come with their content while `room`, which an answer's messages share, has bytes left. */
+    describe(workspaceId: string, ids: string[], room = roomForPictures()): ChatAttachment[] {
+      return ids.flatMap((id) => {
+        const row = find(workspaceId, id);
+        if (!row) return [];
+        const shown = row.mime_type.startsWith("image/") && row.size <= room.bytes;
+        if (shown) room.bytes -= row.size;
+        const { name, mime_type: mimeType, size } = row;
+        return { id, name, mimeType, size, ...(shown && { content: read(row) }) };
+      });
+    },
+    content(workspaceId: string, id: unknown): Uint8Array {
+      const row = find(workspaceId, id);
+      if (!row) throw new Refusal("That file is no longer on the server.");
+      return read(row);
+    },
+  };
+}

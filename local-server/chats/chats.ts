@@ -1,0 +1,476 @@
+import type { RpcStub } from "capnweb";
+import { mergeUpdates } from "yjs";
+import type {
+  AgentMode,
+  ChatAuthor,
+  ChatHistoryPage,
+  ChatListener,
+  ChatMessage,
+  ChatMetadata,
+  ChatSearchHit,
+  ChatStreamEvent,
+  CompactionBoundary,
+} from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
+import type { CodeStore } from "../apps/code-store.ts";
+import { readAction } from "../connections/actions.ts";
+import { Listeners, say } from "../listeners.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import type { Attachments } from "./attachments.ts";
+import { Turn } from "./turn.ts";
+
+type ChatRow = {
+  id: number;
+  title: string;
+  mode: AgentMode | null;
+  last_active: number;
+  revision: number;
+  rewound_from: number | null;
+  tokens: number;
+};
+type MessageRow = { sequence: number; time: number; author: string; body: string };
+type Without<Entry, Key extends string> = Entry extends unknown ? Omit<Entry, Key> : never;
+/** What an entry says; its place, time, attached files and changes of the code are kept beside it. */
+export type ChatContent = Without<ChatMessage, "chatId" | "sequence" | "timestamp" | "author" | "attachments" | "update"> & {
+  files?: string[];
+};
+type Summary = { up_to: number; summary: string };
+type Listener = RpcStub<ChatListener>;
+export type Chats = ReturnType<typeof createChats>;
+
+const PAGE_SIZE = 50;
+/** What a chat says when its agent's work ended with the server. */
+export const SERVER_STOPPED = "This answer broke off when Velmo’s server stopped. Try again.";
+
+/** The chats of every workspace: kept on disk, and told to the pages that follow them as they go on. */
+export function createChats(store: Store, attachments: Attachments, code: CodeStore) {
+  store.define(`
+    create table if not exists chats (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      id integer not null,
+      title text not null,
+      mode text,
+      last_active integer not null,
+      revision integer not null default 0,
+      rewound_from integer,
+      tokens integer not null default 0,
+      primary key (workspace_id, id)
+    );
+    create table if not exists messages (
+      workspace_id text not null,
+      chat_id integer not null,
+      sequence integer not null,
+      time integer not null,
+      author text not null,
+      body text not null,
+      primary key (workspace_id, chat_id, sequence),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    );
+    create table if not exists deleted_chats (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      id integer not null
+    );
+    create table if not exists summaries (
+      workspace_id text not null,
+      chat_id integer not null,
+      up_to integer not null,
+      summary text not null,
+      primary key (workspace_id, chat_id, up_to),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    );
+    create table if not exists running_turns (
+      workspace_id text not null,
+      chat_id integer not null,
+      author text not null,
+      primary key (workspace_id, chat_id),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    )`);
+  const audiences = new Map<string, Listeners<Listener>>();
+  const turns = new Map<string, Turn>();
+  let clock = 0;
+  let subscriptions = 0;
+
+  const turnKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
+  const tell = (workspaceId: string, each: (listener: Listener) => void) => audiences.get(workspaceId)?.tell(each);
+  /** No two entries have the same time, so that "everything after" loses none. */
+  const tick = () => {
+    clock = Math.max(Date.now(), clock + 1);
+    return clock;
+  };
+
+  /** The newest summary that stands in place of entries before `before`. */
+  const latestSummary = (workspaceId: string, chatId: number, before = Number.MAX_SAFE_INTEGER) =>
+    store.get<Summary>(
+      "select up_to, summary from summaries where workspace_id = ? and chat_id = ? and up_to < ? order by up_to desc limit 1",
+      workspaceId,
+      chatId,
+      before,
+    );
+  function describe(workspaceId: string, row: ChatRow): ChatMetadata {
+    const turn = turns.get(turnKey(workspaceId, row.id));
+    const compactedTo = latestSummary(workspaceId, row.id)?.up_to;
+    return {
+      id: row.id,
+      title: row.title,
+      lastActive: new Date(row.last_active),
+      ...(row.mode && { mode: row.mode }),
+      ...(turn && { activeAgent: { id: turn.modelId } }),
+      ...(code.isProposing(workspaceId, row.id) && { hasProposedChanges: true }),
+      ...(compactedTo !== undefined && { compactedTo }),
+      ...(row.rewound_from !== null && { historyRevision: row.revision, rewoundFrom: row.rewound_from }),
+      ...(row.tokens && { totalTokens: row.tokens }),
+    };
+  }
+  function boundary(workspaceId: string, chatId: number, { up_to: to, summary }: Summary): CompactionBoundary {
+    const earlier = code.proposals(workspaceId, chatId).filter(({ sequence }) => sequence < to);
+    return { to, summary, ...(earlier.length && { proposedChanges: mergeUpdates(earlier.map(({ update }) => update)) }) };
+  }
+  function find(workspaceId: string, chatId: unknown): ChatRow {
+    const row = store.get<ChatRow>("select * from chats where workspace_id = ? and id = ?", workspaceId, Number(chatId));
+    if (!row) throw new Refusal("This chat doesn’t exist, or it was deleted.");
+    return row;
+  }
+  function tellOf(workspaceId: string, chatId: number) {
+    const chat = describe(workspaceId, find(workspaceId, chatId));
+    tell(workspaceId, (listener) => say(listener.metadata(chat)));
+  }
+  function message(workspaceId: string, chatId: number, row: MessageRow, room?: { bytes: number }): ChatMessage {
+    const { files, ...content } = JSON.parse(row.body) as ChatContent;
+    return {
+      ...content,
+      ...(content.type === "action" && { actionLog: readAction(content.actionLog) }),
+      ...(content.type === "changes" && { update: code.updateOf(workspaceId, chatId, row.sequence) }),
+      ...(files && { attachments: attachments.describe(workspaceId, files, room) }),
+      chatId,
+      sequence: row.sequence,
+      timestamp: new Date(row.time),
+      author: JSON.parse(row.author),
+    } as ChatMessage;
+  }
+
+  function releaseFiles(workspaceId: string, gone: MessageRow[]) {
+    for (const row of gone) {
+      for (const file of (JSON.parse(row.body) as ChatContent).files ?? []) attachments.release(workspaceId, file);
+    }
+  }
+
+  return {
+    create(workspaceId: string, title: string, mode: AgentMode | null): number {
+      const { next } = store.get<{ next: number }>(
+        // A deleted chat's number isn't given again: links and windows may still name it.
+        `select coalesce(max(id) + 1, 0) as next from
+          (select id from chats where workspace_id = ? union select id from deleted_chats where workspace_id = ?)`,
+        workspaceId,
+        workspaceId,
+      )!;
+      store.run(
+        "insert into chats (workspace_id, id, title, mode, last_active) values (?, ?, ?, ?, ?)",
+        workspaceId,
+        next,
+        title,
+        mode,
+        tick(),
+      );
+      return next;
+    },
+    list(workspaceId: string): ChatMetadata[] {
+      const rows = store.all<ChatRow>("select * from chats where workspace_id = ? order by last_active desc", workspaceId);
+      return rows.map((row) => describe(workspaceId, row));
+    },
+    setMode(workspaceId: string, chatId: unknown, mode: AgentMode) {
+      const { id } = find(workspaceId, chatId);
+      store.run("update chats set mode = ? where workspace_id = ? and id = ?", mode, workspaceId, id);
+      tellOf(workspaceId, id);
+    },
+    exists: (workspaceId: string, chatId: unknown): number => find(workspaceId, chatId).id,
+
+    /** `beside` keeps what belongs to the entry; both count, or none. */
+    append(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor,
+      content: ChatContent,
+      beside?: (sequence: number) => void,
+    ): number {
+      const { next } = store.get<{ next: number }>(
+        "select coalesce(max(sequence) + 1, 0) as next from messages where workspace_id = ? and chat_id = ?",
+        workspaceId,
+        chatId,
+      )!;
+      const row: MessageRow = { sequence: next, time: tick(), author: JSON.stringify(author), body: JSON.stringify(content) };
+      store.together(() => {
+        store.run(
+          "insert into messages (workspace_id, chat_id, sequence, time, author, body) values (?, ?, ?, ?, ?, ?)",
+          workspaceId,
+          chatId,
+          row.sequence,
+          row.time,
+          row.author,
+          row.body,
+        );
+        store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
+        beside?.(next);
+      });
+      if (author.type === "agent") turns.get(turnKey(workspaceId, chatId))?.finished(content.type);
+      const entry = message(workspaceId, chatId, row);
+      tell(workspaceId, (listener) => say(listener.message(entry)));
+      tellOf(workspaceId, chatId);
+      return next;
+    },
+    /** The entry that says that the chat's changes became this version of the code. */
+    mergeOf(workspaceId: string, chatId: number, version: number) {
+      const row = store.get<MessageRow>(
+        `select * from messages where workspace_id = ? and chat_id = ?
+         and json_extract(body, '$.type') = 'merge' and json_extract(body, '$.version') = ?`,
+        workspaceId,
+        chatId,
+        version,
+      );
+      return row && { sequence: row.sequence, content: JSON.parse(row.body) as Extract<ChatContent, { type: "merge" }> };
+    },
+    /** Something that an entry tells has changed, such as what became of a question. */
+    amend(workspaceId: string, chatId: number, sequence: number, content: ChatContent) {
+      const row = store.get<MessageRow>(
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence = ?",
+        workspaceId,
+        chatId,
+        sequence,
+      );
+      // The chat may have been cut back meanwhile.
+      if (!row) return;
+      const next = { ...row, time: tick(), body: JSON.stringify(content) };
+      store.run(
+        "update messages set body = ?, time = ? where workspace_id = ? and chat_id = ? and sequence = ?",
+        next.body,
+        next.time,
+        workspaceId,
+        chatId,
+        sequence,
+      );
+      const entry = message(workspaceId, chatId, next);
+      tell(workspaceId, (listener) => say(listener.message(entry)));
+    },
+    /** Agents ended with the last run of this server. Their chats say so, and nobody waits for connections that they asked for. */
+    closeTurns() {
+      store.run(
+        `update messages set body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
+         where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
+      );
+      type Running = { workspace_id: string; chat_id: number; author: string };
+      for (const { workspace_id, chat_id, author } of store.all<Running>("select * from running_turns"))
+        this.append(workspace_id, chat_id, JSON.parse(author), { type: "error", message: SERVER_STOPPED });
+      store.run("delete from running_turns");
+    },
+    /** What an agent reads: the newest summary, and every entry since then, oldest first, with the ids of its files. */
+    entries(workspaceId: string, chatId: number) {
+      const summary = latestSummary(workspaceId, chatId);
+      const rows = store.all<MessageRow>(
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence >= ? order by sequence",
+        workspaceId,
+        chatId,
+        summary?.up_to ?? 0,
+      );
+      return {
+        summary: summary?.summary ?? null,
+        entries: rows.map((row) => ({
+          sequence: row.sequence,
+          author: JSON.parse(row.author) as ChatAuthor,
+          content: JSON.parse(row.body) as ChatContent,
+        })),
+      };
+    },
+    /** From now on agents read the summary in place of everything before the sequence. */
+    summarise(workspaceId: string, chatId: number, to: number, summary: string) {
+      store.run(
+        "insert or replace into summaries (workspace_id, chat_id, up_to, summary) values (?, ?, ?, ?)",
+        workspaceId,
+        chatId,
+        to,
+        summary,
+      );
+      tellOf(workspaceId, chatId);
+    },
+    history(workspaceId: string, chatId: unknown, before?: number): ChatHistoryPage {
+      const { id } = find(workspaceId, chatId);
+      const end = typeof before === "number" ? before : Number.MAX_SAFE_INTEGER;
+      const rows = store.all<MessageRow>(
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence < ? order by sequence desc limit ?",
+        workspaceId,
+        id,
+        end,
+        PAGE_SIZE,
+      );
+      // Newest first: what is on screen gets its pictures.
+      const room = attachments.roomForPictures();
+      const compacted = latestSummary(workspaceId, id, end);
+      return {
+        messages: rows.map((row) => message(workspaceId, id, row, room)).reverse(),
+        ...(compacted && { compacted: boundary(workspaceId, id, compacted) }),
+      };
+    },
+    search(workspaceId: string, query: string): ChatSearchHit[] {
+      const words = query.trim();
+      if (!words) return [];
+      const rows = store.all<{ chat_id: number; sequence: number; title: string; said: string; last_active: number }>(
+        `select chat_id, sequence, title, last_active, json_extract(body, '$.message') as said from messages
+         join chats on chats.workspace_id = messages.workspace_id and chats.id = chat_id
+         where messages.workspace_id = ? and instr(lower(said), lower(?)) > 0 order by time desc limit 20`,
+        workspaceId,
+        words,
+      );
+      return rows.map(({ chat_id: chatId, sequence, title, said, last_active }) => {
+        const start = Math.max(0, said.toLowerCase().indexOf(words.toLowerCase()) - 40);
+        const snippet = `${start ? "…" : ""}${said.slice(start, start + 160).trim()}${said.length > start + 160 ? "…" : ""}`;
+        return { chatId, sequence, title, snippet, lastActive: new Date(last_active) };
+      });
+    },
+    /** What the person asked at the start of earlier chats, when the words they are typing occur in it. */
+    earlierPrompts(accountId: string, words: string): string[] {
+      const rows = store.all<{ prompt: string }>(
+        `select json_extract(body, '$.message') as prompt, max(time) as time from messages
+         join workspaces on workspaces.id = workspace_id
+         where account_id = ? and sequence = 0 and instr(lower(prompt), lower(?)) > 0 and length(prompt) <= 300
+         group by prompt order by time desc limit 4`,
+        accountId,
+        words.trim(),
+      );
+      return rows.map(({ prompt }) => prompt);
+    },
+    /** Whether changes wait there, from the sequence on, that were accepted once and undone. Nothing else has them. */
+    holdsUndone(workspaceId: string, chatId: number, from: number): boolean {
+      const undone = store.all<{ sequence: number }>(
+        `select sequence from messages where workspace_id = ? and chat_id = ? and sequence >= ?
+         and json_extract(body, '$.wereAccepted')`,
+        workspaceId,
+        chatId,
+        from,
+      );
+      return code.proposals(workspaceId, chatId).some((waiting) => undone.some(({ sequence }) => sequence === waiting.sequence));
+    },
+    /** Forgets everything from the sequence on, with its files. What was decided there about earlier changes stays said. */
+    rewind(workspaceId: string, chatId: unknown, sequence: number) {
+      const { id } = find(workspaceId, chatId);
+      const gone = store.all<MessageRow>(
+        "select * from messages where workspace_id = ? and chat_id = ? and sequence >= ?",
+        workspaceId,
+        id,
+        sequence,
+      );
+      store.together(() => {
+        store.run("delete from messages where workspace_id = ? and chat_id = ? and sequence >= ?", workspaceId, id, sequence);
+        store.run("delete from summaries where workspace_id = ? and chat_id = ? and up_to > ?", workspaceId, id, sequence);
+        code.forgetKnownFiles(workspaceId, id);
+        store.run(
+          "update chats set revision = revision + 1, rewound_from = ? where workspace_id = ? and id = ?",
+          sequence,
+          workspaceId,
+          id,
+        );
+      });
+      releaseFiles(workspaceId, gone);
+      tellOf(workspaceId, id);
+      const changes = store.all<{ sequence: number }>(
+        "select sequence from messages where workspace_id = ? and chat_id = ? and json_extract(body, '$.type') = 'changes'",
+        workspaceId,
+        id,
+      );
+      for (const row of gone) {
+        const content = JSON.parse(row.body) as ChatContent;
+        const concerns = ({ sequence: place }: { sequence: number }) =>
+          (content.type === "merge" && place <= content.mergeThrough) ||
+          (content.type === "revert" && place >= content.revertFrom);
+        if (content.type === "merge") content.mergeThrough = Math.min(content.mergeThrough, sequence - 1);
+        if (changes.some(concerns)) this.append(workspaceId, id, JSON.parse(row.author), content);
+      }
+    },
+
+    /** Follows every chat of the workspace. What is being written is told from its beginning. */
+    subscribe({ signal }: Session, workspaceId: string, listener: Listener, since?: Date | null) {
+      const audience = audiences.get(workspaceId) ?? new Listeners<Listener>();
+      audiences.set(workspaceId, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        // A number of its own makes the page drop the partial answers that it may have missed words of.
+        say(newcomer.streamGeneration(++subscriptions));
+        for (const row of store.all<ChatRow>("select * from chats where workspace_id = ?", workspaceId)) {
+          say(newcomer.metadata(describe(workspaceId, row)));
+          const missed = since
+            ? store.all<MessageRow>(
+                "select * from messages where workspace_id = ? and chat_id = ? and time > ? order by sequence",
+                workspaceId,
+                row.id,
+                since.getTime(),
+              )
+            : [];
+          for (const entry of missed) say(newcomer.message(message(workspaceId, row.id, entry)));
+          for (const { time, author, update } of code.drafts(workspaceId, row.id))
+            say(newcomer.draftUpdate(row.id, time, author, update));
+          for (const event of turns.get(turnKey(workspaceId, row.id))?.replay() ?? []) say(newcomer.stream(row.id, event));
+        }
+      });
+    },
+
+    /** Keeps what a person writes in the chat's code. */
+    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: Uint8Array) {
+      const time = new Date(tick());
+      code.keepDraft(workspaceId, chatId, { time, author, update });
+      tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
+    },
+    dropDraft(workspaceId: string, chatId: number) {
+      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));
+    },
+    /** Something about the chat changed that its metadata tells. */
+    changed: tellOf,
+    rename(workspaceId: string, chatId: unknown, title: unknown) {
+      const { id } = find(workspaceId, chatId);
+      const named = String(title).trim().slice(0, 200);
+      if (!named) throw new Refusal("Give the chat a name.");
+      store.run("update chats set title = ? where workspace_id = ? and id = ?", named, workspaceId, id);
+      tellOf(workspaceId, id);
+    },
+    remove(workspaceId: string, chatId: number) {
+      const gone = store.all<MessageRow>("select * from messages where workspace_id = ? and chat_id = ?", workspaceId, chatId);
+      store.together(() => {
+        store.run("delete from chats where workspace_id = ? and id = ?", workspaceId, chatId);
+        store.run("insert into deleted_chats (workspace_id, id) values (?, ?)", workspaceId, chatId);
+      });
+      releaseFiles(workspaceId, gone);
+      tell(workspaceId, (listener) => say(listener.deleted(chatId)));
+    },
+
+    /** An agent's turn begins; what it does is told until `endTurn`. */
+    beginTurn(workspaceId: string, chatId: number, author: ChatAuthor) {
+      turns.set(turnKey(workspaceId, chatId), new Turn(author.id));
+      const sql = "insert or replace into running_turns (workspace_id, chat_id, author) values (?, ?, ?)";
+      store.run(sql, workspaceId, chatId, JSON.stringify(author));
+      tellOf(workspaceId, chatId);
+    },
+    stream(workspaceId: string, chatId: number, event: ChatStreamEvent) {
+      const turn = turns.get(turnKey(workspaceId, chatId));
+      if (!turn) return;
+      turn.add(event);
+      tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
+    },
+    verified: (workspaceId: string, chatId: number, requestId: string) =>
+      turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
+    endTurn(workspaceId: string, chatId: number, tokens: number) {
+      turns.delete(turnKey(workspaceId, chatId));
+      store.run("delete from running_turns where workspace_id = ? and chat_id = ?", workspaceId, chatId);
+      const changed = store.run(
+        "update chats set tokens = tokens + ? where workspace_id = ? and id = ?",
+        tokens,
+        workspaceId,
+        chatId,
+      );
+      // The workspace may have been deleted meanwhile.
+      if (changed) tellOf(workspaceId, chatId);
+    },
+  };
+}
+
+/** The first words of a message, cut between words. */
+export function titleOf(message: string): string {
+  const line = message.trim().split("\n", 1)[0]!.trim();
+  if (line.length <= 60) return line;
+  return `${line.slice(0, 60).replace(/\s+\S*$/, "")}…`;
+}

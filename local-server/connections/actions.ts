@@ -1,0 +1,244 @@
+import type { RpcStub } from "capnweb";
+import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
+import type { Chats } from "../chats/chats.ts";
+import { Listeners, say } from "../listeners.ts";
+import type { Caller } from "../outside/service.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+type Row = { id: number; chat_id: number; sequence: number; changed: number; body: string };
+/** The agent that waits for a decision, and what it wants to do. */
+type Waiting = {
+  workspaceId: string;
+  record: ActionRecord;
+  run: () => unknown;
+  hookId?: string;
+  settle: (result: unknown) => void;
+  refuse: (reason: Refusal) => void;
+};
+type Wish = {
+  caller: Caller;
+  gatekeeper: { id: string; title: string; url: string };
+  description: ActionRecord["description"];
+  run: () => unknown;
+  /** The hook that there is afterwards, where the wish is to bind one. */
+  hookId?: string;
+};
+/** Who decides. */
+type Person = { id: string; name: string };
+export type Actions = ReturnType<typeof createActions>;
+
+/** A record as it was kept, with its times as times. */
+export function readAction(record: ActionRecord): ActionRecord {
+  const { createdAt, appliedAt } = record;
+  return { ...record, createdAt: new Date(createdAt), ...(appliedAt && { appliedAt: new Date(appliedAt) }) };
+}
+
+/** What agents read and do through connections. Whatever changes something out there waits for a person's word. */
+export function createActions(store: Store, chats: Chats) {
+  store.define(`
+    create table if not exists actions (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      id integer not null,
+      chat_id integer not null,
+      sequence integer not null,
+      changed integer not null,
+      body text not null,
+      primary key (workspace_id, id)
+    );
+    create table if not exists approved_kinds (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      gatekeeper_id text not null,
+      tag text not null,
+      made_by text,
+      primary key (workspace_id, gatekeeper_id, tag)
+    )`);
+  if (!store.all<{ name: string }>("pragma table_info(approved_kinds)").some(({ name }) => name === "made_by"))
+    store.define("alter table approved_kinds add column made_by text");
+  const audiences = new Map<string, Listeners<RpcStub<ActionsListener>>>();
+  const waiting = new Map<string, Waiting>();
+  const keyOf = (workspaceId: string, id: unknown) => `${workspaceId}/${Number(id)}`;
+
+  const tell = (workspaceId: string, record: ActionRecord) =>
+    audiences.get(workspaceId)?.tell((listener) => say(listener.entry(record)));
+
+  function begin(
+    { caller, gatekeeper, description }: Wish,
+    type: ActionRecord["type"],
+    state: ActionRecord["state"],
+    resolvedBy?: ActionRecord["resolvedBy"],
+  ) {
+    const { workspaceId, chatId, author } = caller;
+    const { next } = store.get<{ next: number }>(
+      "select coalesce(max(id) + 1, 1) as next from actions where workspace_id = ?",
+      workspaceId,
+    )!;
+    const now = new Date();
+    const record: ActionRecord = {
+      id: next,
+      type,
+      state,
+      description,
+      gatekeeperId: gatekeeper.id,
+      resourceTitle: gatekeeper.title,
+      ...(gatekeeper.url && { resourceUrl: gatekeeper.url }),
+      createdAt: now,
+      ...(state === "approved" && { appliedAt: now }),
+      ...(resolvedBy && { resolvedBy }),
+    };
+    chats.append(workspaceId, chatId, author, { type: "action", actionId: next, actionLog: record }, (sequence) =>
+      store.run(
+        "insert into actions (workspace_id, id, chat_id, sequence, changed, body) values (?, ?, ?, ?, ?, ?)",
+        workspaceId,
+        next,
+        chatId,
+        sequence,
+        now.getTime(),
+        JSON.stringify(record),
+      ),
+    );
+    tell(workspaceId, record);
+    return record;
+  }
+  function change(workspaceId: string, before: ActionRecord, changes: Partial<ActionRecord>) {
+    const row = store.get<Row>("select * from actions where workspace_id = ? and id = ?", workspaceId, before.id);
+    // The workspace may have been deleted meanwhile.
+    if (!row) return;
+    const record = { ...before, ...changes };
+    store.run(
+      "update actions set body = ?, changed = ? where workspace_id = ? and id = ?",
+      JSON.stringify(record),
+      Date.now(),
+      workspaceId,
+      record.id,
+    );
+    chats.amend(workspaceId, row.chat_id, row.sequence, { type: "action", actionId: record.id, actionLog: record });
+    tell(workspaceId, record);
+  }
+
+  /** Takes the wish out of the line first, so that it is done once however often somebody agrees. */
+  async function approve(workspaceId: string, id: unknown, { id: personId, name }: Person) {
+    const key = keyOf(workspaceId, id);
+    const wish = waiting.get(key);
+    if (!wish) throw new Refusal("This was decided already.");
+    waiting.delete(key);
+    try {
+      const result = await wish.run();
+      const hook = wish.hookId && { hookId: wish.hookId, enabled: true };
+      change(workspaceId, wish.record, {
+        state: "approved",
+        appliedAt: new Date(),
+        resolvedBy: { id: personId, name },
+        ...hook,
+      });
+      wish.settle(result);
+    } catch (error) {
+      // Nothing happened out there: it can be tried again, or turned down.
+      waiting.set(key, wish);
+      throw error;
+    }
+  }
+  function reject(workspaceId: string, id: unknown, reason: string, how: Partial<ActionRecord> = {}) {
+    const key = keyOf(workspaceId, id);
+    const wish = waiting.get(key);
+    if (!wish) return false;
+    waiting.delete(key);
+    change(workspaceId, wish.record, { state: "rejected", ...how });
+    wish.refuse(new Refusal(reason));
+    return true;
+  }
+
+  return {
+    /** Notes that something was read. */
+    noteReading: (wish: Wish) => void begin(wish, "observation", "approved"),
+
+    /** Does what the agent wishes once a person agrees, and answers its result. A turn that ends takes its wishes back. */
+    async ask(wish: Wish): Promise<unknown> {
+      const { caller, gatekeeper, description, run, hookId } = wish;
+      const { workspaceId, signal } = caller;
+      const rule = store.get<{ made_by: string | null }>(
+        "select made_by from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?",
+        workspaceId,
+        gatekeeper.id,
+        description.actionKind?.tag ?? "",
+      );
+      if (rule) {
+        const result = await run();
+        begin(wish, "action", "approved", rule.made_by ? { ...JSON.parse(rule.made_by), autoApproved: true } : undefined);
+        return result;
+      }
+      if (signal.aborted) throw new Refusal("Stopped.");
+      const record = begin(wish, hookId ? "bindHook" : "action", "pending");
+      const takeBack = () => void reject(workspaceId, record.id, "Stopped.", { interrupted: true });
+      signal.addEventListener("abort", takeBack, { once: true });
+      try {
+        return await new Promise((settle, refuse) => {
+          waiting.set(keyOf(workspaceId, record.id), { workspaceId, record, run, hookId, settle, refuse });
+        });
+      } finally {
+        signal.removeEventListener("abort", takeBack);
+      }
+    },
+
+    approve,
+    reject(workspaceId: string, id: unknown, { id: personId, name }: Person) {
+      const said = "The person turned this down. Don’t try it another way; ask what they would like instead.";
+      if (!reject(workspaceId, id, said, { resolvedBy: { id: personId, name } })) throw new Refusal("This was decided already.");
+    },
+    /** A hook is on, off, or without an id gone: the record of its binding says so. */
+    changeHook(workspaceId: string, hookId: string, changes: Pick<ActionRecord, "hookId" | "enabled">) {
+      const sql = "select * from actions where workspace_id = ? and json_extract(body, '$.hookId') = ?";
+      for (const { body } of store.all<Row>(sql, workspaceId, hookId)) change(workspaceId, readAction(JSON.parse(body)), changes);
+    },
+    approvedKinds: (workspaceId: string) =>
+      store
+        .all<{ gatekeeper_id: string; tag: string }>(
+          "select gatekeeper_id, tag from approved_kinds where workspace_id = ? order by gatekeeper_id, tag",
+          workspaceId,
+        )
+        .map(({ gatekeeper_id, tag }) => ({ gatekeeperId: gatekeeper_id, tag })),
+    askAboutKind(workspaceId: string, gatekeeperId: unknown, tag: unknown) {
+      const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
+      store.run(sql, workspaceId, String(gatekeeperId), String(tag));
+    },
+    async approveKind(workspaceId: string, gatekeeperId: unknown, kind: { tag?: unknown } | null, person: Person) {
+      const tag = String(kind?.tag ?? "");
+      if (!tag) throw new Refusal("There is no such kind of action.");
+      store.run(
+        "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
+        workspaceId,
+        String(gatekeeperId),
+        tag,
+        JSON.stringify({ id: person.id, name: person.name }),
+      );
+      const meant = [...waiting.values()].filter(
+        ({ workspaceId: place, record }) =>
+          place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,
+      );
+      for (const { record } of meant) await approve(workspaceId, record.id, person);
+    },
+
+    subscribe({ signal }: Session, workspaceId: string, listener: RpcStub<ActionsListener>, since: Date | number) {
+      const audience = audiences.get(workspaceId) ?? new Listeners<RpcStub<ActionsListener>>();
+      audiences.set(workspaceId, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        const rows = store.all<Row>(
+          "select * from actions where workspace_id = ? and changed >= ? order by id",
+          workspaceId,
+          Number(since) || 0,
+        );
+        for (const { body } of rows) say(newcomer.entry(readAction(JSON.parse(body))));
+        say(newcomer.ready());
+      });
+    },
+    /** Whoever waited when this server ended is gone, and so are its wishes. */
+    forgetWaiting() {
+      for (const row of store.all<Row & { workspace_id: string }>(
+        "select * from actions where json_extract(body, '$.state') = 'pending'",
+      )) {
+        change(row.workspace_id, readAction(JSON.parse(row.body)), { state: "rejected", interrupted: true });
+      }
+    },
+  };
+}

@@ -1,0 +1,99 @@
+import type { Tool, Turn } from "../apps/tools.ts";
+import type { OutsideEvent } from "../outside/service.ts";
+import { VENDORS } from "../outside/vendors.ts";
+import { Refusal } from "../refusal.ts";
+import type { ConnectionRequests } from "./connection-requests.ts";
+import type { Gatekeepers, Usable } from "./gatekeepers.ts";
+
+type Collaborators = { gatekeepers: Gatekeepers; requests: ConnectionRequests };
+const text = (description: string) => ({ type: "string", description });
+
+/** What an agent can do through the workspace's connections, and how it asks for one. */
+export function createConnectionTools({ gatekeepers, requests }: Collaborators): Record<string, Tool> {
+  return {
+    describeBinding: {
+      description: "Tells what a connection can do, with the methods that an agent or an app’s code calls.",
+      parameters: { name: text("The connection’s id, title or address.") },
+      required: ["name"],
+      reads: true,
+      run: (turn, { name }) => describeConnection(findConnection(gatekeepers, turn, name)),
+    },
+    useConnection: {
+      description:
+        "Calls a method of one of the workspace’s connections. What changes something outside waits until the person approves it; when they turn it down, ask what they would like instead.",
+      parameters: {
+        connection: text("Its id, title or address."),
+        method: text("One of its methods."),
+        input: { type: "object", description: "The method’s arguments by name." },
+      },
+      required: ["connection", "method"],
+      reads: true,
+      async run(turn, { connection, method, input }, _say, mode) {
+        const { id, abilities } = findConnection(gatekeepers, turn, connection);
+        const name = String(method);
+        if (mode === "chat" && Object.hasOwn(abilities, name) && !abilities[name]!.reads)
+          throw new Refusal("This chat only answers. The person can switch it to Build.");
+        const given = typeof input === "object" && input ? (input as Record<string, unknown>) : {};
+        const result = await gatekeepers.call(turn, id, name, given);
+        return typeof result === "string" ? result : JSON.stringify(result ?? null, null, 2);
+      },
+    },
+    requestConnection: {
+      description: `Asks the person to connect a resource of an outside service, and waits for it. Only for what the task needs and no connection reaches. Services: ${VENDORS.map(
+        ({ id, supportedResources }) => `${id} (${supportedResources.map(({ title }) => title).join(", ")})`,
+      ).join("; ")}.`,
+      parameters: {
+        vendorId: text("The service’s id."),
+        resource: text("What of it, as named above."),
+        reason: text("What you need it for, in one sentence to the person."),
+        url: text("The address, when the person named it."),
+      },
+      required: ["vendorId", "resource", "reason"],
+      async run(turn, { vendorId, resource, reason, url }) {
+        const vendor = VENDORS.find(({ id }) => id === vendorId);
+        const kind = vendor?.supportedResources.find(({ title }) => title.toLowerCase() === String(resource).toLowerCase());
+        if (!vendor || !kind) throw new Refusal("There is no such service or resource here.");
+        const gatekeeperId = await requests.ask(turn, vendor, {
+          resourceTitle: kind.title,
+          resourceUrlPattern: kind.urlPattern,
+          reason: String(reason),
+          ...(typeof url === "string" && URL.canParse(url) && { resourceUrl: url }),
+        });
+        if (!gatekeeperId) throw new Refusal("The person would rather not connect this. Go on without it, or ask what to do.");
+        const made = gatekeepers.usable(turn).find(({ id }) => id === gatekeeperId);
+        return made ? `Connected.\n${describeConnection(made)}` : "Connected.";
+      },
+    },
+  };
+}
+
+/** The one connection that an agent means by an id, a title or an address. */
+export function findConnection(gatekeepers: Gatekeepers, turn: Turn, named: unknown): Usable {
+  const known = gatekeepers.usable(turn);
+  const wanted = String(named ?? "").trim();
+  const byId = known.filter(({ id, url }) => id === wanted || (url && url === wanted));
+  const found = byId.length ? byId : known.filter(({ title }) => title.toLowerCase() === wanted.toLowerCase());
+  // Of two connections to one address, the newer is as good as the older.
+  const last = found.at(-1);
+  if (last && found.every(({ url }) => url === last.url)) return last;
+  const list = known.map(({ id, title }) => `“${title}” (${id})`).join(", ") || "none yet";
+  throw new Refusal(`“${wanted}” doesn’t name one connection. There are: ${list}.`);
+}
+
+/** A connection with its methods, as an agent reads it. */
+export function describeConnection({ id, title, url, abilities, events }: Usable): string {
+  const called = (name: string, { parameters = {}, required = [] }: Pick<OutsideEvent, "parameters" | "required">) => {
+    const names = Object.entries(parameters).map(
+      ([parameter, { description }]) => `${parameter}${required.includes(parameter) ? "" : "?"}: ${description}`,
+    );
+    return `${name}(${names.length ? `{ ${names.join("; ")} }` : ""})`;
+  };
+  const methods = [
+    ...Object.entries(abilities).map(
+      ([name, ability]) =>
+        `  - ${called(name, ability)}: ${ability.description}${ability.changes ? " The person approves it first." : ""}`,
+    ),
+    ...Object.entries(events).map(([name, event]) => `  - event ${called(name, event)}: ${event.description}`),
+  ];
+  return `- “${title}” (${id})${url && `, ${url}`}${methods.length ? `\n${methods.join("\n")}` : ": only named, without methods"}`;
+}

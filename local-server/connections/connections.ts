@@ -1,0 +1,217 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { RpcStub } from "capnweb";
+import { readBody } from "../../app/common/loopback-server.ts";
+import type {
+  AddableGatekeeper,
+  ConnectedAccountsListener,
+  ConnectorResource,
+  GatekeeperFrame,
+  GatekeeperVendor,
+  OpenedPage,
+} from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
+import { Listeners, say } from "../listeners.ts";
+import { pickerFrame } from "../outside/picker.ts";
+import type { OutsideService } from "../outside/service.ts";
+import { AMBIENT_VENDORS, patternAccepts, VENDORS } from "../outside/vendors.ts";
+import { escapeHtml, sendDone, sendPage } from "../pages.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
+/** What a vendor's page is about to do for a person. */
+type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
+type Listener = RpcStub<ConnectedAccountsListener>;
+
+export type Connections = ReturnType<typeof createConnections>;
+
+const PAGE_LIFETIME = 30 * 60_000;
+const KNOWN = [...VENDORS, ...AMBIENT_VENDORS];
+
+/** Outside services that people have connected, and the pages on which they connect them. */
+export function createConnections(store: Store, ownUrl: string, services: Partial<Record<string, OutsideService>>) {
+  store.define(`create table if not exists connections (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    vendor_id text not null,
+    name text not null,
+    granted text not null,
+    expired integer not null,
+    created integer not null
+  )`);
+  const audiences = new Map<string, Listeners<Listener>>();
+  const errands = new Map<string, Errand>();
+
+  const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
+  const rowOf = (accountId: string, id: unknown) =>
+    store.get<Row>("select * from connections where id = ? and account_id = ?", String(id), accountId);
+
+  function describe(listener: Listener, row: Row) {
+    const vendor = vendorOf(row.vendor_id);
+    if (!vendor) return;
+    const account = {
+      ...(row.name && { displayName: row.name, uniqueName: row.name }),
+      grantedResourceUrlPatterns: JSON.parse(row.granted),
+    };
+    say(listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id));
+  }
+  function tellOf(accountId: string, id: string) {
+    const row = rowOf(accountId, id);
+    audiences.get(accountId)?.tell((listener) => (row ? describe(listener, row) : say(listener.remove(id))));
+  }
+
+  function own(accountId: string, id: unknown) {
+    const row = rowOf(accountId, id);
+    const vendor = vendorOf(row?.vendor_id);
+    if (!row || !vendor) throw new Refusal("That account is no longer connected.");
+    return { row, vendor };
+  }
+  function openPage(errand: Omit<Errand, "expires">): OpenedPage {
+    for (const [old, { expires }] of errands) if (expires < Date.now()) errands.delete(old);
+    const key = randomBytes(24).toString("base64url");
+    errands.set(key, { ...errand, expires: Date.now() + PAGE_LIFETIME });
+    return { url: `${ownUrl}/gatekeeper/connect/${key}` };
+  }
+
+  /** Keeps what the person decided on the vendor's page. */
+  function settle({ accountId, vendor, wanted, row: opened }: Errand, form: URLSearchParams) {
+    // The account as it is now: it may have changed while the page was open.
+    const row = opened && rowOf(accountId, opened.id);
+    if (opened && !row) return false;
+    const id = row?.id ?? randomUUID();
+    const allowed = form.getAll("allow").filter((pattern) => wanted.includes(pattern));
+    store.run(
+      `insert into connections (id, account_id, vendor_id, name, granted, expired, created) values (?, ?, ?, ?, ?, ?, ?)
+       on conflict (id) do update set granted = excluded.granted, expired = excluded.expired`,
+      id,
+      accountId,
+      vendor.id,
+      row?.name ?? (form.get("name")?.trim().slice(0, 100) || "Someone"),
+      JSON.stringify([...new Set([...JSON.parse(row?.granted ?? "[]"), ...allowed])]),
+      form.has("expired") ? 1 : 0,
+      Date.now(),
+    );
+    tellOf(accountId, id);
+    return true;
+  }
+
+  return {
+    subscribe({ accountId, signal }: Session, listener: Listener) {
+      const audience = audiences.get(accountId) ?? new Listeners<Listener>();
+      audiences.set(accountId, audience);
+      return audience.add(listener, signal, (newcomer) => {
+        for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
+          describe(newcomer, row);
+        }
+        say(newcomer.ready());
+      });
+    },
+
+    connect(accountId: string, vendorId: unknown, patterns?: string[] | null): OpenedPage {
+      const vendor = VENDORS.find(({ id }) => id === vendorId);
+      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
+      const grantable = vendor.supportedResources.filter((resource) => resource.grantable);
+      return openPage({ accountId, vendor, wanted: patterns ?? grantable.map((resource) => resource.urlPattern) });
+    },
+    widen: (accountId: string, id: unknown, patterns: string[]): OpenedPage =>
+      openPage({ accountId, ...own(accountId, id), wanted: patterns }),
+    reconnect: (accountId: string, id: unknown): OpenedPage => openPage({ accountId, ...own(accountId, id), wanted: [] }),
+    disconnect(accountId: string, id: unknown) {
+      const { row } = own(accountId, id);
+      store.run("delete from connections where id = ?", row.id);
+      tellOf(accountId, row.id);
+    },
+
+    /** The services without a sign-in that the person hasn't added. */
+    addable(accountId: string): AddableGatekeeper[] {
+      const added = new Set(this.ambient(accountId).map(({ vendor }) => vendor.id));
+      return AMBIENT_VENDORS.filter(({ id }) => !added.has(id));
+    },
+    /** Adds one of them; one that is there already stays as it is. */
+    provision(accountId: string, vendorId: unknown) {
+      const vendor = AMBIENT_VENDORS.find(({ id }) => id === vendorId);
+      if (!vendor) throw new Refusal("This deployment doesn’t offer that service.");
+      if (!this.addable(accountId).includes(vendor)) return;
+      const id = randomUUID();
+      store.run(
+        "insert into connections (id, account_id, vendor_id, name, granted, expired, created) values (?, ?, ?, '', '[]', 0, ?)",
+        id,
+        accountId,
+        vendor.id,
+        Date.now(),
+      );
+      tellOf(accountId, id);
+    },
+    ambient(accountId: string): { connectionId: string; vendor: GatekeeperVendor }[] {
+      const rows = store.all<Row>("select * from connections where account_id = ?", accountId);
+      return rows.flatMap((row) => {
+        const vendor = AMBIENT_VENDORS.find(({ id }) => id === row.vendor_id);
+        return vendor ? [{ connectionId: row.id, vendor }] : [];
+      });
+    },
+    serviceOf: (vendorId: string): OutsideService | undefined => services[vendorId],
+    /** Whether anybody may see what lies there, without an account. */
+    isPublic: (vendorId: string, address: string): boolean =>
+      vendorOf(vendorId)?.supportedResources.some(
+        ({ urlPattern, auth }) => auth?.method === "none" && patternAccepts(urlPattern, address),
+      ) ?? false,
+    /** The page on which the person picks one resource of the pattern. */
+    configure(accountId: string, id: unknown, urlPattern: unknown): GatekeeperFrame {
+      const { row, vendor } = own(accountId, id);
+      const resource = vendor.supportedResources.find((item) => item.urlPattern === urlPattern);
+      const granted: string[] = JSON.parse(row.granted);
+      if (!resource || row.expired || (resource.grantable && !granted.includes(resource.urlPattern)))
+        throw new Refusal("This account may not reach that.");
+      return pickerFrame(resource, () => services[vendor.id]?.choices?.(row.id, resource.urlPattern) ?? null);
+    },
+
+    has: (accountId: string, id: unknown): boolean => rowOf(accountId, id) !== undefined,
+    /** The resource through which a connected account reaches an address; null when it may not. */
+    reach(accountId: string, id: unknown, address: string): { vendor: GatekeeperVendor; resource: ConnectorResource } | null {
+      const row = rowOf(accountId, id);
+      const vendor = vendorOf(row?.vendor_id);
+      if (!row || !vendor || row.expired) return null;
+      const granted: string[] = JSON.parse(row.granted);
+      const resource = vendor.supportedResources.find(
+        ({ urlPattern, grantable }) => patternAccepts(urlPattern, address) && (!grantable || granted.includes(urlPattern)),
+      );
+      return resource ? { vendor, resource } : null;
+    },
+
+    /** The vendor's page: here a person connects an account, signs in to it again, or lets it reach more. */
+    async answer(request: IncomingMessage, response: ServerResponse, key: string) {
+      const errand = errands.get(key);
+      if (!errand || errand.expires < Date.now()) {
+        const body = "<p>This page was already used. Start again in Velmo.</p>";
+        return sendPage(response, { title: "Nothing to connect", body, status: 410 });
+      }
+      const { vendor, wanted, row } = errand;
+      const service = vendor.description.displayName;
+      if (request.method === "POST") {
+        const form = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8"));
+        if (errands.delete(key) && form.has("cancel"))
+          return sendDone(response, "Nothing was changed. You can close this window.");
+        if (!settle(errand, form)) {
+          const body = "<p>This account was disconnected meanwhile. Connect it anew in Velmo.</p>";
+          return sendPage(response, { title: "Nothing was changed", body, status: 410 });
+        }
+        return sendDone(response, `${service} is connected. You can close this window.`);
+      }
+      const choices = vendor.supportedResources
+        .filter(({ urlPattern }) => wanted.includes(urlPattern))
+        .map(({ title, urlPattern }) => {
+          const box = `<input type="checkbox" name="allow" value="${escapeHtml(urlPattern)}" checked>`;
+          return `<label class="choice">${box} ${escapeHtml(title)} <span class="note">${escapeHtml(urlPattern)}</span></label>`;
+        });
+      sendPage(response, {
+        title: row ? `${service}: ${row.name}` : `Connect ${service}`,
+        body: `<p>${escapeHtml(service)} is played by this computer, for trying out connections.</p><form method="post">
+          ${row ? "" : '<label>Account<input name="name" required autofocus placeholder="ann@example.com"></label>'}
+          ${choices.length ? `<fieldset><legend>Velmo may reach</legend>${choices.join("")}</fieldset>` : ""}
+          <label class="choice"><input type="checkbox" name="expired"> Let this sign-in expire at once</label>
+          <button>${row ? "Allow" : "Connect"}</button><button name="cancel" formnovalidate class="quiet">Cancel</button></form>`,
+      });
+    },
+  };
+}

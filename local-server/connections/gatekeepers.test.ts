@@ -1,0 +1,399 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../../server-api/index.ts";
+import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
+import { nextRun } from "../outside/scheduler.ts";
+import { connectDrive, serve, WithAccount } from "../testing.ts";
+
+class Actions extends RpcTarget implements ActionsListener {
+  known = new Map<number, ActionRecord>();
+  entry(action: ActionRecord) {
+    this.known.set(action.id, action);
+  }
+  ready() {}
+  states = () => [...this.known.values()].map(({ type, state, description }) => `${type} ${state}: ${description.title}`);
+}
+
+const PLAN = "https://drive.example/documents/spring-launch-plan";
+
+async function begin() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const actions = new Actions();
+  await workspace.subscribeToActions(actions, 0);
+  const use = (method: string, input: object = {}, connection = "Spring launch plan"): { calls: ToolCall[] } => ({
+    calls: [{ name: "useConnection", args: { connection, method, input } }],
+  });
+  const lastResult = () => model.requests.at(-1)!.results.at(-1);
+  return { model, server, api, workspace, actions, use, lastResult };
+}
+const idle = (workspace: RpcStub<Workspace>) =>
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), {
+    timeout: 15_000,
+    interval: 50,
+  });
+
+test("an agent reads through a connection at once, and changes something only with a person's word", async () => {
+  const { model, api, workspace, actions, use, lastResult } = await begin();
+  const account = await connectDrive(api);
+  const gatekeeper = (await workspace.newGatekeeper(account, PLAN))!;
+  expect(await gatekeeper.describe()).toEqual({ title: "Spring launch plan", url: PLAN });
+
+  model.say(use("read"), use("replaceText", { text: "New plan" }), { text: "Changed." });
+  const chat = await workspace.newChat("Rewrite the plan", "velmo/pro");
+  const waiting = await vi.waitFor(() => {
+    const found = [...actions.known.values()].find(({ state }) => state === "pending");
+    expect(found).toMatchObject({ resourceUrl: PLAN, description: { description: "New plan", awaitDecision: true } });
+    return found!;
+  }, 10_000);
+  expect(lastResult()).toContain("the new shop window");
+  // However often somebody agrees, it is done once.
+  const answers = await Promise.allSettled([workspace.approveAction(waiting.id), workspace.approveAction(waiting.id)]);
+  expect(answers.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  await idle(workspace);
+  const entry = (await workspace.getChatHistory(chat)).messages.findLast(({ type }) => type === "action");
+  expect(entry).toMatchObject({
+    actionId: waiting.id,
+    actionLog: { state: "approved", appliedAt: expect.any(Date), resolvedBy: { name: "Ann" } },
+  });
+
+  // Turned down, it didn't happen, and the agent knows; a stopped agent takes its wish back.
+  model.say(use("replaceText", { text: "Worse" }), { text: "As you like." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  const pending = () =>
+    vi.waitFor(() => {
+      const action = [...actions.known.values()].find(({ state }) => state === "pending");
+      if (!action) throw new Error("Nothing waits.");
+      return action.id;
+    }, 10_000);
+  await workspace.rejectAction(await pending());
+  await idle(workspace);
+  expect(lastResult()).toContain("turned this down");
+  model.say(use("replaceText", { text: "Never" }));
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  const left = await pending();
+  await workspace.stopAgent(chat);
+  await expect(workspace.approveAction(left)).rejects.toThrow("decided already");
+  expect(actions.known.get(left)).toMatchObject({ state: "rejected", interrupted: true });
+
+  // Once for all times: the next one of its kind isn't asked about.
+  await workspace.setAutoApprovedActionKind(await gatekeeper.getId(), { tag: "replaceText", label: "" });
+  model.say(use("replaceText", { text: "Third plan" }), use("read"), { text: "Done." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("Third plan");
+  const resolved = [...actions.known.values()].map(({ resolvedBy }) => resolvedBy?.autoApproved);
+  expect(resolved.filter(Boolean)).toEqual([true]);
+
+  // Until the rule is taken back.
+  const rule = { gatekeeperId: await gatekeeper.getId(), actionKind: { tag: "replaceText" } };
+  expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([rule]);
+  expect(await workspace.listPreApprovableActions()).toMatchObject([
+    { ...rule, resourceTitle: "Spring launch plan", alreadyEnabled: true },
+  ]);
+  await workspace.removeAutoApprovedActionKind(rule.gatekeeperId, "replaceText");
+  model.say(use("replaceText", { text: "Fourth plan" }), { text: "Done." });
+  await workspace.sendChatMessage(chat, "Again", "velmo/pro");
+  await workspace.rejectAction(await pending());
+  await idle(workspace);
+
+  // A connection made before ends with its account.
+  await api.disconnectAccount(account);
+  model.say(use("read"), { text: "Gone." });
+  await workspace.sendChatMessage(chat, "Read it", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("connected to this workspace anew");
+});
+
+test("an agent asks for a connection and goes on with the one it gets; one that it starts has only what it was given", async () => {
+  const { model, api, workspace, use } = await begin();
+  const account = await connectDrive(api);
+  const wish = { vendorId: "sample-drive", resource: "Document", reason: "To read the plan." };
+  model.say({ calls: [{ name: "requestConnection", args: wish }] }, use("read"), { text: "Read." });
+  const chat = await workspace.newChat("What is planned?", "velmo/pro");
+  const request = await vi.waitFor(async () => {
+    const entry = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "connectionRequest");
+    if (entry?.type !== "connectionRequest") throw new Error("Nothing was asked.");
+    return entry;
+  }, 10_000);
+  expect(request).toMatchObject({
+    state: "pending",
+    vendorName: "Sample Drive",
+    resourceUrlPattern: "https://drive.example/documents/:document",
+  });
+  const stranger = { gatekeeperId: "elsewhere" };
+  await expect(workspace.acceptConnectionRequest(request.requestId, stranger)).rejects.toThrow("isn’t one of this workspace");
+  const plan = (await workspace.newGatekeeper(account, PLAN))!;
+  const gatekeeperId = await plan.getId();
+  await workspace.acceptConnectionRequest(request.requestId, { gatekeeperId });
+  await idle(workspace);
+  expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
+
+  await workspace.newGatekeeper(account, "https://drive.example/folders/recipes");
+  await workspace.newAgentSpawnerGatekeeper({ displayName: "Reader", modelId: "velmo/fast", env: { PLAN: gatekeeperId } });
+  model.say(use("start", { prompt: "Read the plan" }, "Reader"));
+  model.sayAbout("Read the plan", { text: "I did." });
+  model.say({ text: "Started." });
+  await workspace.sendChatMessage(chat, "Start one", "velmo/pro");
+  await vi.waitFor(async () => expect(await workspace.listChats()).toHaveLength(2), 10_000);
+  await idle(workspace);
+  const started = model.requests.find(({ said }) => said === "Read the plan")!;
+  const told = JSON.stringify(started.body.messages[0]);
+  expect([told.includes("“PLAN”"), told.includes("recipes"), started.body.model]).toEqual([true, false, "velmo/fast"]);
+});
+
+test("the scheduler is added without a sign-in, and its tasks begin chats", async () => {
+  const { model, api, workspace, actions, use, lastResult } = await begin();
+  expect((await api.listAddableGatekeepers()).map(({ id }) => id)).toEqual(["scheduler"]);
+  expect(await api.getGatekeeperApp("scheduler")).toBeNull();
+  await api.provisionAmbientAccount("scheduler");
+  await api.provisionAmbientAccount("scheduler");
+  expect([await api.listAddableGatekeepers(), (await api.listGatekeeperApps()).map(({ id }) => id)]).toEqual([[], ["scheduler"]]);
+
+  const task = { title: "Numbers", prompt: "Collect the numbers", time: "9:00", days: "monday" };
+  model.say(use("schedule", task, "Scheduled Tasks"), { text: "Every Monday." });
+  await workspace.newChat("Every Monday, collect the numbers", "velmo/pro");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Schedule “Numbers”"]), 10_000);
+  await workspace.approveAction(1);
+  await idle(workspace);
+  const app = (await api.getGatekeeperApp("scheduler"))! as unknown as {
+    ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
+  };
+  const [listed] = (await app.ui.list!()) as { id: string; when: string; next: Date }[];
+  expect([listed!.when, listed!.next.getDay(), listed!.next.getHours()]).toEqual(["Every Monday at 09:00", 1, 9]);
+  model.say({ text: "Collected." });
+  await app.ui.runNow!(listed!.id);
+  await idle(workspace);
+  expect(model.requests.at(-1)!.said).toBe("Collect the numbers");
+  expect(await app.ui.list!()).toMatchObject([{ last: expect.any(Date) }]);
+
+  // Disconnected, its tasks rest; added again, they and the workspace's connection go on.
+  let account = "";
+  class Accounts extends RpcTarget {
+    add(id: string) {
+      account = id;
+    }
+    remove() {}
+    ready() {}
+  }
+  await api.subscribeConnectedAccounts(new Accounts() as never);
+  await vi.waitFor(() => expect(account).not.toBe(""));
+  await api.disconnectAccount(account);
+  await expect(app.ui.runNow!(listed!.id)).rejects.toThrow("disconnected");
+  await api.provisionAmbientAccount("scheduler");
+  expect(await app.ui.list!()).toMatchObject([{ title: "Numbers" }]);
+  model.say(use("listTasks", {}, "Scheduled Tasks"), { text: "One." });
+  await workspace.newChat("What is scheduled?", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("Numbers");
+});
+
+test("scheduled work ends with the person's place in the workspace", async () => {
+  const { model, server, workspace, actions, use } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  await noor.provisionAmbientAccount("scheduler");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  model.say(use("schedule", { title: "Late", prompt: "Read everything", time: "9:00" }, "Scheduled Tasks"), { text: "Daily." });
+  await hers.newChat("Every day, read everything", "velmo/pro");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Schedule “Late”"]), 10_000);
+  await hers.approveAction(1);
+  await idle(workspace);
+  const { ui } = (await noor.getGatekeeperApp("scheduler"))! as unknown as {
+    ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
+  };
+  const [task] = (await ui.list!()) as { id: string }[];
+  await workspace.removeCollaborator((await noor.whoami()).id, []);
+  await expect(ui.runNow!(task!.id)).rejects.toThrow("don’t have access");
+  expect(((await ui.list!()) as object[])[0]).not.toHaveProperty("last");
+});
+
+test("whoever comes into a workspace with a connection proves with an account of their own that they may see it", async () => {
+  const { server, api, workspace } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "use");
+  const { id } = await workspace.getMetadata();
+  const brimloId = await workspace.createBrimlo("Prices").getId();
+  const before = await noor.openBrimlo(id);
+  const told = vi.fn();
+  await before.subscribeToMetadata(new RpcStub((metadata: unknown) => told(metadata)) as never);
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  expect(await workspace.listObserverRequirements("use")).toMatchObject([{ resourceTitle: "Spring launch plan" }]);
+
+  // Her open page has to begin anew, and reads nothing before.
+  await vi.waitFor(() => expect(told.mock.calls.at(-1)).toEqual([null]));
+  await expect(before.getBrimlo(brimloId)).rejects.toThrow("connect an account for every service");
+  const answers: (() => Promise<string> | string)[] = [];
+  const asked: ObserverNeed[][] = [];
+  class Configurator extends RpcTarget {
+    async configure(needs: ObserverNeed[]) {
+      asked.push(needs);
+      const accountId = await answers.shift()!();
+      return needs.map(({ gatekeeperId }) => ({ gatekeeperId, accountId }));
+    }
+  }
+  const open = () => noor.openBrimlo(id, null, new Configurator() as never);
+  answers.push(() => Promise.reject(new Error("OBSERVER_CONFIG_CANCELLED")));
+  await expect(open()).rejects.toThrow("OBSERVER_CONFIG_CANCELLED");
+  // Neither a made-up account nor another person's proves anything.
+  const own = { id: "" };
+  answers.push(
+    () => "made up",
+    async () => (own.id = await connectDrive(noor)),
+  );
+  const opened = await open();
+  expect(asked.at(-1)).toMatchObject([{ vendorId: "sample-drive", resourceUrl: PLAN, failure: { accountId: "made up" } }]);
+  expect(await opened.getBrimlo(brimloId).getTitle()).toBe("Prices");
+
+  // Asked once, until her account is gone.
+  await open();
+  expect(asked).toHaveLength(3);
+  await noor.disconnectAccount(own.id);
+  answers.push(() => Promise.reject(new Error("Later")));
+  await expect(open()).rejects.toThrow("Later");
+});
+
+test("a page that follows only the chat hears no more of it while its person can't prove that they may see what it reads", async () => {
+  const { server, api, workspace } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  const chat = await workspace.newChat("Hello", null);
+  const heard: string[] = [];
+  class Page extends RpcTarget {
+    message(entry: ChatMessage) {
+      heard.push("message" in entry ? entry.message : entry.type);
+    }
+    streamGeneration() {}
+    metadata() {}
+  }
+  const follow = async (opened: RpcStub<Workspace>) => void (await opened.subscribeToChat(new Page() as never));
+  const say = async (message: string) => {
+    await workspace.sendChatMessage(chat, message, null);
+    // Whatever was told to her arrives before this answer.
+    await noor.whoami();
+  };
+  await follow(await noor.openBrimlo(id));
+  await say("Open to all");
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  await say("From the plan");
+
+  const own = await connectDrive(noor);
+  await follow(await noor.openBrimlo(id, null, new WithAccount(own) as never));
+  await say("For those who may");
+  await noor.disconnectAccount(own);
+  await say("Without her");
+  expect(heard).toEqual(["Open to all", "For those who may"]);
+  await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("connect an account for every service");
+});
+
+test("an agent works for nobody who can't prove that they may see what the workspace reads", async () => {
+  const { model, server, api, workspace, use } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  const own = await connectDrive(noor);
+  /** Her agent thinks about it until something happened, and would then read the plan. */
+  async function readAfter(happens: () => Promise<unknown>) {
+    const hers = await noor.openBrimlo(id, null, new WithAccount(own) as never);
+    let goOn = () => {};
+    const thinking = new Promise<void>((resolve) => (goOn = resolve));
+    const asked = model.requests.length;
+    model.say({ text: "Wait.", until: thinking });
+    await hers.newChat("Read the plan when it is there", "velmo/pro");
+    await vi.waitFor(() => expect(model.requests).toHaveLength(asked + 1), 10_000);
+    await happens();
+    await idle(workspace);
+    expect(await model.requests.at(-1)!.finished).toBe(false);
+    goOn();
+  }
+  await readAfter(async () => workspace.newGatekeeper(await connectDrive(api), PLAN));
+  await readAfter(() => noor.disconnectAccount(own));
+
+  // The owner's own goes on.
+  model.say(use("read"), { text: "Read." });
+  await workspace.newChat("Read it", "velmo/pro");
+  await idle(workspace);
+  expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
+});
+
+test("with a person go their answers and what their connections reach, which the owner can take out", async () => {
+  const { model, server, workspace, use, lastResult } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  const { id: noorId } = await noor.whoami();
+  await workspace.addCollaborator("noor", "build");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  const gatekeeperId = await (await hers.newGatekeeper(await connectDrive(noor), PLAN))!.getId();
+  model.say(use("replaceText", { text: "Hers" }));
+  const chat = await hers.newChat("Change it", "velmo/pro");
+  await vi.waitFor(async () => expect((await workspace.getChatHistory(chat)).messages.at(-1)?.type).toBe("action"), 10_000);
+  await workspace.removeCollaborator(noorId, []);
+  await idle(workspace);
+
+  model.say(use("read"), { text: "I can't." });
+  await workspace.newChat("Read it", "velmo/pro");
+  await idle(workspace);
+  expect(lastResult()).toContain("no longer in this workspace");
+  await workspace.removeGatekeeper(gatekeeperId);
+  expect(await workspace.listObserverRequirements("use")).toEqual([]);
+});
+
+test("an app's code calls the connections that it was given, and a changed one waits for a person too", async () => {
+  const { model, api, workspace, actions } = await begin();
+  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  await workspace.newAiModelGatekeeper("velmo/fast");
+  const server = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async sum() {
+    const { text } = await this.env.PLAN.read();
+    return this.env.MODEL.ask({ messages: [{ role: "system", content: "Sum it up." }, { role: "user", content: text }] });
+  }
+  write(text) { return this.env.PLAN.replaceText({ text }); }
+  names() { return Object.keys(this.env); }
+}`;
+  const call = (name: string, args: object) => ({ name, args: { ...args } });
+  model.say(
+    {
+      calls: [
+        call("createBrimlo", { title: "Summary" }),
+        call("writeFile", { filename: "server.js", content: server }),
+        call("setBrimloBinding", { source: "Spring launch plan", name: "PLAN" }),
+        call("setBrimloBinding", { source: "Velmo Fast", name: "MODEL" }),
+      ],
+    },
+    { text: "Ready." },
+  );
+  const chat = await workspace.newChat("Sum up the plan", "velmo/pro");
+  await idle(workspace);
+  const [{ id }] = (await workspace.getChatHistory(chat)).messages.flatMap((entry) =>
+    entry.type === "changes" ? (entry.createdBrimlos ?? []).map(({ brimloId }) => ({ id: brimloId })) : [],
+  ) as [{ id: number }];
+  const app = (await workspace.getBrimlo(id).connectToBrimlo(chat)) as unknown as Record<
+    string,
+    (...values: unknown[]) => Promise<unknown>
+  >;
+  expect(await app.names!()).toEqual(["PLAN", "MODEL"]);
+  model.say({ text: "A spring full of bread." });
+  expect(await app.sum!()).toBe("A spring full of bread.");
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain("the new shop window");
+  const writing = app.write!("Shorter");
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Replace the document’s text"]), 10_000);
+  await workspace.approveAction(1);
+  expect(await writing).toBe("The document has its new text.");
+}, 60_000);
+
+test.each([
+  ["later today", [], "18:00", "2026-03-04T09:00", "2026-03-04T18:00"],
+  ["tomorrow, when the hour is over", [], "09:00", "2026-03-04T09:00", "2026-03-05T09:00"],
+  ["the next of its days", [1, 5], "09:00", "2026-03-04T10:00", "2026-03-06T09:00"],
+  ["the same day in a week", [3], "09:00", "2026-03-04T09:30", "2026-03-11T09:00"],
+])("a task runs %s", (_when, days, time, from, next) => {
+  expect(nextRun(days, time, new Date(from).getTime())).toBe(new Date(next).getTime());
+});

@@ -1,0 +1,252 @@
+import { randomUUID } from "node:crypto";
+import type { HookRecord } from "../../server-api/index.ts";
+import { connectionsIn } from "../apps/app-connections.ts";
+import type { Apps } from "../apps/apps.ts";
+import type { Brimlos } from "../apps/brimlos.ts";
+import type { Branch } from "../apps/running-apps.ts";
+import { serverModules } from "../apps/server-modules.ts";
+import type { Caller, Happening, Input } from "../outside/service.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import type { Actions } from "./actions.ts";
+import type { Gatekeepers } from "./gatekeepers.ts";
+
+type Row = {
+  id: string;
+  workspace_id: string;
+  brimlo_id: number;
+  gatekeeper_id: string;
+  /** The chat that bound it: until its changes are accepted, the method may exist only there. */
+  chat_id: number;
+  event: string;
+  input: string;
+  method: string;
+  title: string;
+  description: string;
+  enabled: number;
+  /** When it last came, or was switched on. */
+  last: number;
+  problem: string | null;
+};
+type Wish = { brimloId: number; bindingName: string; event: string; method: string; input: Input };
+type Collaborators = {
+  store: Store;
+  actions: Actions;
+  apps: Apps;
+  brimlos: Brimlos;
+  gatekeepers: Gatekeepers;
+};
+export type Hooks = ReturnType<typeof createHooks>;
+
+/** How often apps may wake each other in a row. */
+const MOST_ROUNDS = 5;
+/** Longer than a change that it asks for waits for a person. */
+const PATIENCE = 15 * 60_000;
+
+const unheard = (method: string) => `The app no longer has this connection, or no method ${method}.`;
+
+/** Callbacks through which a connection wakes an app when something happens out there. Each event is told once, also when that fails. */
+export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Collaborators) {
+  store.define(`create table if not exists hooks (
+    id text primary key,
+    workspace_id text not null references workspaces(id) on delete cascade,
+    brimlo_id integer not null,
+    gatekeeper_id text not null,
+    chat_id integer not null,
+    event text not null,
+    input text not null,
+    method text not null,
+    title text not null,
+    description text not null,
+    enabled integer not null default 1,
+    last integer not null,
+    problem text
+  )`);
+  /** A hook tells one event after the other. */
+  const lines = new Map<string, Promise<void>>();
+  /** The hooks that are telling something, and how many apps woke each other before that. */
+  const telling = new Map<string, { brimloId: number; round: number }>();
+
+  const find = (id: string) => store.get<Row>("select * from hooks where id = ?", id);
+  function own(workspaceId: string, id: unknown): Row {
+    const row = find(String(id));
+    if (row?.workspace_id === workspaceId) return row;
+    actions.changeHook(workspaceId, String(id), { hookId: undefined });
+    throw new Refusal("This hook doesn’t exist any more.");
+  }
+  function enable({ id, workspace_id }: Row, enabled: boolean) {
+    store.run("update hooks set enabled = ?, last = ?, problem = null where id = ?", enabled ? 1 : 0, Date.now(), id);
+    actions.changeHook(workspace_id, id, { enabled });
+  }
+  function remove({ id, workspace_id }: Row) {
+    store.run("delete from hooks where id = ?", id);
+    lines.delete(id);
+    actions.changeHook(workspace_id, id, { hookId: undefined });
+  }
+
+  const isConnected = (branch: Branch, gatekeeperId: string) =>
+    Object.values(connectionsIn(apps.filesOfBranch(branch))).includes(gatekeeperId);
+  /** Whether this version of the app has the connection and the method. */
+  const canHear = (branch: Branch, gatekeeperId: string, method: string) =>
+    isConnected(branch, gatekeeperId) &&
+    Object.values(serverModules(apps.filesOfBranch(branch))).some((text) => new RegExp(`\\b${method}\\b`).test(text));
+  /** The accepted app, and while the hook is as new as the chat's changes, the app as they make it. */
+  const versionsOf = ({ workspace_id: workspaceId, brimlo_id: brimloId, chat_id }: Row): Branch[] => [
+    { workspaceId, brimloId, chatId: null },
+    apps.branchOf(workspaceId, brimloId, chat_id),
+  ];
+  const listener = (row: Row) => versionsOf(row).find((version) => canHear(version, row.gatekeeper_id, row.method));
+
+  async function wake(id: string, data: unknown, round: number) {
+    const row = find(id);
+    // It may have been switched off while it waited for its turn.
+    if (!row?.enabled) return;
+    const branch = listener(row);
+    let problem: string | null = null;
+    let timer: NodeJS.Timeout | undefined;
+    try {
+      telling.set(id, { brimloId: row.brimlo_id, round });
+      if (!branch) throw new Refusal(unheard(row.method));
+      await apps.running.refresh(branch);
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => reject(new Refusal("The app didn’t finish within a quarter of an hour.")), PATIENCE);
+      });
+      await Promise.race([apps.running.use(branch, (process) => process.call(row.method, [data])), late]);
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error("an app could not be woken:", error);
+      problem = error instanceof Refusal ? error.message : "The app could not be woken.";
+    } finally {
+      clearTimeout(timer);
+      telling.delete(id);
+    }
+    store.run("update hooks set problem = ? where id = ? and enabled = 1", problem, id);
+  }
+
+  return {
+    /** Binds a method of an app to an event, once a person agrees. */
+    async bind(caller: Caller, { brimloId, bindingName, event, method, input }: Wish): Promise<string> {
+      const { workspaceId, chatId } = caller;
+      const { title: app } = brimlos.get(workspaceId, brimloId);
+      const version = apps.branchOf(workspaceId, brimloId, chatId);
+      const connections = connectionsIn(apps.filesOfBranch(version));
+      const gatekeeperId = Object.hasOwn(connections, bindingName) ? connections[bindingName]! : "";
+      const connection = gatekeepers.find(workspaceId, gatekeeperId);
+      if (!connection) throw new Refusal(`“${app}” has no connection ${bindingName}. Give it one with setBrimloBinding.`);
+      const known = Object.hasOwn(connection.events, event) ? connection.events[event] : undefined;
+      if (!known) {
+        const names = Object.keys(connection.events).join(", ") || "none";
+        throw new Refusal(`“${connection.title}” has no event “${event}”. Its events: ${names}.`);
+      }
+      if (!canHear(version, gatekeeperId, method))
+        throw new Refusal(`“${app}” has no method ${method} in its server.js. Write it first.`);
+      const title = known.title(input);
+      const bound = store.get<Row>(
+        "select * from hooks where workspace_id = ? and brimlo_id = ? and gatekeeper_id = ? and event = ? and method = ? and input = ?",
+        workspaceId,
+        brimloId,
+        gatekeeperId,
+        event,
+        method,
+        JSON.stringify(input),
+      );
+      if (bound) {
+        if (bound.enabled) return "It was bound already.";
+        throw new Refusal("It was bound already, and the person switched it off. They can switch it on under Connections.");
+      }
+      const id = randomUUID();
+      const description = `“${app}” hears of it each time, also while nobody has it open.`;
+      await actions.ask({
+        caller,
+        gatekeeper: { id: gatekeeperId, title: connection.title, url: connection.url },
+        description: { title, description, awaitDecision: true },
+        hookId: id,
+        run() {
+          // The person may have taken out meanwhile what it needs.
+          if (
+            !gatekeepers.has(workspaceId, gatekeeperId) ||
+            !canHear(apps.branchOf(workspaceId, brimloId, chatId), gatekeeperId, method)
+          )
+            throw new Refusal(unheard(method));
+          store.run(
+            `insert into hooks (id, workspace_id, brimlo_id, gatekeeper_id, chat_id, event, input, method, title, description, last)
+             values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+            id,
+            workspaceId,
+            brimloId,
+            gatekeeperId,
+            chatId,
+            event,
+            JSON.stringify(input),
+            method,
+            title,
+            description,
+            Date.now(),
+          );
+        },
+      });
+      return `From now on, ${method} is called for each “${event}”.`;
+    },
+
+    list: (workspaceId: string): HookRecord[] =>
+      store.all<Row>("select * from hooks where workspace_id = ? order by rowid", workspaceId).map((row) => {
+        const connection = gatekeepers.find(workspaceId, row.gatekeeper_id);
+        const resourceTitle = connection?.title;
+        const obstacle = connection?.problem() ?? (listener(row) ? null : unheard(row.method));
+        return {
+          id: row.id,
+          brimloId: row.brimlo_id,
+          gatekeeperId: row.gatekeeper_id,
+          enabled: row.enabled === 1,
+          description: { title: row.title, description: row.description },
+          ...(resourceTitle && { resourceTitle }),
+          ...(row.problem && { problem: row.problem }),
+          ...(obstacle && { obstacle }),
+        };
+      }),
+    setEnabled: (workspaceId: string, id: unknown, enabled: boolean) => enable(own(workspaceId, id), enabled),
+    remove: (workspaceId: string, id: unknown) => remove(own(workspaceId, id)),
+    /** The connection is gone. */
+    removeOf(gatekeeperId: string) {
+      for (const row of store.all<Row>("select * from hooks where gatekeeper_id = ?", gatekeeperId)) remove(row);
+    },
+    /** Hooks go with the app's connection. What a chat bound also goes with its method when the chat's changes are discarded. */
+    removeUnheard(workspaceId: string, discarded: number | null = null) {
+      for (const row of store.all<Row>("select * from hooks where workspace_id = ?", workspaceId)) {
+        const isHeard =
+          row.chat_id === discarded ? listener(row) : versionsOf(row).some((app) => isConnected(app, row.gatekeeper_id));
+        if (!isHeard) remove(row);
+      }
+    },
+
+    /** Something happened out there: wakes every app that waits for it, through an account that still reaches it. */
+    happened({ vendorId, connectionId, event, author, concerns, data }: Happening) {
+      const app = author?.type === "brimlo" ? Number(author.id) : null;
+      const before = [...telling.values()].filter(({ brimloId }) => brimloId === app).map(({ round }) => round + 1);
+      const round = Math.max(0, ...before);
+      for (const row of store.all<Row>("select * from hooks where event = ? and enabled = 1", event)) {
+        const connection = gatekeepers.find(row.workspace_id, row.gatekeeper_id);
+        if (connection?.vendorId !== vendorId) continue;
+        const account = connection.reachedThrough();
+        if (connectionId && account !== connectionId) continue;
+        if (!concerns(connection.url, { input: JSON.parse(row.input), last: row.last })) continue;
+        // An app knows what it does itself, and would answer itself for ever.
+        if (app === row.brimlo_id) continue;
+
+        store.run("update hooks set last = ? where id = ?", Date.now(), row.id);
+        // What comes while the account is disconnected isn't made up for.
+        if (account === null) continue;
+        if (round > MOST_ROUNDS) {
+          enable(row, false);
+          const problem = "It was switched off: apps woke each other again and again.";
+          store.run("update hooks set problem = ? where id = ?", problem, row.id);
+          continue;
+        }
+        const told = (lines.get(row.id) ?? Promise.resolve()).then(() => wake(row.id, data, round));
+        lines.set(
+          row.id,
+          told.catch((error) => console.error("an app could not be woken:", error)),
+        );
+      }
+    },
+  };
+}

@@ -1,0 +1,82 @@
+import { request as httpRequest, type IncomingMessage } from "node:http";
+import { request as httpsRequest } from "node:https";
+import type { Model } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+
+export type Ai = ReturnType<typeof createAi>;
+
+const MODELS: Model[] = [
+  { id: "velmo/pro", name: "Velmo Pro", type: "agent" },
+  { id: "velmo/pro-plus", name: "Velmo Pro Plus", type: "agent" },
+  { id: "velmo/fast", name: "Velmo Fast", type: "agent" },
+];
+const OPENROUTER = "https://openrouter.ai/api/v1";
+/** Lets OpenRouter choose; `modelNames` in the settings names a model of one's own. */
+const ANY_MODEL = "openrouter/auto";
+const OFF =
+  "AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in the Test menu.";
+
+/** The model server that a test plays, when its address is on this computer. */
+export function testModelUrl(address: string | undefined): string | null {
+  if (!address || !URL.canParse(address)) return null;
+  const { protocol, hostname } = new URL(address);
+  const loopback = ["127.0.0.1", "localhost", "[::1]"].includes(hostname);
+  return loopback && protocol === "http:" ? address.replace(/\/+$/, "") : null;
+}
+
+/** The models of this server. They are OpenRouter's, paid with the saved key, or a test's own. */
+export function createAi(options: { openrouterKey: string | null; testUrl: string | null; settings: () => Settings }) {
+  const { openrouterKey, testUrl, settings } = options;
+  const known = (id: unknown) => MODELS.find((model) => model.id === id) ?? MODELS[0]!;
+
+  return {
+    models: MODELS,
+    modelOf: known,
+    /** Why nothing is answered, or null. */
+    off: testUrl || openrouterKey ? null : OFF,
+
+    /**
+     * Asks for a chat completion and gives the provider's answer as soon as it begins. It may take as long as the model
+     * thinks; only the signal ends it.
+     */
+    complete(body: Record<string, unknown>, signal: AbortSignal): Promise<IncomingMessage> {
+      if (!testUrl && !openrouterKey) return Promise.reject(new Refusal(OFF));
+      const { id } = known(body.model);
+      const model = testUrl ? id : (settings().modelNames[id] ?? ANY_MODEL);
+      const content = Buffer.from(JSON.stringify({ ...body, model }));
+      const url = `${testUrl ?? OPENROUTER}/chat/completions`;
+      return new Promise((resolve, reject) => {
+        const outgoing = (testUrl ? httpRequest : httpsRequest)(url, {
+          method: "POST",
+          signal,
+          headers: {
+            "content-type": "application/json",
+            "content-length": content.length,
+            ...(!testUrl && { authorization: `Bearer ${openrouterKey}` }),
+          },
+        });
+        outgoing.once("response", resolve);
+        outgoing.once("error", (error) => {
+          reject(
+            signal.aborted ? error : new Refusal("The model service could not be reached. Check the connection and try again."),
+          );
+        });
+        outgoing.end(content);
+      });
+    },
+  };
+}
+
+/** The one sentence in a provider's failure. */
+export function failureText(status: number, body: string): string {
+  if (status === 401 || status === 403) return "OpenRouter refused the saved key. Save another one from the Test menu.";
+  try {
+    const { error, message } = JSON.parse(body);
+    const text = typeof error === "string" ? error : (error?.message ?? message);
+    if (typeof text === "string" && text.trim()) return text.trim().slice(0, 300);
+  } catch {
+    // Not JSON: a page of some proxy between here and the provider.
+  }
+  return `The model service answered with an error (HTTP ${status}). Try again.`;
+}

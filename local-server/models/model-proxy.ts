@@ -1,0 +1,45 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { text } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import { readBody, sendJson } from "../../app/common/loopback-server.ts";
+import { Refusal } from "../refusal.ts";
+import { type Ai, failureText } from "./ai.ts";
+
+const MAX_BODY_BYTES = 50 * 1024 * 1024;
+const fail = (response: ServerResponse, status: number, message: string) => sendJson(response, status, { error: { message } });
+
+/** The models as programs call them: `models`, and `chat/completions` whose answer streams through as it comes. */
+export async function answerModelCall(ai: Ai, path: string, request: IncomingMessage, response: ServerResponse) {
+  if (request.method === "GET" && path === "models") {
+    return sendJson(response, 200, { data: ai.models.map(({ id, name }) => ({ id, name })) });
+  }
+  if (request.method !== "POST" || path !== "chat/completions") return fail(response, 404, "No model answers at this address.");
+  const body = await readBody(request, MAX_BODY_BYTES);
+  if (!body) return fail(response, 413, "The request is too large for a model.");
+  let asked: Record<string, unknown>;
+  try {
+    asked = JSON.parse(body.toString("utf8"));
+  } catch {
+    return fail(response, 400, "The request is not JSON.");
+  }
+  // A client that asks again after a failure would do so for ever: it's told that this one isn't worth it.
+  if (ai.off) return fail(response, 403, ai.off);
+  const gone = new AbortController();
+  response.once("close", () => gone.abort());
+  try {
+    const answer = await ai.complete(asked, gone.signal);
+    const status = answer.statusCode ?? 502;
+    if (status >= 400) return fail(response, status === 401 ? 403 : status, failureText(status, await text(answer)));
+    response.writeHead(status, {
+      "content-type": answer.headers["content-type"] ?? "application/json",
+      "cache-control": "no-store",
+    });
+    response.flushHeaders();
+    await pipeline(answer, response);
+  } catch (error) {
+    if (gone.signal.aborted) return;
+    if (response.headersSent) response.destroy();
+    else if (error instanceof Refusal) fail(response, 502, error.message);
+    else throw error;
+  }
+}

@@ -1,0 +1,76 @@
+import { randomUUID } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+import { text } from "node:stream/consumers";
+import { Refusal } from "../refusal.ts";
+import { type Ai, failureText } from "./ai.ts";
+
+/** A step that the model asks for; its arguments are JSON. */
+export type ToolRequest = { id: string; name: string; arguments: string };
+type Listener = {
+  text: (delta: string) => void;
+  reasoning: (delta: string) => void;
+  toolStarted: (request: ToolRequest) => void;
+  toolArguments: (request: ToolRequest, delta: string) => void;
+};
+type Chunk = {
+  error?: { message?: string };
+  choices?: {
+    delta?: {
+      content?: string;
+      reasoning?: string;
+      reasoning_content?: string;
+      tool_calls?: { index?: number; function?: { name?: string; arguments?: string } }[];
+    };
+  }[];
+  usage?: { total_tokens?: number };
+};
+
+/** The account has nothing left to pay the model with. */
+export class UsageLimit extends Refusal {}
+
+/** Asks the model once and tells its answer as it comes. Answers the steps it asks for, and the tokens that it took. */
+export async function askModel(ai: Ai, body: Record<string, unknown>, signal: AbortSignal, listener: Listener) {
+  const response = await ai.complete({ ...body, stream: true, stream_options: { include_usage: true } }, signal);
+  const status = response.statusCode ?? 502;
+  if (status >= 400) {
+    const failure = failureText(status, await text(response));
+    throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
+  }
+  const requests: ToolRequest[] = [];
+  let tokens = 0;
+  for await (const { error, choices, usage } of events(response)) {
+    if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
+    const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
+    const thought = reasoning ?? reasoning_content;
+    tokens = usage?.total_tokens ?? tokens;
+    if (thought) listener.reasoning(thought);
+    if (content) listener.text(content);
+    for (const { index = 0, function: called } of tool_calls) {
+      let request = requests[index];
+      if (!request) {
+        request = { id: `call_${randomUUID()}`, name: called?.name ?? "", arguments: "" };
+        requests[index] = request;
+        listener.toolStarted(request);
+      }
+      if (called?.arguments) {
+        request.arguments += called.arguments;
+        listener.toolArguments(request, called.arguments);
+      }
+    }
+  }
+  return { requests: requests.filter(Boolean), tokens };
+}
+
+/** The records of an event stream, as they come. */
+async function* events(response: IncomingMessage): AsyncGenerator<Chunk> {
+  let rest = "";
+  for await (const chunk of response.setEncoding("utf8")) {
+    const lines = (rest + chunk).split(/\r?\n/);
+    rest = lines.pop() ?? "";
+    for (const line of lines) {
+      const data = line.startsWith("data:") ? line.slice(5).trim() : "";
+      if (data === "[DONE]") return;
+      if (data) yield JSON.parse(data);
+    }
+  }
+}

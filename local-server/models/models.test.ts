@@ -1,0 +1,117 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { startModelServer } from "../../tests/model-server.ts";
+import { serve } from "../testing.ts";
+import { testModelUrl } from "./ai.ts";
+
+async function withModel(settings = {}) {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
+  const server = await serve(settings);
+  const { token, api } = await server.signUp();
+  const call = (path: string, body?: object, init: RequestInit = {}) =>
+    fetch(`${server.url}/api/code/${path}`, {
+      headers: { authorization: `Bearer ${token}` },
+      ...(body && { method: "POST", body: JSON.stringify(body) }),
+      ...init,
+    });
+  return { model, server, api, call, token };
+}
+
+test.each([
+  ["http://127.0.0.1:8123/v1/", "http://127.0.0.1:8123/v1"],
+  ["http://localhost:8123", "http://localhost:8123"],
+  ["http://127.0.0.1.example.com/v1", null],
+  ["https://models.example/v1", null],
+  [undefined, null],
+])("a test's model at %s counts as %s", (address, url) => expect(testModelUrl(address)).toBe(url));
+
+test("words pass through as they come, and a client that leaves ends the model's work", async () => {
+  const { model, call } = await withModel();
+  const catalog = (await (await call("v1/models")).json()) as { data: object[] };
+  expect(catalog.data[0]).toEqual({ id: "velmo/pro", name: "Velmo Pro" });
+
+  model.say({ text: ["Once ", "upon"], until: new Promise(() => {}) });
+  const leaving = new AbortController();
+  const messages = [{ role: "user", content: "A story" }];
+  const answer = await call(
+    "phone/v1/chat/completions",
+    { model: "other/unknown", messages, stream: true },
+    { signal: leaving.signal },
+  );
+  let heard = "";
+  for await (const chunk of answer.body!.pipeThrough(new TextDecoderStream())) {
+    heard += chunk;
+    if (heard.includes("upon")) break;
+  }
+  leaving.abort();
+  const [request] = model.requests;
+  expect(await request!.finished).toBe(false);
+  expect(request!.body.model).toBe("velmo/pro");
+  expect(request!.headers.authorization).toBeUndefined();
+});
+
+test("every failure is a sentence in a record", async () => {
+  const { model, call } = await withModel();
+  const failure = async (answer: Response) => {
+    const { error } = (await answer.json()) as { error: { message: string } };
+    return [answer.status, error.message];
+  };
+  const ask = { model: "velmo/pro", messages: [{ role: "user", content: "Hi" }] };
+
+  model.say({ fails: { status: 429, body: JSON.stringify({ error: " Slow down. " }) } });
+  expect(await failure(await call("v1/chat/completions", ask))).toEqual([429, "Slow down."]);
+  model.say({ fails: { status: 500, body: "<h1>Oops</h1>", type: "text/html" } });
+  expect(await failure(await call("v1/chat/completions", ask))).toEqual([
+    500,
+    "The model service answered with an error (HTTP 500). Try again.",
+  ]);
+  expect(await failure(await call("v1/models", undefined, { headers: {} }))).toEqual([401, "Invalid session token"]);
+  expect((await failure(await call("v1/embeddings", ask)))[0]).toBe(404);
+  await model.close();
+  expect(await failure(await call("v1/chat/completions", ask))).toEqual([502, expect.stringContaining("could not be reached")]);
+
+  vi.stubEnv("VELMO_TEST_MODEL_URL", "");
+  const without = await serve();
+  const headers = { authorization: `Bearer ${(await without.signUp()).token}` };
+  const off = await fetch(`${without.url}/api/code/v1/chat/completions`, { method: "POST", headers, body: JSON.stringify(ask) });
+  expect(await failure(off)).toEqual([403, expect.stringContaining("Use OpenRouter Key from Clipboard…")]);
+});
+
+test("runs of the person's computer are listed, in whatever order their reports come", async () => {
+  const { server, token, api } = await withModel();
+  const report = (body: object) =>
+    fetch(`${server.url}/api/agent-runs`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    });
+  const start = { phase: "start", runId: "a", agentName: "Velmo Code", contextId: "ses_1", startedAt: 1_000 };
+  expect((await report({ phase: "end", runId: "a", status: "failed", error: "It stopped." })).status).toBe(204);
+  expect((await report(start)).status).toBe(204);
+  expect((await report({ ...start, runId: "b", startedAt: 2_000 })).status).toBe(204);
+  expect((await report({ phase: "end", runId: "b", status: "nonsense" })).status).toBe(400);
+  expect(await api.listAgentRuns()).toEqual([
+    expect.objectContaining({ runId: "b", status: "running", runtime: "local" }),
+    expect.objectContaining({ runId: "a", status: "failed", error: "It stopped.", agentName: "Velmo Code", startedAt: 1_000 }),
+  ]);
+  await server.restart();
+  const root = server.connect();
+  expect((await (await root.authenticate(token)).listAgentRuns())[0]).toMatchObject({ runId: "b", status: "cancelled" });
+});
+
+test("only the studio's own pages open a session", async () => {
+  const server = await serve({ publicUrl: "http://velmo.test:8080/" });
+  const port = Number(new URL(server.url).port);
+  const { WebSocket } = await import("ws");
+  const opens = (origin: string) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}/api`, { origin });
+      socket.on("open", () => resolve(true)).on("error", () => resolve(false));
+    });
+  const origins = ["velmo://app", server.url, "http://velmo.test:8080", "http://velmo.test", "https://evil.example", "null"];
+  expect(await Promise.all(origins.map(opens))).toEqual([true, true, true, false, false, false]);
+});

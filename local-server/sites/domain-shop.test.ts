@@ -1,0 +1,90 @@
+import type { RpcStub } from "capnweb";
+import { expect, test } from "vitest";
+import type { Registrant, Workspace } from "../../server-api/index.ts";
+import { serve, writeApp } from "../testing.ts";
+
+const PAGE = { "client.js": "document.body.append('Fresh bread');" };
+const REGISTRANT: Registrant = {
+  name: "Ann Baker",
+  company: "",
+  email: "ann@example.com",
+  phoneCountryCode: "91",
+  phone: "98765 43210",
+  address: "1 Mill Lane",
+  city: "Pune",
+  state: "Maharashtra",
+  country: "IN",
+  postcode: "411001",
+};
+const DOMAIN = "bakery.shop.localhost";
+
+test("a domain is theirs who paid first, and leads to their site", async () => {
+  const server = await serve();
+  const [ann, eve] = [(await server.signUp()).api, (await server.signUp("Eve")).api];
+  const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const app = await writeApp(workspace, "Bakery", PAGE);
+  await app.publishSite("bakery");
+  const press = async (url: string | undefined, choice: string) =>
+    (await fetch(url!, { method: "POST", body: new URLSearchParams({ choice }) })).text();
+  const order = { kind: "domain", domain: DOMAIN, years: 1, siteSlug: "bakery" } as const;
+
+  expect(await ann.searchDomains("Bakery.shop")).toContainEqual({
+    domain: DOMAIN,
+    pricePaise: 99_900,
+    availability: "available",
+  });
+  expect((await ann.searchDomains("Café Blå"))[0]!.domain).toBe("cafebla.shop.localhost");
+  await expect(ann.startCheckout(order)).rejects.toThrow("registrant’s details first");
+  await expect(ann.setRegistrant({ ...REGISTRANT, email: "ann" })).rejects.toThrow("email address");
+  expect((await ann.setRegistrant(REGISTRANT)).registrant).toEqual(REGISTRANT);
+  for (const [wrong, why] of [
+    [{ domain: "google.com" }, "doesn’t sell"],
+    [{ years: -1 }, "1 to 10 years"],
+    [{ siteSlug: "other" }, "Publish the app first"],
+  ] as const)
+    await expect(ann.startCheckout({ ...order, ...wrong })).rejects.toThrow(why);
+  await eve.setRegistrant(REGISTRANT);
+  await expect(eve.startCheckout(order)).rejects.toThrow("access to this workspace");
+
+  // Given up, or declined: nothing is bought.
+  const closed = await ann.startCheckout(order);
+  expect(await press(closed.url, "decline")).toContain("declined");
+  expect(await press(closed.url, "cancel")).toContain("Nothing was paid");
+  expect(await press(closed.url, "pay")).toContain("Nothing to pay");
+  expect((await ann.getDomainShop())!.domains).toEqual([]);
+
+  const [first, second] = [await ann.startCheckout(order), await ann.startCheckout(order)];
+  const { proof } = JSON.parse(/postMessage\((\{.*?\}\})/.exec(await press(first.url, "pay"))![1]!);
+  const sent = {
+    razorpayPaymentId: proof.razorpay_payment_id,
+    razorpaySignature: proof.razorpay_signature,
+    razorpayOrderId: first.orderId!,
+  };
+  await expect(ann.confirmCheckout({ ...sent, razorpaySignature: "made up" })).rejects.toThrow("isn’t known");
+  await expect(eve.confirmCheckout(sent)).rejects.toThrow("isn’t known");
+  expect(await ann.confirmCheckout(sent)).toMatchObject({ state: "applied" });
+  expect(await press(second.url, "pay")).toContain("refunded");
+  expect((await ann.getDomainShop())!.domains).toMatchObject([
+    { state: "refunded", attached: false },
+    { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true },
+  ]);
+  expect(await eve.searchDomains("bakery")).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
+
+  const { port } = new URL(server.url);
+  expect((await app.getSite()).published!.domains).toMatchObject([{ hostname: DOMAIN, state: "attached" }]);
+  const { request } = await import("node:http");
+  const title = await new Promise<string>((resolve) =>
+    request({ port, host: "127.0.0.1", headers: { host: `${DOMAIN}:${port}` } }, async (answer) => {
+      let text = "";
+      for await (const part of answer) text += part;
+      resolve(text);
+    }).end(),
+  );
+  expect(title).toContain("<title>Bakery</title>");
+
+  // Let go of, it stays its buyer's and is added again without records.
+  await app.removeSiteDomain(DOMAIN);
+  expect((await ann.getDomainShop())!.domains[1]).toMatchObject({ state: "registered", attached: false });
+  expect((await app.addSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
+  expect((await app.checkSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
+});

@@ -1,0 +1,141 @@
+import { domainToASCII } from "node:url";
+import type { CheckoutResult, DomainOffer, DomainShopState, Purchase, Registrant } from "../../server-api/index.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+import type { Store } from "../store.ts";
+import type { createTill } from "../till.ts";
+import type { Workspaces } from "../workspaces/workspaces.ts";
+import type { Sites } from "./sites.ts";
+
+type Row = { domain: string; bought_at: number; expires_at: number; problem: string | null };
+type Collaborators = {
+  store: Store;
+  settings: () => Settings;
+  till: ReturnType<typeof createTill>;
+  sites: Sites;
+  workspaces: Workspaces;
+};
+
+const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
+const MOST_YEARS = 10;
+const REGISTRANT_RULES: Record<keyof Registrant, [rule: RegExp, refusal: string]> = {
+  name: [/\S/, "Enter the registrant’s full name."],
+  company: [/^/, ""],
+  email: [/^[^\s@]+@[^\s@]+\.[^\s@]+$/, "Enter the registrant’s email address."],
+  phoneCountryCode: [/^\+?\d{1,3}$/, "Enter the phone’s country code, such as 91."],
+  phone: [/^[\d\s()-]{4,20}$/, "Enter the phone number in digits."],
+  address: [/\S/, "Enter the registrant’s address."],
+  city: [/\S/, "Enter the registrant’s city."],
+  state: [/\S/, "Enter the registrant’s state."],
+  country: [/^[a-z]{2}$/i, "Enter the country as two letters, such as IN."],
+  postcode: [/\S/, "Enter the registrant’s postcode."],
+};
+
+/** The registrar, played by this server: its domains end in names that every browser looks for on this computer. */
+export function createDomainShop({ store, settings, till, sites, workspaces }: Collaborators) {
+  store.define(`create table if not exists registrants (
+      account_id text primary key references accounts(id) on delete cascade,
+      details text not null
+    );
+    create table if not exists bought_domains (
+      domain text not null,
+      account_id text not null references accounts(id) on delete cascade,
+      bought_at integer not null,
+      expires_at integer not null,
+      problem text
+    )`);
+  const registrantOf = (accountId: string): Registrant | undefined => {
+    const row = store.get<{ details: string }>("select details from registrants where account_id = ?", accountId);
+    return row && JSON.parse(row.details);
+  };
+  /** The account that has the domain now, or null. */
+  function ownerOf(domain: string): string | null {
+    const owner = store.get<{ account_id: string }>(
+      "select account_id from bought_domains where domain = ? and problem is null and expires_at > ?",
+      domain,
+      Date.now(),
+    );
+    return owner?.account_id ?? null;
+  }
+  /** In hundredths of a rupee, or undefined for a domain that isn't sold here. */
+  function priceOf(domain: string): number | undefined {
+    const [label = "", ...ending] = domain.split(".");
+    const { domainPrices } = settings();
+    return LABEL.test(label) && Object.hasOwn(domainPrices, ending.join(".")) ? domainPrices[ending.join(".")] : undefined;
+  }
+  function stateOf(accountId: string): DomainShopState {
+    const registrant = registrantOf(accountId);
+    const rows = store.all<Row>("select * from bought_domains where account_id = ? order by rowid desc", accountId);
+    return {
+      ...(registrant && { registrant }),
+      domains: rows.map(({ domain, bought_at, expires_at, problem }) => {
+        const boughtAt = new Date(bought_at);
+        if (problem) return { domain, boughtAt, state: "refunded", attached: false, problem };
+        const siteSlug = sites.slugUnder(domain);
+        const site = siteSlug ? { siteSlug, attached: true } : { attached: false };
+        return { domain, boughtAt, state: "registered", expiresAt: new Date(expires_at), ...site };
+      }),
+    };
+  }
+
+  return {
+    ownerOf,
+    /** Null where no domains are sold. */
+    stateOf: (accountId: string) => (Object.keys(settings().domainPrices).length ? stateOf(accountId) : null),
+    search(text: unknown): DomainOffer[] {
+      // "Café" is looked for as "cafe"; other scripts keep their marks.
+      const plain = String(text)
+        .normalize("NFKD")
+        .replace(/(?<=\p{Script=Latin})\p{M}+/gu, "")
+        .normalize("NFC");
+      const typed = domainToASCII(plain.toLowerCase().replace(/\s+/g, "").slice(0, 200));
+      const [label = ""] = typed.split(".");
+      if (!LABEL.test(label)) throw new Refusal("A domain has letters, digits and hyphens.");
+      const offers = Object.keys(settings().domainPrices).map((ending): DomainOffer => {
+        const domain = `${label}.${ending}`;
+        return { domain, pricePaise: priceOf(domain)!, availability: ownerOf(domain) === null ? "available" : "taken" };
+      });
+      // What was typed to the end comes first.
+      const asked = (domain: string) => typed.includes(".") && domain.startsWith(typed);
+      return offers.sort((one, other) => Number(asked(other.domain)) - Number(asked(one.domain)));
+    },
+    setRegistrant(accountId: string, details: Partial<Record<keyof Registrant, unknown>> | undefined): DomainShopState {
+      const kept = Object.entries(REGISTRANT_RULES).map(([field, [rule, refusal]]) => {
+        const value = String(details?.[field as keyof Registrant] ?? "")
+          .trim()
+          .slice(0, 200);
+        if (!rule.test(value)) throw new Refusal(refusal);
+        return [field, value];
+      });
+      store.run("insert or replace into registrants values (?, ?)", accountId, JSON.stringify(Object.fromEntries(kept)));
+      return stateOf(accountId);
+    },
+
+    startCheckout({ id: accountId, email }: Account, { kind, domain: wanted, years, siteSlug }: Purchase) {
+      const domain = String(wanted).toLowerCase();
+      const price = priceOf(domain);
+      if (kind !== "domain" || price === undefined) throw new Refusal("This server doesn’t sell that.");
+      if (!Number.isInteger(years) || years < 1 || years > MOST_YEARS) throw new Refusal(`Choose 1 to ${MOST_YEARS} years.`);
+      if (!registrantOf(accountId)) throw new Refusal("Add the registrant’s details first.");
+      if (ownerOf(domain) !== null) throw new Refusal(`${domain} is taken. Choose another one.`);
+      const site = sites.bySlug(siteSlug);
+      if (!site || workspaces.describe(accountId, site.workspaceId).role !== "build")
+        throw new Refusal("Publish the app first, then buy its domain.");
+
+      const deliver = (): CheckoutResult =>
+        store.together(() => {
+          const now = Date.now();
+          const until = new Date(now);
+          until.setFullYear(until.getFullYear() + years);
+          const problem = ownerOf(domain) === null ? null : "somebody else was faster";
+          store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
+          if (problem) return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
+          sites.attach(site.brimloId, domain);
+          return { state: "applied", message: `${domain} is yours.` };
+        });
+      const description = `${domain} for ${years === 1 ? "one year" : `${years} years`}`;
+      return till.start(accountId, email, { amountPaise: price * years, description, deliver });
+    },
+  };
+}

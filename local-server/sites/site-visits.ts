@@ -1,0 +1,100 @@
+import { readFileSync } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { newWebSocketRpcSession } from "capnweb";
+import { escapeHtml, sendPage } from "../pages.ts";
+import { forThePage, Refusal } from "../refusal.ts";
+import type { Services } from "../services.ts";
+import { WebSocket } from "../web-socket.ts";
+import START from "./site-start.js?raw";
+import type { Site } from "./sites.ts";
+
+const SCRIPT = "/.velmo/app.js";
+const CLIENT = "/.velmo/rpc.js";
+const SOCKET = "/.velmo/app";
+const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
+
+const require = createRequire(import.meta.url);
+const pathOf = ({ url = "/" }: IncomingMessage) => url.split("?")[0]!;
+
+/** Everything that a site's name answers: the accepted app's page at each address, and the two scripts that it needs. */
+export async function answerSite(
+  { apps, brimlos }: Services,
+  site: Site | null,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
+  if (!site)
+    return sendPage(response, { title: "No site here", body: "<p>Nothing is published at this address.</p>", status: 404 });
+  if (site.suspended)
+    return sendPage(response, { title: "This site is suspended", body: "<p>It is not being served.</p>", status: 403 });
+  if (request.method !== "GET" && request.method !== "HEAD") return response.writeHead(405, { allow: "GET, HEAD" }).end();
+
+  const send = (type: string, text: string) =>
+    response
+      .writeHead(200, {
+        "content-type": `${type}; charset=utf-8`,
+        "cache-control": "no-cache",
+        "x-content-type-options": "nosniff",
+      })
+      .end(text);
+  const path = pathOf(request);
+  if (path === CLIENT) {
+    return send("text/javascript", readFileSync(join(dirname(require.resolve("capnweb")), "index.js"), "utf8"));
+  }
+  const isScript = path === SCRIPT;
+  // An address that names a file is no page.
+  if (!isScript && /\.[^/]*$/.test(path)) return response.writeHead(404).end();
+  const page = await apps.page(site.workspaceId, site.brimloId);
+  if (!page)
+    return sendPage(response, { title: "Nothing here yet", body: "<p>This site has no page at the moment.</p>", status: 404 });
+  if (isScript) return send("text/javascript", `${START.replace('"capnweb"', JSON.stringify(CLIENT))}\n${page.jsCode}`);
+  const title = escapeHtml(brimlos.get(site.workspaceId, site.brimloId).title);
+  send(
+    "text/html",
+    `<!doctype html>
+<html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${title}</title></head>
+<body><script type="module" src="${SCRIPT}"></script></body></html>`,
+  );
+}
+
+/** A site's app is called from its own pages alone. No browser leaves the origin out. */
+export function mayVisit(site: Site, request: IncomingMessage): boolean {
+  const { origin, host = "" } = request.headers;
+  const isOwnPage = origin === undefined || (URL.canParse(origin) && new URL(origin).host === host.toLowerCase());
+  return !site.suspended && pathOf(request) === SOCKET && isOwnPage;
+}
+
+/** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
+export async function serveSite({ apps, sites }: Services, site: Site, { headers }: IncomingMessage, client: WebSocket) {
+  client.on("error", () => client.terminate());
+  const over = new AbortController();
+  function check() {
+    const now = sites.find(headers.host);
+    if (now && !now.suspended && now.brimloId === site.brimloId) return;
+    over.abort(new Refusal("This site isn’t served any more."));
+    client.terminate();
+  }
+  const unfollow = sites.follow(check);
+  client.on("message", check);
+  client.once("close", () => {
+    unfollow();
+    over.abort();
+  });
+  // What arrives before somebody listens would be lost.
+  client.pause();
+  try {
+    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId);
+    over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
+    if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
+    newWebSocketRpcSession(client as unknown as globalThis.WebSocket, app, {
+      onSendError: (error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
+      limits: { maxMessageSize: MAX_MESSAGE_BYTES },
+    });
+    client.resume();
+  } catch (error) {
+    console.error("a site's visitor could not be served:", error);
+    client.terminate();
+  }
+}

@@ -1,0 +1,177 @@
+import { Resolver } from "node:dns/promises";
+import { request } from "node:http";
+import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import type { Workspace } from "../../server-api/index.ts";
+import { connectDrive, serve, writeApp } from "../testing.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const COUNTER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  add(count) {
+    const sum = (this.ctx.storage.kv.get("sum") ?? 0) + count;
+    this.ctx.storage.kv.put("sum", sum);
+    return sum;
+  }
+}`;
+
+const makeApp = (workspace: RpcStub<Workspace>, title = "Counter") =>
+  writeApp(workspace, title, { "server.js": COUNTER, "client.js": "document.body.append('counts');" });
+
+async function begin(settings = {}) {
+  const server = await serve(settings);
+  const { port } = new URL(server.url);
+  const { api } = await server.signUp();
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  return {
+    server,
+    api,
+    workspace,
+    app: await makeApp(workspace),
+    /** What a browser gets that was led here under this name. */
+    get: (name: string, path = "/") =>
+      new Promise<{ status?: number; text: string }>((resolve, reject) => {
+        request({ port, path, host: "127.0.0.1", headers: { host: `${name}:${port}`, accept: "text/html" } }, async (answer) => {
+          let text = "";
+          for await (const part of answer) text += part;
+          resolve({ status: answer.statusCode, text });
+        })
+          .on("error", reject)
+          .end();
+      }),
+    /** A session that a page of one name opens with another. */
+    visit(name: string, { from = name, path = "/.velmo/app" } = {}) {
+      const headers = { host: `${name}:${port}` };
+      const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${from}:${port}`, headers });
+      return newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Record<
+        string,
+        (...values: unknown[]) => Promise<unknown>
+      >;
+    },
+  };
+}
+
+test("a published app is reached under its own name alone, and that name leads to nothing else", async () => {
+  const { server, workspace, app, get, visit } = await begin();
+  expect((await app.getSite()).published).toBeUndefined();
+  for (const refused of ["a", "-ab", "ab-", "x".repeat(64), "a.b"])
+    await expect(app.publishSite(refused)).rejects.toThrow("Use 2–63");
+  // The last is the ending of domains that are sold here.
+  for (const kept of ["velmo-app", "shop"]) await expect(app.publishSite(kept)).rejects.toThrow("is taken");
+  const { published } = await app.publishSite(" My-Site ");
+  expect(published).toMatchObject({
+    slug: "my-site",
+    url: `http://my-site.localhost:${new URL(server.url).port}`,
+    suspended: false,
+  });
+
+  expect((await get("my-site.localhost", "/any/page")).text).toContain("<title>Counter</title>");
+  expect((await get("my-site.localhost", "/.velmo/app.js")).text).toContain("counts");
+  expect((await get("my-site.localhost", "/api/site-logo")).text).toContain("<title>Counter</title>");
+  expect(await get("other.localhost")).toMatchObject({ status: 404 });
+  expect(await visit("my-site.localhost").add!(2)).toBe(2);
+  await expect(visit("my-site.localhost").authenticate!("token")).rejects.toThrow("no method “authenticate”");
+
+  const second = await makeApp(workspace, "Second");
+  await expect(second.publishSite("my-site")).rejects.toThrow("Another app is published");
+  await second.publishSite("second");
+  for (const [name, from, path] of [
+    ["my-site.localhost", "second.localhost", "/.velmo/app"],
+    ["my-site.localhost", "my-site.localhost", "/api"],
+    ["other.localhost", "other.localhost", "/api"],
+    ["127.0.0.1", "my-site.localhost", "/api"],
+  ] as const) {
+    await expect(visit(name, { from, path }).ping!()).rejects.toThrow();
+  }
+});
+
+test("taking a site down ends its visits, and the address stays its owner's", async () => {
+  const { server, app, get, visit } = await begin();
+  await app.publishSite("known");
+  const visitor = visit("known.localhost");
+  expect(await visitor.add!(1)).toBe(1);
+  expect((await app.unpublishSite()).published).toBeUndefined();
+  await expect(visitor.add!(1)).rejects.toThrow();
+  expect((await get("known.localhost")).status).toBe(404);
+
+  const { api } = await server.signUp("Eve");
+  const other = await makeApp((await api.newBrimlo()) as unknown as RpcStub<Workspace>);
+  await expect(other.publishSite("known")).rejects.toThrow("is taken");
+  await app.publishSite("known");
+
+  server.set({ suspendedSites: { known: "It pretends to be a bank." } });
+  // Another address doesn't lift it.
+  expect((await app.publishSite("renamed")).published).toMatchObject({ suspended: true, reason: "It pretends to be a bank." });
+  expect((await get("renamed.localhost")).status).toBe(403);
+  await expect(visit("renamed.localhost").add!(1)).rejects.toThrow();
+});
+
+test("a site whose workspace holds private data now isn't served, and no administrator is blamed", async () => {
+  const { api, workspace, app, get } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
+  await app.publishSite("wages");
+  await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/folders/salaries");
+  expect((await get("wages.localhost")).status).toBe(403);
+  expect((await app.getSite()).published).toMatchObject({ suspended: true, byConnection: true });
+});
+
+test("a domain leads to a site once its records prove whose it is", async () => {
+  const { app, get } = await begin({ publicUrl: "https://velmo.example" });
+  await app.publishSite("store");
+  for (const refused of ["127.0.0.1", "1.2", "https://www.shop.example/", "shop", "velmo.example", "x.localhost"]) {
+    await expect(app.addSiteDomain(refused), refused).rejects.toThrow(/Type the domain alone|name of this server/);
+  }
+  const added = (await app.addSiteDomain("WWW.Shop.example ")).published!.domains![0]!;
+  expect(added).toMatchObject({ hostname: "www.shop.example", state: "pending" });
+
+  const none = Object.assign(new Error("none"), { code: "ENOTFOUND" });
+  const texts = vi.spyOn(Resolver.prototype, "resolveTxt").mockRejectedValue(none);
+  vi.spyOn(Resolver.prototype, "resolveCname").mockRejectedValue(none);
+  const addresses = vi.spyOn(Resolver.prototype, "resolve4").mockResolvedValue(["127.0.0.1"] as never);
+  const check = async () => (await app.checkSiteDomain(added.hostname)).published!.domains![0]!;
+  expect(await check()).toMatchObject({ state: "pending", checked: { txt: "missing", dns: "ok" } });
+  expect((await get(added.hostname)).text).not.toContain("<title>Counter</title>");
+
+  texts.mockResolvedValue([[added.verification!.value.slice(0, 9), added.verification!.value.slice(9)]]);
+  expect(await check()).toMatchObject({ state: "attached", checked: { txt: "found", dns: "ok" } });
+  expect((await get(added.hostname)).text).toContain("<title>Counter</title>");
+
+  addresses.mockRejectedValue(Object.assign(new Error("offline"), { code: "ECONNREFUSED" }));
+  expect(await check()).toMatchObject({
+    state: "attached",
+    checked: { error: expect.stringContaining("couldn’t be looked up") },
+  });
+  expect((await app.removeSiteDomain(added.hostname)).published!.domains).toEqual([]);
+  expect((await get(added.hostname)).text).not.toContain("<title>Counter</title>");
+  vi.restoreAllMocks();
+});
+
+test("a site's visitors use what the app stored, and none of its owner's connections", async () => {
+  const { api, workspace, visit } = await begin();
+  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+  const app = await writeApp(workspace, "Plan", {
+    "client.js": "",
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async keep() { this.ctx.storage.kv.put("title", await this.title()); }
+  kept() { return this.ctx.storage.kv.get("title"); }
+  async title() { await null; return (await this.env.PLAN.read()).title; }
+  later() { setTimeout(() => this.keep().catch((error) => this.ctx.storage.kv.put("title", error.message))); }
+}`,
+  });
+  await app.bindWithSuggestedName(await plan!.getId());
+  await app.publishSite("plan");
+  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+  const visitor = visit("plan.localhost");
+  const refused = "no access to its owner’s connections";
+  await expect(visitor.title!()).rejects.toThrow(refused);
+  await expect(visitor["velmo:ours"]!("title", [])).rejects.toThrow("no method");
+  await mine.keep!();
+  expect(await visitor.kept!()).toBe("Spring launch plan");
+  await expect(mine.missing!()).rejects.toThrow("The app’s server has no method “missing”.");
+  // What a visitor has the app do later is theirs too.
+  await visitor.later!();
+  await vi.waitFor(async () => expect(await visitor.kept!()).toContain(refused), 10_000);
+  expect(await mine.title!()).toBe("Spring launch plan");
+});

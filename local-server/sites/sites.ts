@@ -1,0 +1,297 @@
+import { randomBytes } from "node:crypto";
+import { Resolver } from "node:dns/promises";
+import { isIP } from "node:net";
+import { domainToASCII } from "node:url";
+import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
+import type { SiteDomain, SiteState } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Settings } from "../settings.ts";
+import type { Store } from "../store.ts";
+
+type SiteRow = { brimlo_id: number; workspace_id: string; slug: string };
+type DomainRow = { hostname: string; proof: string; attached: number; checked: string | null };
+type Check = NonNullable<SiteDomain["checked"]>;
+type Target = NonNullable<SiteState["domainTarget"]>;
+
+/** What a name leads to. */
+export type Site = { workspaceId: string; brimloId: number; suspended: boolean };
+
+const DOMAIN = "localhost";
+const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
+const MOST_DOMAINS = 20;
+/** The studio's pages have these names inside the application. */
+const STUDIO_NAMES = ["localhost", "velmo-app.localhost", "velmo-host.localhost"];
+
+const nameOf = (host = "") => host.toLowerCase().replace(/:\d*$/, "").replace(/\.$/, "");
+
+type Collaborators = {
+  store: Store;
+  settings: () => Settings;
+  ownUrl: string;
+  available: boolean;
+  /** The account that bought a domain here, or null. */
+  buyerOf: (hostname: string) => string | null;
+};
+export type Sites = ReturnType<typeof createSites>;
+
+/** Which apps are public websites, under which names. */
+export function createSites({ store, settings, ownUrl, available, buyerOf }: Collaborators) {
+  // An address stays its owner's, also when nothing is published there: people know it.
+  store.define(`create table if not exists site_addresses (
+      slug text primary key,
+      account_id text not null,
+      brimlo_id integer not null
+    );
+    create table if not exists sites (
+      brimlo_id integer primary key references brimlos(id) on delete cascade,
+      workspace_id text not null,
+      slug text not null unique
+    );
+    create table if not exists site_domains (
+      brimlo_id integer not null references sites(brimlo_id) on delete cascade,
+      hostname text not null,
+      proof text not null,
+      attached integer not null default 0,
+      checked text,
+      primary key (brimlo_id, hostname)
+    );
+    create unique index if not exists attached_domains on site_domains (hostname) where attached = 1`);
+  const followers = new Set<() => void>();
+  const { port } = new URL(ownUrl);
+
+  /** Names under which this server itself is reached. */
+  function isOwn(name: string): boolean {
+    if (!name || isIP(name.replace(/^\[|\]$/g, "")) || STUDIO_NAMES.includes(name)) return true;
+    const { publicUrl, siteDomainTarget } = settings();
+    const publicName = publicUrl && URL.canParse(publicUrl) ? new URL(publicUrl).hostname : null;
+    return name === publicName || name === siteDomainTarget?.cname;
+  }
+
+  const isPrivate = (workspaceId: string) =>
+    store.get("select 1 from private_workspaces where workspace_id = ?", workspaceId) !== undefined;
+  /** Why the site isn't served, or null. */
+  function suspension({ brimlo_id, workspace_id }: SiteRow): { reason: string; byConnection?: true } | null {
+    const { suspendedSites } = settings();
+    const had = store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id);
+    const listed = had.find(({ slug }) => Object.hasOwn(suspendedSites, slug));
+    if (listed) return { reason: String(suspendedSites[listed.slug] ?? "") };
+    if (!isPrivate(workspace_id)) return null;
+    return { reason: "Its workspace is connected to data that can’t be shared.", byConnection: true };
+  }
+  const siteOf = (brimloId: number) => store.get<SiteRow>("select * from sites where brimlo_id = ?", brimloId);
+
+  function stateOf(brimloId: number): SiteState {
+    const { siteDomainTarget: target } = settings();
+    const site = siteOf(brimloId);
+    const halt = site ? suspension(site) : null;
+    const domains = store.all<DomainRow>("select * from site_domains where brimlo_id = ? order by rowid", brimloId);
+    return {
+      available,
+      domain: DOMAIN,
+      ...(target && { domainTarget: target }),
+      ...(site && {
+        published: {
+          slug: site.slug,
+          url: `http://${site.slug}.${DOMAIN}:${port}`,
+          suspended: halt !== null,
+          ...(halt?.reason && halt),
+          domains: domains.map(domainOf),
+        },
+      }),
+    };
+  }
+  function changed(brimloId: number): SiteState {
+    for (const follower of [...followers]) follower();
+    return stateOf(brimloId);
+  }
+  function domainRow(brimloId: number, hostname: unknown): DomainRow {
+    const name = String(hostname).toLowerCase();
+    const row = store.get<DomainRow>("select * from site_domains where brimlo_id = ? and hostname = ?", brimloId, name);
+    if (!row) throw new Refusal("This site has no such domain any more.");
+    return row;
+  }
+
+  const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
+  /** The site to which a domain leads, once it is proven whose it is. */
+  const under = (hostname: string) =>
+    store.get<SiteRow>(
+      "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
+      hostname,
+    );
+  /** Leads a domain to a published site, and to no other. */
+  function attach(brimloId: number, hostname: string) {
+    store.together(() => {
+      store.run("update site_domains set attached = 0 where hostname = ?", hostname);
+      store.run(
+        `insert into site_domains (brimlo_id, hostname, proof, attached) select brimlo_id, ?, '', 1 from sites where brimlo_id = ?
+         on conflict (brimlo_id, hostname) do update set attached = 1`,
+        hostname,
+        brimloId,
+      );
+    });
+    changed(brimloId);
+  }
+
+  return {
+    has: (brimloId: number): boolean => siteOf(brimloId) !== undefined,
+    stateOf,
+    attach,
+    bySlug(slug: unknown): Pick<Site, "workspaceId" | "brimloId"> | null {
+      const site = bySlug(String(slug));
+      return site ? { workspaceId: site.workspace_id, brimloId: site.brimlo_id } : null;
+    },
+    slugUnder: (hostname: string): string | undefined => under(hostname)?.slug,
+    /** The site that a host's name belongs to, null where no site is, and undefined for a name that isn't a site's. */
+    find(host: string | undefined): Site | null | undefined {
+      const name = nameOf(host);
+      if (isOwn(name)) return undefined;
+      const isAddress = name.endsWith(`.${DOMAIN}`);
+      const site = under(name) ?? (isAddress ? bySlug(name.slice(0, -DOMAIN.length - 1)) : undefined);
+      if (!site) return isAddress ? null : undefined;
+      return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
+    },
+    /** Told whenever a name may lead elsewhere. */
+    follow(follower: () => void): () => void {
+      followers.add(follower);
+      return () => void followers.delete(follower);
+    },
+
+    publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
+      if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
+      const slug = String(wanted).trim().toLowerCase();
+      if (!SITE_SLUG_PATTERN.test(slug)) throw new Refusal(SITE_SLUG_RULE);
+      if (isPrivate(workspaceId))
+        throw new Refusal("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
+      store.together(() => {
+        const owner = store.get<{ account_id: string }>(
+          "select account_id from workspaces where id = ?",
+          workspaceId,
+        )!.account_id;
+        const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
+        // A site at the ending of sold domains could set cookies for all of them.
+        const isKept = isOwn(`${slug}.${DOMAIN}`) || Object.hasOwn(settings().domainPrices, `${slug}.${DOMAIN}`);
+        if (isKept || (known && known.account_id !== owner))
+          throw new Refusal(`The address “${slug}” is taken. Choose another one.`);
+        if (known && known.brimlo_id !== brimloId) {
+          if (store.get("select 1 from sites where slug = ?", slug))
+            throw new Refusal(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
+          if (Object.hasOwn(settings().suspendedSites, slug)) throw new Refusal(`The address “${slug}” is suspended.`);
+        }
+        store.run(
+          `insert into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)
+           on conflict (slug) do update set brimlo_id = excluded.brimlo_id`,
+          slug,
+          owner,
+          brimloId,
+        );
+        store.run(
+          `insert into sites (brimlo_id, workspace_id, slug) values (?, ?, ?)
+           on conflict (brimlo_id) do update set slug = excluded.slug`,
+          brimloId,
+          workspaceId,
+          slug,
+        );
+      });
+      return changed(brimloId);
+    },
+    takeDown(brimloId: number): SiteState {
+      store.run("delete from sites where brimlo_id = ?", brimloId);
+      return changed(brimloId);
+    },
+
+    addDomain(accountId: string, brimloId: number, wanted: unknown): SiteState {
+      if (!siteOf(brimloId)) throw new Refusal("Publish this app first, then add its domain.");
+      if (!settings().siteDomainTarget) throw new Refusal("This server can’t be reached under other domains.");
+      const hostname = domainToASCII(nameOf(String(wanted).trim()));
+      if (!HOSTNAME.test(hostname)) throw new Refusal("Type the domain alone, such as www.yourdomain.com.");
+      const buyer = buyerOf(hostname);
+      if (buyer === accountId) {
+        attach(brimloId, hostname);
+        return stateOf(brimloId);
+      }
+      if (buyer !== null) throw new Refusal(`“${hostname}” is somebody else’s.`);
+      if (isOwn(hostname) || hostname.endsWith(`.${DOMAIN}`))
+        throw new Refusal(`“${hostname}” is a name of this server. Use a domain that you own.`);
+      const { count } = store.get<{ count: number }>("select count(*) as count from site_domains where brimlo_id = ?", brimloId)!;
+      if (count >= MOST_DOMAINS) throw new Refusal(`A site has at most ${MOST_DOMAINS} domains.`);
+      const proof = randomBytes(12).toString("hex");
+      store.run("insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ?)", brimloId, hostname, proof);
+      return stateOf(brimloId);
+    },
+    /** Looks for the domain's records. Whoever proved last that a domain is theirs has it. */
+    async checkDomain(brimloId: number, wanted: unknown): Promise<SiteState> {
+      const { hostname, proof, attached } = domainRow(brimloId, wanted);
+      // The registrar is this server, and has no records elsewhere.
+      if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
+      const { siteDomainTarget: target } = settings();
+      if (!target) throw new Refusal("This server can’t be reached under other domains.");
+      const checked = await checkRecords(hostname, verificationOf(hostname, proof), target);
+      const proven = checked.txt === "found" && checked.dns === "ok";
+      if (attached && checked.dns !== "ok" && !checked.error)
+        checked.error = "The last check found that this domain doesn’t point here any more.";
+      const same = "brimlo_id = ? and hostname = ? and proof = ?";
+      store.together(() => {
+        // It may have been removed meanwhile.
+        const found = store.run(
+          `update site_domains set checked = ? where ${same}`,
+          JSON.stringify(checked),
+          brimloId,
+          hostname,
+          proof,
+        );
+        if (!found || !proven) return;
+        store.run("update site_domains set attached = 0 where hostname = ?", hostname);
+        store.run(`update site_domains set attached = 1 where ${same}`, brimloId, hostname, proof);
+      });
+      return changed(brimloId);
+    },
+    removeDomain(brimloId: number, wanted: unknown): SiteState {
+      const { hostname } = domainRow(brimloId, wanted);
+      store.run("delete from site_domains where brimlo_id = ? and hostname = ?", brimloId, hostname);
+      return changed(brimloId);
+    },
+  };
+}
+
+const verificationOf = (hostname: string, proof: string) => ({ name: `_velmo.${hostname}`, value: `velmo-site=${proof}` });
+
+function domainOf({ hostname, proof, attached, checked }: DomainRow): SiteDomain {
+  return {
+    hostname,
+    state: attached ? "attached" : "pending",
+    verification: verificationOf(hostname, proof),
+    certificate: "managed",
+    ...(checked && { checked: JSON.parse(checked) }),
+  };
+}
+
+/** The records, or none where the name has none. */
+async function lookUp<Answer>(question: Promise<Answer[]>): Promise<Answer[]> {
+  try {
+    return await question;
+  } catch (error) {
+    if (["ENOTFOUND", "ENODATA"].includes((error as NodeJS.ErrnoException).code ?? "")) return [];
+    throw error;
+  }
+}
+
+async function checkRecords(hostname: string, { name, value }: { name: string; value: string }, target: Target): Promise<Check> {
+  const resolver = new Resolver({ timeout: 3_000, tries: 2 });
+  try {
+    const [texts, names, addresses, ours] = await Promise.all([
+      lookUp(resolver.resolveTxt(name)),
+      lookUp(resolver.resolveCname(hostname)),
+      lookUp(resolver.resolve4(hostname)),
+      target.ip ? [target.ip] : lookUp(resolver.resolve4(target.cname)),
+    ]);
+    const pointsHere = names.includes(target.cname) || addresses.some((address) => ours.includes(address));
+    return {
+      txt: texts.some((parts) => parts.join("") === value) ? "found" : "missing",
+      dns: pointsHere ? "ok" : names.length || addresses.length ? "elsewhere" : "missing",
+    };
+  } catch (error) {
+    console.error(`the records of ${hostname} could not be looked up:`, (error as Error).message);
+    const sentence = "The domain’s records couldn’t be looked up. Check the internet connection, then try again.";
+    return { txt: "missing", dns: "missing", error: sentence };
+  }
+}

@@ -1,0 +1,246 @@
+import { randomBytes } from "node:crypto";
+import * as Y from "yjs";
+import type {
+  Blueprint,
+  BlueprintChanges,
+  BlueprintOrigin,
+  BlueprintScreenshot,
+  OwnBlueprint,
+  WorkspaceBlueprint,
+} from "../../server-api/index.ts";
+import { CONNECTIONS_FILE } from "../apps/app-connections.ts";
+import type { Apps } from "../apps/apps.ts";
+import type { Bindings } from "../apps/bindings.ts";
+import type { Brimlos } from "../apps/brimlos.ts";
+import type { Code } from "../apps/code.ts";
+import { writeText } from "../apps/document.ts";
+import { STARTERS } from "../apps/starters.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import type { Workspaces } from "./workspaces.ts";
+
+type Row = {
+  id: string;
+  account_id: string;
+  workspace_id: string | null;
+  brimlo_id: number;
+  title: string;
+  description: string;
+  output: string | null;
+  version: number;
+  code_date: number;
+  updated: number;
+  pictured: number;
+  bindings: string | null;
+};
+type Collaborators = { store: Store; apps: Apps; bindings: Bindings; brimlos: Brimlos; code: Code; workspaces: Workspaces };
+
+const MOST_DESCRIBED = 5_000;
+const MOST_SCREENSHOT_BYTES = 2 * 1024 * 1024;
+const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated,
+  screenshot is not null as pictured,
+  (select bindings from blueprint_bindings where blueprint_id = blueprints.id) as bindings`;
+
+const clean = (text: unknown, most: number) => (typeof text === "string" ? text.trim().slice(0, most) : "");
+
+function describe(text: unknown): string {
+  const description = clean(text, Number.POSITIVE_INFINITY);
+  if (description.length > MOST_DESCRIBED)
+    throw new Refusal(`The description has ${description.length} characters. Shorten it to ${MOST_DESCRIBED}.`);
+  return description;
+}
+function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
+  const { content } = screenshot;
+  const isJpeg = content instanceof Uint8Array && content[0] === 0xff && content[1] === 0xd8 && content[2] === 0xff;
+  if (!isJpeg || content.length > MOST_SCREENSHOT_BYTES) throw new Refusal("The screenshot must be a JPEG of at most 2 MB.");
+  return content;
+}
+/** Another picture has another address, so that no page shows the old one. */
+const addressOf = ({ id, updated, pictured }: Row) =>
+  pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
+
+/** Apps that people keep as templates. One outlives the workspace that it was made in. */
+export function createBlueprints({ store, apps, bindings, brimlos, code, workspaces }: Collaborators) {
+  store.define(`create table if not exists blueprints (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    workspace_id text references workspaces(id) on delete set null,
+    brimlo_id integer not null,
+    title text not null,
+    description text not null,
+    output text,
+    files text not null,
+    version integer not null default 1,
+    code_date integer not null,
+    updated integer not null,
+    screenshot blob
+  );
+  create table if not exists blueprint_bindings (
+    blueprint_id text primary key references blueprints(id) on delete cascade,
+    bindings text not null
+  );
+  create table if not exists featured_blueprints (
+    blueprint_id text primary key references blueprints(id) on delete cascade
+  )`);
+  const find = (id: unknown) => store.get<Row>(`select ${COLUMNS} from blueprints where id = ?`, String(id));
+  function findIn(workspaceId: string, id: unknown): Row {
+    const row = find(id);
+    if (row?.workspace_id !== workspaceId) throw new Refusal("This template doesn’t exist any more.");
+    return row;
+  }
+  function mayShare(workspaceId: string) {
+    if (workspaces.sharing.isPrivate(workspaceId)) throw new Refusal("This workspace can’t be shared, and neither can its apps.");
+  }
+  function acceptedFiles(workspaceId: string, brimloId: number): string {
+    if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
+      throw new Refusal("This app is still a draft. Accept its changes, then make a template of it.");
+    const files = apps.filesOfBranch({ workspaceId, brimloId, chatId: null });
+    if (!files.size) throw new Refusal("This app has no code yet, so there is nothing to start from.");
+    return JSON.stringify(Object.fromEntries(files));
+  }
+  function keepBindings(id: string, workspaceId: string, brimloId: number) {
+    const described = JSON.stringify(bindings.forTemplate(workspaceId, brimloId));
+    store.run("insert or replace into blueprint_bindings values (?, ?)", id, described);
+  }
+  /** As everybody with the link sees it. */
+  function shown(row: Row): Blueprint {
+    const author = store.get<{ name: string }>("select name from accounts where id = ?", row.account_id)!;
+    const { title, description, version } = row;
+    const lastUpdated = new Date(row.updated);
+    return {
+      id: row.id,
+      metadata: { title, description, version, author, lastUpdated, bindings: JSON.parse(row.bindings ?? "{}") },
+      ...addressOf(row),
+    };
+  }
+
+  return {
+    create(
+      accountId: string,
+      workspaceId: string,
+      brimloId: number,
+      { title, description, screenshot }: { title?: unknown; description?: unknown; screenshot?: BlueprintScreenshot | null },
+    ): string {
+      mayShare(workspaceId);
+      const files = acceptedFiles(workspaceId, brimloId);
+      const app = brimlos.get(workspaceId, brimloId);
+      const id = randomBytes(12).toString("hex");
+      const now = Date.now();
+      store.run(
+        `insert into blueprints (id, account_id, workspace_id, brimlo_id, title, description, output, files, code_date, updated,
+          screenshot) values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        id,
+        accountId,
+        workspaceId,
+        brimloId,
+        clean(title, 200) || app.title,
+        describe(description),
+        app.output?.id ?? null,
+        files,
+        now,
+        now,
+        screenshot ? pictureOf(screenshot) : null,
+      );
+      keepBindings(id, workspaceId, brimloId);
+      return id;
+    },
+    listOf(workspaceId: string): WorkspaceBlueprint[] {
+      const rows = store.all<Row>(`select ${COLUMNS} from blueprints where workspace_id = ? order by rowid desc`, workspaceId);
+      return rows.map((row) => ({
+        id: row.id,
+        title: row.title,
+        description: row.description,
+        version: row.version,
+        codeVersionDate: new Date(row.code_date),
+        ...addressOf(row),
+      }));
+    },
+    update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode, updateBindings }: BlueprintChanges) {
+      const row = findIn(workspaceId, id);
+      // It may have been connected to private data since.
+      if (updateCode || updateBindings) mayShare(workspaceId);
+      const files = updateCode ? acceptedFiles(workspaceId, row.brimlo_id) : null;
+      const picture = screenshot && pictureOf(screenshot);
+      store.together(() => {
+        const now = Date.now();
+        store.run(
+          "update blueprints set title = ?, description = ?, updated = ? where id = ?",
+          clean(title, 200) || row.title,
+          description === undefined ? row.description : describe(description),
+          now,
+          row.id,
+        );
+        if (picture !== undefined) store.run("update blueprints set screenshot = ? where id = ?", picture, row.id);
+        if (files)
+          store.run("update blueprints set files = ?, version = version + 1, code_date = ? where id = ?", files, now, row.id);
+        // The code names its connections, so both are of one moment.
+        if (files || updateBindings) keepBindings(row.id, workspaceId, row.brimlo_id);
+      });
+    },
+    /** Here a template is published in the step that keeps it, so none is ever behind. */
+    publishAgain(workspaceId: string, id: unknown) {
+      findIn(workspaceId, id);
+    },
+    remove(workspaceId: string, id: unknown) {
+      store.run("delete from blueprints where id = ?", findIn(workspaceId, id).id);
+    },
+
+    /** For anybody who has the link; null when there is none. */
+    read(id: unknown): Blueprint | null {
+      const starter = STARTERS.find((item) => item.blueprint.id === id);
+      if (starter) return starter.blueprint;
+      const row = find(id);
+      return row ? shown(row) : null;
+    },
+    /** The newest first, and then what comes with this server. */
+    listFeatured(): Blueprint[] {
+      const rows = store.all<Row>(
+        `select ${COLUMNS} from blueprints join featured_blueprints on blueprint_id = id order by featured_blueprints.rowid desc`,
+      );
+      return [...rows.map(shown), ...STARTERS.map(({ blueprint }) => blueprint)];
+    },
+    isFeatured: (id: unknown): boolean | null =>
+      find(id) ? store.get("select 1 from featured_blueprints where blueprint_id = ?", String(id)) !== undefined : null,
+    feature(id: unknown, featured: unknown) {
+      const row = find(id);
+      if (!row) throw new Refusal("This template can’t be featured.");
+      store.run("delete from featured_blueprints where blueprint_id = ?", row.id);
+      if (featured === true) store.run("insert into featured_blueprints values (?)", row.id);
+    },
+    screenshot(id: string): Buffer | null {
+      const row = store.get<{ screenshot: ArrayBuffer | null }>("select screenshot from blueprints where id = ?", id);
+      return row?.screenshot ? Buffer.from(row.screenshot) : null;
+    },
+    listOwn(accountId: string): OwnBlueprint[] {
+      const rows = store.all<Row>(`select ${COLUMNS} from blueprints where account_id = ? order by updated desc`, accountId);
+      return rows.map(({ id, title, updated }) => ({ id, title, lastUpdated: new Date(updated) }));
+    },
+    /** Null for somebody else's. */
+    originOf(accountId: string, id: unknown): BlueprintOrigin | null {
+      const row = find(id);
+      if (row?.account_id !== accountId) return null;
+      return { source: row.workspace_id ? { type: "workspace", workspaceId: row.workspace_id } : { type: "none" } };
+    },
+    /** One whose workspace is gone belongs to its author alone. */
+    removeOrphaned(accountId: string, id: unknown) {
+      store.run("delete from blueprints where id = ? and account_id = ? and workspace_id is null", String(id), accountId);
+    },
+
+    /** A new workspace with an app of this code, and answers its id. */
+    start(accountId: string, id: unknown): string {
+      const starter = STARTERS.find((item) => item.blueprint.id === id);
+      const row = starter ? null : store.get<Row & { files: string }>("select * from blueprints where id = ?", String(id));
+      if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
+      const title = starter?.blueprint.metadata.title ?? row!.title;
+      const workspaceId = workspaces.create(accountId);
+      const app = brimlos.create(workspaceId, title, null, starter?.output ?? row?.output ?? undefined);
+      const document = new Y.Doc();
+      // The author's connections stay theirs.
+      const { [CONNECTIONS_FILE]: _connections, ...files } = starter?.files ?? (JSON.parse(row!.files) as Record<string, string>);
+      for (const [name, text] of Object.entries(files)) writeText(document, app.id, name, text);
+      code.edit(workspaceId, Y.encodeStateAsUpdate(document));
+      workspaces.touch(workspaceId, Date.now(), title);
+      return workspaceId;
+    },
+  };
+}

@@ -1,0 +1,158 @@
+import { RpcStub, RpcTarget } from "capnweb";
+import { expect, test, vi } from "vitest";
+import type { AccountApi, BrimloMetadata, Workspace } from "../../server-api/index.ts";
+import { serve } from "../testing.ts";
+
+type Person = { api: RpcStub<AccountApi>; id: string };
+const names = (people: { profile: { name: string } }[]) => people.map(({ profile }) => profile.name).sort();
+
+/** A workspace of Ann's, and the people that a test needs. */
+async function begin(settings: object = {}) {
+  const server = await serve(settings);
+  const join = async (name: string): Promise<Person> => {
+    const { api } = await server.signUp(name);
+    return { api: api as never, id: (await api.whoami()).id };
+  };
+  const ann = await join("Ann");
+  const workspace = (await ann.api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Bakery");
+  const { id } = await workspace.getMetadata();
+  const open = async ({ api }: Person, key?: string) => {
+    const opened = (await api.openBrimlo(id, key)) as unknown as RpcStub<Workspace>;
+    await opened.getMetadata();
+    return opened;
+  };
+  return { server, join, ann, workspace, id, open };
+}
+
+test("people come in by name, by address and by link, and each list says how", async () => {
+  const { join, workspace, open, id } = await begin();
+  const [bob, eve] = [await join("Bob"), await join("Eve")];
+  expect(await workspace.addCollaborator("nobody", "use")).toBeNull();
+  expect(await workspace.addCollaborator(" BOB ", "use")).toMatchObject({ profile: { name: "Bob" }, role: "use" });
+  await workspace.addCollaborator("bob@example.com", "build");
+  await expect(workspace.addCollaborator("ann", "use")).rejects.toThrow("owns the workspace");
+
+  const { key, linkId } = await workspace.createShareLink("use", " Tasting ");
+  const { key: second } = await workspace.newShareLinkKey(linkId);
+  await open(eve, key);
+  await open(bob, second);
+  await workspace.updateShareLink(linkId, "Evening");
+  expect(await workspace.listShareLinks()).toMatchObject([{ linkId, note: "Evening", role: "use", createdBy: { name: "Ann" } }]);
+  expect(await workspace.listCollaborators()).toMatchObject([
+    { profile: { name: "Bob" }, role: "build", addedBy: [{ type: "user", sharer: "Ann" }, { type: "link" }] },
+    { profile: { name: "Eve" }, role: "use", addedBy: [{ type: "link", keyId: linkId }] },
+  ]);
+  expect(await bob.api.listBrimlos()).toMatchObject([{ id, title: "Bakery", owner: { name: "Ann" } }]);
+
+  // Off the list is not out: opened again or invited anew, it is back.
+  await bob.api.dismissSharedBrimlo(id);
+  expect(await bob.api.listBrimlos()).toEqual([]);
+  await open(bob);
+  expect(await bob.api.listBrimlos()).toHaveLength(1);
+  await bob.api.dismissSharedBrimlo(id);
+  await workspace.addCollaborator("bob", "build");
+  expect(await bob.api.listBrimlos()).toHaveLength(1);
+});
+
+test("whoever is removed stays out, with everybody who came through them and isn't kept", async () => {
+  const { join, workspace, open } = await begin();
+  const [bob, eve, ida, tom] = [await join("Bob"), await join("Eve"), await join("Ida"), await join("Tom")];
+  const { key } = await workspace.createShareLink("use", "Everybody");
+  await workspace.addCollaborator("bob", "build");
+  const bobs = await open(bob);
+  await bobs.addCollaborator("eve", "build");
+  const { key: bobsKey } = await bobs.createShareLink("use");
+  await open(ida, bobsKey);
+  await (await open(eve)).addCollaborator("tom", "use");
+  expect(names(await workspace.previewRemoveCollaborator(bob.id))).toEqual(["Bob", "Eve", "Ida", "Tom"]);
+  // Tom isn't ticked, though the person who invited him stays.
+  expect(names(await workspace.removeCollaborator(bob.id, [eve.id]))).toEqual(["Bob", "Ida", "Tom"]);
+  expect(names(await workspace.listCollaborators())).toEqual(["Eve"]);
+  await expect(bobs.listChats()).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
+  await expect(open(bob, key)).rejects.toThrow("Invalid or expired share key");
+  await expect(open(ida, bobsKey)).rejects.toThrow("Invalid or expired share key");
+  // Who only lost access by it may still be sent another link, and whoever is invited anew is welcome.
+  await open(tom, key);
+  await workspace.addCollaborator("bob", "use");
+  await open(bob, key);
+  expect(names(await workspace.listCollaborators())).toEqual(["Bob", "Eve", "Tom"]);
+
+  expect(await workspace.removeCollaborator(bob.id, [])).toEqual([]);
+  expect(await workspace.removeCollaborator(bob.id, [])).toMatchObject([{ profile: { name: "Bob" } }]);
+  const [{ linkId } = { linkId: "" }] = await workspace.listShareLinks();
+  expect(names(await workspace.previewRevokeShareLink(linkId))).toEqual(["Tom"]);
+  await workspace.revokeShareLink(linkId, [tom.id]);
+  await open(tom);
+  await expect(open(ida, key)).rejects.toThrow("Invalid or expired share key");
+});
+
+test("another role, or none, ends what somebody follows; a workspace with private data lets nobody else in", async () => {
+  const { join, workspace, open, ann } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
+  const bob = await join("Bob");
+  await workspace.addCollaborator("bob", "build");
+  const heard: (string | undefined)[] = [];
+  const follow = async () => {
+    const opened = await open(bob);
+    const listener = new RpcStub((metadata: BrimloMetadata | null) => void heard.push(metadata?.role));
+    await opened.subscribeToMetadata(listener as never);
+    return opened;
+  };
+  const opened = await follow();
+  await workspace.addCollaborator("bob", "use");
+  await vi.waitFor(() => expect(heard).toEqual(["build", "use"]));
+  await workspace.setTitle("Told to nobody");
+  const { id } = await workspace.getMetadata();
+  const guest = await bob.api.openBrimlo(id);
+  for (const call of [
+    () => guest.listCollaborators(),
+    () => guest.listShareLinks(),
+    () => guest.addCollaborator("ann", "build"),
+    () => guest.createShareLink("build"),
+    () => guest.listChats(),
+    () => guest.searchChats("a"),
+    () => guest.getChatHistory(0),
+    () => guest.newChat("Hello", null),
+    () => guest.setTitle("Mine"),
+    () => guest.listModels(),
+    () => guest.subscribeToCode({} as never, 0),
+  ])
+    await expect(Promise.resolve(call())).rejects.toThrow("not change them");
+  await expect(opened.listCollaborators()).rejects.toThrow("not change them");
+  await follow();
+
+  const { url } = await ann.api.connectAccount("sample-drive");
+  await fetch(url, {
+    method: "POST",
+    body: new URLSearchParams([
+      ["name", "ann"],
+      ["allow", "https://drive.example/folders/:folder"],
+    ]),
+  });
+  const accounts: string[] = [];
+  class Accounts extends RpcTarget {
+    add(id: string) {
+      accounts.push(id);
+    }
+    ready() {}
+  }
+  await ann.api.subscribeConnectedAccounts(new Accounts() as never);
+  await vi.waitFor(() => expect(accounts).toHaveLength(1));
+  await workspace.newGatekeeper(accounts[0]!, "https://drive.example/folders/salaries");
+  await vi.waitFor(() => expect(heard).toEqual(["build", "use", "use", undefined]));
+  expect(await workspace.getMetadata()).toMatchObject({ sharingProhibited: true });
+  await expect(open(bob)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
+  await expect(workspace.createShareLink("use")).rejects.toThrow("can’t be shared");
+});
+
+test("whoever has a workspace open hears that its owner deleted it", async () => {
+  const { join, workspace, open, id } = await begin();
+  const bob = await join("Bob");
+  await workspace.addCollaborator("bob", "use");
+  const heard: (string | undefined)[] = [];
+  const listener = new RpcStub((metadata: BrimloMetadata | null) => void heard.push(metadata?.title));
+  await (await open(bob)).subscribeToMetadata(listener as never);
+  await workspace.deleteSelf();
+  await vi.waitFor(() => expect(heard).toEqual(["Bakery", undefined]));
+  await expect(bob.api.openBrimlo(id)).rejects.toMatchObject({ code: "WORKSPACE_NOT_FOUND" });
+});

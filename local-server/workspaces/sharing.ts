@@ -1,0 +1,327 @@
+import { createHash, randomBytes, randomUUID } from "node:crypto";
+import type { Collaborator, Dependent, ShareLink, WorkspaceRole } from "../../server-api/index.ts";
+import { Refusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+
+/** A way in that somebody has: an invitation, or a link. It counts while whoever gave it may themselves give access. */
+type Grant = { account_id: string; role: WorkspaceRole; link_id: string | null; giver: string };
+type Roles = Map<string, WorkspaceRole>;
+/** Hears whose role is another one now, or none. */
+type Told = (workspaceId: string, accountIds: string[]) => void;
+
+const keyOf = (key: unknown) => createHash("sha256").update(String(key)).digest("hex");
+const nameOf = (note: unknown) => (typeof note === "string" && note.trim().slice(0, 200)) || null;
+function checked(role: unknown): WorkspaceRole {
+  if (role !== "build" && role !== "use") throw new Refusal("There is no such role.");
+  return role;
+}
+
+/** What everybody may do, counted from the owner on. */
+function rolesFrom(owner: string, grants: Grant[]): Roles {
+  const roles: Roles = new Map([[owner, "build"]]);
+  const builders = [owner];
+  for (const builder of builders) {
+    for (const { giver, account_id: id, role } of grants) {
+      if (giver !== builder || roles.get(id) === "build") continue;
+      roles.set(id, role);
+      if (role === "build") builders.push(id);
+    }
+  }
+  roles.delete(owner);
+  return roles;
+}
+
+/** Somebody's invitations go; who has none loses the links that they came by. */
+function withoutPerson(grants: Grant[], id: string): Grant[] {
+  const invited = grants.some((grant) => grant.account_id === id && !grant.link_id);
+  return grants.filter((grant) => grant.account_id !== id || (invited && grant.link_id !== null));
+}
+
+/** Who may work in another person's workspace, and the links that let people in. Only the keys' hashes are kept. */
+export function createSharing(store: Store, told: Told) {
+  // `members` is what follows from the grants.
+  store.define(`
+    create table if not exists share_links (
+      id text primary key,
+      workspace_id text not null references workspaces(id) on delete cascade,
+      role text not null,
+      note text,
+      key text not null unique,
+      created_by text not null,
+      created integer not null
+    );
+    create table if not exists further_link_keys (
+      key text primary key,
+      link_id text not null references share_links(id) on delete cascade
+    );
+    create table if not exists shut_links (
+      link_id text not null references share_links(id) on delete cascade,
+      account_id text not null references accounts(id) on delete cascade,
+      primary key (link_id, account_id)
+    );
+    create table if not exists access_grants (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      account_id text not null references accounts(id) on delete cascade,
+      role text not null,
+      link_id text references share_links(id) on delete cascade,
+      giver text
+    );
+    create index if not exists access_grants_of_workspace on access_grants (workspace_id);
+    create table if not exists members (
+      workspace_id text not null references workspaces(id) on delete cascade,
+      account_id text not null references accounts(id) on delete cascade,
+      role text not null,
+      pinned integer not null default 0,
+      primary key (workspace_id, account_id)
+    );
+    create table if not exists private_workspaces (
+      workspace_id text primary key references workspaces(id) on delete cascade
+    )`);
+
+  const ownerOf = (workspaceId: string) =>
+    store.get<{ account_id: string }>("select account_id from workspaces where id = ?", workspaceId)!.account_id;
+  const grantsOf = (workspaceId: string) =>
+    store.all<Grant>(
+      `select account_id, access_grants.role, link_id, coalesce(share_links.created_by, giver) as giver
+       from access_grants left join share_links on share_links.id = link_id
+       where access_grants.workspace_id = ? order by access_grants.rowid`,
+      workspaceId,
+    );
+  const membersOf = (workspaceId: string): Roles =>
+    new Map(
+      store
+        .all<{ account_id: string; role: WorkspaceRole }>(
+          "select account_id, role from members where workspace_id = ?",
+          workspaceId,
+        )
+        .map(({ account_id, role }) => [account_id, role]),
+    );
+  const isPrivate = (workspaceId: string) =>
+    store.get("select 1 from private_workspaces where workspace_id = ?", workspaceId) !== undefined;
+
+  function profileOf(id: string) {
+    const { name, username } = store.get<{ name: string; username: string | null }>(
+      "select name, username from accounts where id = ?",
+      id,
+    )!;
+    return { id, name, ...(username && { username }) };
+  }
+
+  /** Changes grants or links; what follows for everybody counts with it, and those who are affected are told. */
+  function change<Result>(workspaceId: string, work: () => Result): Result {
+    const before = membersOf(workspaceId);
+    const owner = ownerOf(workspaceId);
+    let roles: Roles = new Map();
+    const result = store.together(() => {
+      const done = work();
+      const grants = grantsOf(workspaceId);
+      roles = rolesFrom(owner, grants);
+      const gives = (id: string) => id === owner || roles.get(id) === "build";
+      // What was given by those who may no longer give must not come back when they do.
+      for (const { id, created_by } of store.all<{ id: string; created_by: string }>(
+        "select id, created_by from share_links where workspace_id = ?",
+        workspaceId,
+      )) {
+        if (!gives(created_by)) store.run("delete from share_links where id = ?", id);
+      }
+      for (const { giver, link_id } of grants) {
+        if (!link_id && !gives(giver))
+          store.run("delete from access_grants where workspace_id = ? and giver = ?", workspaceId, giver);
+      }
+      for (const id of before.keys()) {
+        if (!roles.has(id)) store.run("delete from members where workspace_id = ? and account_id = ?", workspaceId, id);
+      }
+      for (const [id, role] of roles) {
+        store.run(
+          `insert into members (workspace_id, account_id, role) values (?, ?, ?)
+           on conflict (workspace_id, account_id) do update set role = excluded.role`,
+          workspaceId,
+          id,
+          role,
+        );
+      }
+      return done;
+    });
+    const affected = [...new Set([...before.keys(), ...roles.keys()])].filter((id) => before.get(id) !== roles.get(id));
+    if (affected.length) told(workspaceId, affected);
+    return result;
+  }
+
+  function grant(workspaceId: string, accountId: string, role: WorkspaceRole, from: { linkId: string } | { giver: string }) {
+    const [link, giver] = "linkId" in from ? [from.linkId, null] : [null, from.giver];
+    const same = "workspace_id = ? and account_id = ? and link_id is ? and giver is ?";
+    if (store.run(`update access_grants set role = ? where ${same}`, role, workspaceId, accountId, link, giver)) return;
+    store.run(
+      "insert into access_grants (workspace_id, account_id, role, link_id, giver) values (?, ?, ?, ?, ?)",
+      workspaceId,
+      accountId,
+      role,
+      link,
+      giver,
+    );
+  }
+
+  function linkOf(workspaceId: string, linkId: unknown) {
+    const link = store.get<{ id: string }>(
+      "select id from share_links where workspace_id = ? and id = ?",
+      workspaceId,
+      String(linkId),
+    );
+    if (!link) throw new Refusal("This share link no longer exists.");
+    return link.id;
+  }
+  const linksOf = (workspaceId: string) =>
+    store.all<{ id: string }>("select id from share_links where workspace_id = ?", workspaceId).map(({ id }) => id);
+  function shut(accountId: string, linkIds: string[]) {
+    for (const id of linkIds) store.run("insert or ignore into shut_links (link_id, account_id) values (?, ?)", id, accountId);
+  }
+  function mayShare(workspaceId: string) {
+    if (isPrivate(workspaceId)) throw new Refusal("This workspace can’t be shared.");
+  }
+
+  /** Who has access now and would have none with these grants. */
+  function lostWith(workspaceId: string, remaining: Grant[]): string[] {
+    const roles = rolesFrom(ownerOf(workspaceId), remaining);
+    return [...membersOf(workspaceId).keys()].filter((id) => !roles.has(id));
+  }
+  const dependents = (ids: string[]): Dependent[] => ids.map((id) => ({ profile: profileOf(id) }));
+
+  /** Leaves the remaining grants, and lets in anew who is kept of those that lose access. Everybody else of them stays out. */
+  function reduce(workspaceId: string, by: string, remaining: Grant[], keepIds: unknown, removed?: string): string[] {
+    const before = membersOf(workspaceId);
+    const lost = lostWith(workspaceId, remaining);
+    const kept = lost.filter((id) => id !== removed && Array.isArray(keepIds) && keepIds.includes(id));
+    const owner = ownerOf(workspaceId);
+    // Whoever loses their own way in by this can vouch for nobody.
+    const giver = rolesFrom(owner, remaining).get(by) === "build" ? by : owner;
+    const gone = grantsOf(workspaceId).filter(
+      (grant) =>
+        lost.includes(grant.account_id) ||
+        !remaining.some(({ account_id, link_id }) => account_id === grant.account_id && link_id === grant.link_id),
+    );
+    for (const { account_id: id, link_id } of gone) {
+      store.run("delete from access_grants where workspace_id = ? and account_id = ? and link_id is ?", workspaceId, id, link_id);
+      if (link_id && !kept.includes(id)) shut(id, [link_id]);
+    }
+    for (const id of kept) grant(workspaceId, id, before.get(id)!, { giver });
+    return lost.filter((id) => !kept.includes(id));
+  }
+
+  return {
+    isPrivate,
+    /** The workspace holds what only its owner may see: nobody else comes in from now on. */
+    makePrivate(workspaceId: string) {
+      if (!store.run("insert or ignore into private_workspaces (workspace_id) values (?)", workspaceId)) return;
+      told(workspaceId, [...membersOf(workspaceId).keys()]);
+    },
+
+    people(workspaceId: string): Collaborator[] {
+      const grants = grantsOf(workspaceId);
+      const roles = membersOf(workspaceId);
+      return [...new Set(grants.map((grant) => grant.account_id))].map((id) => ({
+        profile: profileOf(id),
+        role: roles.get(id),
+        addedBy: grants
+          .filter((grant) => grant.account_id === id)
+          .map(({ link_id, giver }) =>
+            link_id ? { type: "link", keyId: link_id } : { type: "user", sharer: profileOf(giver).name },
+          ),
+      }));
+    },
+    invite(by: string, workspaceId: string, accountId: string, role: unknown): Collaborator {
+      mayShare(workspaceId);
+      if (accountId === ownerOf(workspaceId)) throw new Refusal("This person owns the workspace.");
+      if (accountId === by) throw new Refusal("You already have access to this workspace.");
+      change(workspaceId, () => {
+        grant(workspaceId, accountId, checked(role), { giver: by });
+        for (const id of linksOf(workspaceId))
+          store.run("delete from shut_links where link_id = ? and account_id = ?", id, accountId);
+      });
+      return this.people(workspaceId).find(({ profile }) => profile.id === accountId)!;
+    },
+    lostWithout: (workspaceId: string, accountId: unknown): Dependent[] =>
+      dependents(lostWith(workspaceId, withoutPerson(grantsOf(workspaceId), String(accountId)))),
+    remove(by: string, workspaceId: string, accountId: unknown, keepIds: unknown): Dependent[] {
+      const removed = String(accountId);
+      if (!membersOf(workspaceId).has(removed)) throw new Refusal("This person no longer has access.");
+      return change(workspaceId, () => {
+        const lost = reduce(workspaceId, by, withoutPerson(grantsOf(workspaceId), removed), keepIds, removed);
+        if (!lost.includes(removed)) return [];
+        // Another link in their hands would bring them back.
+        shut(removed, linksOf(workspaceId));
+        return dependents(lost);
+      });
+    },
+
+    links: (workspaceId: string): ShareLink[] =>
+      store
+        .all<{ id: string; role: WorkspaceRole; note: string | null; created_by: string; created: number }>(
+          "select id, role, note, created_by, created from share_links where workspace_id = ? order by created desc",
+          workspaceId,
+        )
+        .map(({ id, role, note, created_by, created }) => ({
+          linkId: id,
+          role,
+          ...(note && { note }),
+          createdBy: { name: profileOf(created_by).name },
+          created: new Date(created),
+        })),
+    createLink(by: string, workspaceId: string, role: unknown, note: unknown) {
+      mayShare(workspaceId);
+      const linkId = randomUUID();
+      const key = randomBytes(24).toString("base64url");
+      store.run(
+        "insert into share_links (id, workspace_id, role, note, key, created_by, created) values (?, ?, ?, ?, ?, ?, ?)",
+        linkId,
+        workspaceId,
+        checked(role),
+        nameOf(note),
+        keyOf(key),
+        by,
+        Date.now(),
+      );
+      return { key, linkId };
+    },
+    newKey(workspaceId: string, linkId: unknown) {
+      mayShare(workspaceId);
+      const key = randomBytes(24).toString("base64url");
+      store.run("insert into further_link_keys (key, link_id) values (?, ?)", keyOf(key), linkOf(workspaceId, linkId));
+      return { key };
+    },
+    renameLink(workspaceId: string, linkId: unknown, note: unknown) {
+      store.run("update share_links set note = ? where id = ?", nameOf(note), linkOf(workspaceId, linkId));
+    },
+    lostWithoutLink(workspaceId: string, linkId: unknown): Dependent[] {
+      const id = linkOf(workspaceId, linkId);
+      return dependents(
+        lostWith(
+          workspaceId,
+          grantsOf(workspaceId).filter((grant) => grant.link_id !== id),
+        ),
+      );
+    },
+    revokeLink(by: string, workspaceId: string, linkId: unknown, keepIds: unknown) {
+      const id = linkOf(workspaceId, linkId);
+      change(workspaceId, () => {
+        const remaining = grantsOf(workspaceId).filter((grant) => grant.link_id !== id);
+        reduce(workspaceId, by, remaining, keepIds);
+        store.run("delete from share_links where id = ?", id);
+      });
+    },
+    /** Whether the key lets the account in. It is one more way in for somebody who has one. */
+    join(accountId: string, workspaceId: string, key: unknown): boolean {
+      const hash = keyOf(key);
+      const link = store.get<{ id: string; role: WorkspaceRole }>(
+        `select id, role from share_links where workspace_id = ?1
+         and (key = ?2 or id in (select link_id from further_link_keys where key = ?2))
+         and id not in (select link_id from shut_links where account_id = ?3)`,
+        workspaceId,
+        hash,
+        accountId,
+      );
+      if (!link || isPrivate(workspaceId)) return false;
+      change(workspaceId, () => grant(workspaceId, accountId, link.role, { linkId: link.id }));
+      return true;
+    },
+  };
+}

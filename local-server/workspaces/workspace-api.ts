@@ -1,0 +1,442 @@
+import { type RpcStub, RpcTarget } from "capnweb";
+import type {
+  ActionsListener,
+  AgentMode,
+  AgentSpawnerOptions,
+  ApprovableKind,
+  ApprovedKind,
+  AttachmentReference,
+  BlueprintChanges,
+  BrimloMetadata,
+  ChatAuthor,
+  ChatListener,
+  CodeListener,
+  ConsoleLogListener,
+  HookRecord,
+  MessageCapsule,
+  MessageFormat,
+  ObserverRequirement,
+  PresenceListener,
+  SlashCommandRequest,
+  Subscription,
+  VerificationReport,
+  WorkpiecesListener,
+  Workspace,
+  WorkspaceRole,
+} from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
+import { BrimloTarget } from "../apps/brimlo-api.ts";
+import { type ChatContent, titleOf } from "../chats/chats.ts";
+import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
+import { patternAccepts } from "../outside/vendors.ts";
+import { Refusal } from "../refusal.ts";
+import type { Services } from "../services.ts";
+
+const MOST_CHARACTERS = 200_000;
+const MOST_FILES = 50;
+const MODES: AgentMode[] = ["chat", "build", "agent"];
+
+type Sent = {
+  message: string | SlashCommandRequest;
+  capsules?: MessageCapsule[] | null;
+  attachments?: AttachmentReference[] | null;
+  formats?: MessageFormat[] | null;
+};
+
+/** One workspace, as its owner works on it in one session. */
+export class WorkspaceTarget extends RpcTarget implements Workspace {
+  #services: Services;
+  #session: Session;
+  #id: string;
+
+  constructor(services: Services, session: Session, id: string) {
+    super();
+    this.#services = services;
+    this.#session = session;
+    this.#id = id;
+  }
+
+  /** For everybody who is let in, also before they proved that they may see what the workspace reads outside. */
+  get #listed(): Services {
+    if (this.#session.signal.aborted) throw new Refusal("Invalid session token");
+    return this.#services;
+  }
+  /** What this person may do here, for as long as they are signed in. */
+  get #role(): WorkspaceRole {
+    const { observers, workspaces } = this.#listed;
+    const { role } = workspaces.describe(this.#session.accountId, this.#id);
+    observers.check(this.#session.accountId, this.#id);
+    return role;
+  }
+  /** What the server can do for everybody who may use the workspace. */
+  get #used(): Services {
+    return this.#role && this.#services;
+  }
+  /** What it can do for those who build. */
+  get #open(): Services {
+    if (this.#role !== "build") throw new Refusal("You may use this workspace’s apps, but not change them.");
+    return this.#services;
+  }
+  /** The session for whatever goes on by itself: it ends with this person's role. */
+  get #visit(): Session {
+    return this.#services.workspaces.visit(this.#session, this.#id);
+  }
+  get #me(): ChatAuthor {
+    const { id, name } = this.#services.accounts.get(this.#session.accountId)!;
+    return { type: "user", id, name };
+  }
+
+  getMetadata() {
+    return this.#listed.workspaces.describe(this.#session.accountId, this.#id);
+  }
+  setTitle(title: string) {
+    this.#open.workspaces.rename(this.#session.accountId, this.#id, title);
+  }
+  setPinned(pinned: boolean) {
+    this.#listed.workspaces.pin(this.#session.accountId, this.#id, pinned);
+  }
+  async deleteSelf() {
+    const { agent, apps, attachments, workspaces } = this.#open;
+    if (workspaces.describe(this.#session.accountId, this.#id).owner) throw new Refusal("Only its owner can delete a workspace.");
+    await agent.stopAll(this.#id);
+    workspaces.remove(this.#id);
+    attachments.discardAll(this.#id);
+    await apps.removeAll(this.#id);
+    // Last, so that the page that asked for it hears of its success first.
+    workspaces.reopen((id) => id === this.#id);
+  }
+
+  get #sharing() {
+    return this.#open.workspaces.sharing;
+  }
+  listCollaborators() {
+    return this.#sharing.people(this.#id);
+  }
+  addCollaborator(person: string, role: WorkspaceRole) {
+    const accountId = this.#open.accounts.findByName(person);
+    return accountId === null ? null : this.#open.workspaces.invite(this.#session.accountId, this.#id, accountId, role);
+  }
+  previewRemoveCollaborator(profileId: string) {
+    return this.#sharing.lostWithout(this.#id, profileId);
+  }
+  removeCollaborator(profileId: string, keepIds: string[]) {
+    return this.#sharing.remove(this.#session.accountId, this.#id, profileId, keepIds);
+  }
+  listShareLinks() {
+    return this.#sharing.links(this.#id);
+  }
+  createShareLink(role: WorkspaceRole, name?: string | null) {
+    return this.#sharing.createLink(this.#session.accountId, this.#id, role, name);
+  }
+  newShareLinkKey(linkId: string) {
+    return this.#sharing.newKey(this.#id, linkId);
+  }
+  updateShareLink(linkId: string, name?: string | null) {
+    this.#sharing.renameLink(this.#id, linkId, name);
+  }
+  previewRevokeShareLink(linkId: string) {
+    return this.#sharing.lostWithoutLink(this.#id, linkId);
+  }
+  revokeShareLink(linkId: string, keepIds: string[]) {
+    this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);
+  }
+  /** The same for every role: whoever uses an app sees what it reads. */
+  listObserverRequirements(_role: WorkspaceRole): ObserverRequirement[] {
+    return this.#open.gatekeepers.observed(this.#id).map(({ gatekeeperId, resourceTitle, resourceUrl }) => {
+      return { gatekeeperId, resourceTitle, resourceUrl };
+    });
+  }
+
+  subscribeToMetadata(listener: RpcStub<(metadata: BrimloMetadata | null) => void>) {
+    return this.#listed.workspaces.follow(this.#visit, this.#id, listener);
+  }
+  subscribeToPresence(listener: RpcStub<PresenceListener>) {
+    return this.#used.workspaces.attend(this.#visit, this.#id, this.#me.name, listener);
+  }
+
+  subscribeToWorkpieces(listener: RpcStub<WorkpiecesListener>) {
+    return this.#used.brimlos.subscribe(this.#visit, this.#id, this.#role, listener);
+  }
+  subscribeToConsoleLogs(listener: RpcStub<ConsoleLogListener>) {
+    return this.#open.apps.subscribeToLogs(this.#visit, this.#id, listener);
+  }
+  getBrimlo(brimloId: number) {
+    const { id } = this.#used.brimlos.get(this.#id, brimloId);
+    return new BrimloTarget(
+      { session: () => this.#visit, workspaceId: this.#id, services: () => this.#used, role: () => this.#role },
+      id,
+    );
+  }
+  createBrimlo(title: string, _description?: string | null, kind?: string | null) {
+    const { brimlos, workspaces } = this.#open;
+    const { id } = brimlos.create(this.#id, title, null, kind === "SITE" ? "site" : undefined);
+    workspaces.touch(this.#id, Date.now(), String(title));
+    return this.getBrimlo(id);
+  }
+
+  listBlueprints() {
+    return this.#open.blueprints.listOf(this.#id);
+  }
+  updateBlueprint(id: string, changes: BlueprintChanges) {
+    this.#open.blueprints.update(this.#id, id, changes);
+  }
+  retryBlueprintPublish(id: string) {
+    this.#open.blueprints.publishAgain(this.#id, id);
+  }
+  deleteBlueprint(id: string) {
+    this.#open.blueprints.remove(this.#id, id);
+  }
+
+  subscribeToCode(listener: RpcStub<CodeListener>, knownVersion: number) {
+    return this.#open.code.subscribe(this.#visit, this.#id, listener, knownVersion);
+  }
+  updateCode(update: Uint8Array, chatId?: number | null) {
+    const { chats, code } = this.#open;
+    if (typeof chatId === "number") code.draft(this.#id, chats.exists(this.#id, chatId), this.#me, update);
+    else code.edit(this.#id, update);
+  }
+  async mergeChanges(
+    chatId: number,
+    throughSequence: number,
+    options: { includeDraft?: boolean; acceptConflicts?: boolean } = {},
+  ) {
+    const { apps, chats, workspaces } = this.#open;
+    await apps.merge(this.#id, chats.exists(this.#id, chatId), this.#me, throughSequence, options);
+    workspaces.changed(this.#id);
+  }
+  async revertChanges(chatId: number, fromSequence: number) {
+    const { apps, chats } = this.#open;
+    await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence));
+  }
+  restoreCode(fromVersion: number, toVersion: number) {
+    const { code, hooks } = this.#open;
+    code.restore(this.#id, this.#me, fromVersion, toVersion);
+    hooks.removeUnheard(this.#id);
+  }
+  finalizeChatDraft(chatId: number) {
+    const { chats, code } = this.#open;
+    code.finalizeDraft(this.#id, chats.exists(this.#id, chatId));
+  }
+  discardChatDraftChanges(chatId: number) {
+    const { chats } = this.#open;
+    chats.dropDraft(this.#id, chats.exists(this.#id, chatId));
+  }
+
+  subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Subscription {
+    return this.#open.actions.subscribe(this.#visit, this.#id, listener, since);
+  }
+  async approveAction(actionId: number) {
+    await this.#open.actions.approve(this.#id, actionId, this.#me);
+  }
+  rejectAction(actionId: number) {
+    this.#open.actions.reject(this.#id, actionId, this.#me);
+  }
+  async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }) {
+    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind, this.#me);
+  }
+  removeAutoApprovedActionKind(gatekeeperId: string, tag: string) {
+    this.#open.actions.askAboutKind(this.#id, gatekeeperId, tag);
+  }
+  listPreApprovableActions(): ApprovableKind[] {
+    const { actions, gatekeepers } = this.#open;
+    const approved = actions.approvedKinds(this.#id);
+    return gatekeepers.kindsOfChange(this.#id).map((kind) => ({
+      ...kind,
+      alreadyEnabled: approved.some(({ gatekeeperId, tag }) => gatekeeperId === kind.gatekeeperId && tag === kind.actionKind.tag),
+    }));
+  }
+  listAutoApprovedActionKinds(): ApprovedKind[] {
+    const offered = this.listPreApprovableActions();
+    return this.#open.actions.approvedKinds(this.#id).map(({ gatekeeperId, tag }) => {
+      const known = offered.find((kind) => kind.gatekeeperId === gatekeeperId && kind.actionKind.tag === tag);
+      return { gatekeeperId, actionKind: known?.actionKind ?? { tag, label: tag } };
+    });
+  }
+  acceptConnectionRequest(requestId: string, { gatekeeperId }: { gatekeeperId: string }) {
+    const { connectionRequests, gatekeepers } = this.#open;
+    if (!gatekeepers.has(this.#id, gatekeeperId)) throw new Refusal("That connection isn’t one of this workspace.");
+    connectionRequests.accept(this.#id, requestId, gatekeeperId);
+  }
+  denyConnectionRequest(requestId: string) {
+    this.#open.connectionRequests.deny(this.#id, requestId);
+  }
+  listHooks(): HookRecord[] {
+    return this.#open.hooks.list(this.#id);
+  }
+  enableHook(hookId: string) {
+    this.#open.hooks.setEnabled(this.#id, hookId, true);
+  }
+  disableHook(hookId: string) {
+    this.#open.hooks.setEnabled(this.#id, hookId, false);
+  }
+  deleteHook(hookId: string) {
+    this.#open.hooks.remove(this.#id, hookId);
+  }
+
+  listModels() {
+    return this.#open.ai.models;
+  }
+  listSlashCommands() {
+    return listSlashCommands(this.#open.settings());
+  }
+
+  newGatekeeper(accountId: string, resourceUrl: string) {
+    const { gatekeepers, observers, settings, workspaces } = this.#open;
+    const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
+    workspaces.reopen((id, person) => id === this.#id && !observers.admitted(person, id));
+    if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
+      workspaces.sharing.makePrivate(this.#id);
+      workspaces.changed(this.#id);
+    }
+    return made;
+  }
+  removeGatekeeper(gatekeeperId: string) {
+    const { gatekeepers, hooks } = this.#open;
+    gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
+    hooks.removeOf(String(gatekeeperId));
+  }
+  newAiModelGatekeeper(modelId: string) {
+    return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);
+  }
+  newAgentSpawnerGatekeeper(options: AgentSpawnerOptions) {
+    return this.#open.gatekeepers.createSpawner(this.#id, this.#session.accountId, options);
+  }
+
+  uploadChatAttachment(file: { mimeType: string; content: Uint8Array; name?: string }) {
+    return this.#open.attachments.add(this.#id, file);
+  }
+  deleteChatAttachment(id: string) {
+    this.#open.attachments.discard(this.#id, id);
+  }
+  getChatAttachmentContent(_chatId: number, attachmentId: string) {
+    return this.#open.attachments.content(this.#id, attachmentId);
+  }
+
+  /** Checks what was sent and keeps it; only then does the chat exist. */
+  #keep(chatOf: (title: string) => number, { message, capsules, attachments, formats }: Sent): number {
+    const { attachments: files, chats, settings, store, workspaces } = this.#open;
+    const author = this.#me;
+    const said = typeof message === "string" ? message : String(message?.args ?? "");
+    if (said.length > MOST_CHARACTERS) {
+      const length = said.length.toLocaleString("en-US");
+      throw new Refusal(
+        `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
+      );
+    }
+    if ((attachments?.length ?? 0) > MOST_FILES) throw new Refusal(`A message carries at most ${MOST_FILES} files.`);
+    const command = typeof message === "string" ? null : expandSlashCommand(settings(), message?.id, said);
+    if (typeof message !== "string" && !command) throw new Refusal("That command isn’t offered here.");
+    if (!said.trim() && !attachments?.length && !command) throw new Refusal("The message is empty.");
+
+    const title = titleOf(said) || (command ? `/${command.name}` : "Attached files");
+    return store.together(() => {
+      const chatId = chatOf(title);
+      const taken = files.take(this.#id, chatId, attachments ?? []);
+      const content: ChatContent = {
+        type: "message",
+        message: command?.text ?? said,
+        ...(taken.length && { files: taken }),
+        ...(!command && capsules?.length && { capsules }),
+        ...(!command && formats?.length && { formats }),
+      };
+      if (command) {
+        const request = message as SlashCommandRequest;
+        const sequence = chats.append(this.#id, chatId, author, {
+          type: "slashCommand",
+          skillName: command.name,
+          request,
+        });
+        content.generatedBySlashCommandSequence = sequence;
+      }
+      chats.append(this.#id, chatId, author, content);
+      workspaces.touch(this.#id, Date.now(), title);
+      return chatId;
+    });
+  }
+
+  async newChat(
+    message: string | SlashCommandRequest,
+    modelId: string | null,
+    capsules?: MessageCapsule[] | null,
+    attachments?: AttachmentReference[] | null,
+    formats?: MessageFormat[] | null,
+    agentMode?: AgentMode | null,
+  ): Promise<number> {
+    const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
+    const create = (title: string) => this.#services.chats.create(this.#id, title, mode);
+    const chatId = this.#keep(create, { message, capsules, attachments, formats });
+    await this.#answer(chatId, modelId);
+    return chatId;
+  }
+  async sendChatMessage(
+    chatId: number,
+    message: string | SlashCommandRequest,
+    modelId: string | null,
+    capsules?: MessageCapsule[] | null,
+    attachments?: AttachmentReference[] | null,
+    formats?: MessageFormat[] | null,
+  ) {
+    const { agent, chats, workspaces } = this.#open;
+    const known = chats.exists(this.#id, chatId);
+    // What was being written belongs before this message.
+    await agent.stop(this.#id, known);
+    if (typeof message === "object" && message && isCompact(message.id)) {
+      if (!modelId) throw new Refusal("Choose a model: it writes the summary.");
+      chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
+      workspaces.touch(this.#id, Date.now(), "");
+      return agent.compact(this.#session.accountId, this.#id, known, modelId);
+    }
+    this.#keep(() => known, { message, capsules, attachments, formats });
+    await this.#answer(known, modelId);
+  }
+  /** Without a model the message stands by itself. */
+  async #answer(chatId: number, modelId: string | null) {
+    if (modelId) await this.#open.agent.answer(this.#session.accountId, this.#id, chatId, modelId);
+  }
+
+  listChats() {
+    return this.#open.chats.list(this.#id);
+  }
+  searchChats(query: string) {
+    return this.#open.chats.search(this.#id, String(query));
+  }
+  getChatHistory(chatId: number, beforeSequence?: number) {
+    return this.#open.chats.history(this.#id, chatId, beforeSequence);
+  }
+  subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null) {
+    return this.#open.chats.subscribe(this.#visit, this.#id, listener, lastMessageTimestamp);
+  }
+  setChatMode(chatId: number, mode: AgentMode) {
+    if (!MODES.includes(mode)) throw new Refusal("There is no such mode.");
+    this.#open.chats.setMode(this.#id, chatId, mode);
+  }
+  setChatTitle(chatId: number, title: string) {
+    this.#open.chats.rename(this.#id, chatId, title);
+  }
+  async deleteChat(chatId: number) {
+    const { agent, apps, chats } = this.#open;
+    const known = chats.exists(this.#id, chatId);
+    await agent.stop(this.#id, known);
+    await apps.revert(this.#id, known, null, 0);
+    chats.remove(this.#id, known);
+  }
+  async rewindChat(chatId: number, sequence: number) {
+    const { agent, apps, chats } = this.#open;
+    const known = chats.exists(this.#id, chatId);
+    if (chats.holdsUndone(this.#id, known, Number(sequence)))
+      throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
+    await agent.stop(this.#id, known);
+    await apps.revert(this.#id, known, null, Number(sequence));
+    chats.rewind(this.#id, known, Number(sequence));
+  }
+  async retryAgent(chatId: number, modelId: string | null) {
+    const known = this.#open.chats.exists(this.#id, chatId);
+    await this.#answer(known, modelId);
+  }
+  async stopAgent(chatId: number) {
+    await this.#open.agent.stop(this.#id, chatId);
+  }
+  reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
+    this.#open.appChecks.answer(this.#id, chatId, requestId, report);
+  }
+}

@@ -1,0 +1,222 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import type { RpcStub } from "capnweb";
+import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../../server-api/index.ts";
+import type { Session } from "../accounts/sessions.ts";
+import { Listeners, say } from "../listeners.ts";
+import { Refusal, WorkspaceRefusal } from "../refusal.ts";
+import type { Store } from "../store.ts";
+import { createSharing } from "./sharing.ts";
+
+type Row = {
+  id: string;
+  account_id: string;
+  title: string;
+  pinned: number;
+  created: number;
+  last_active: number;
+  owner_name: string;
+  owner_username: string | null;
+  /** Null for the owner. */
+  role: WorkspaceRole | null;
+  default_app: number | null;
+  private: number;
+};
+/** Whether something is about this person in this workspace. */
+export type Concerns = (id: string, accountId: string) => boolean;
+type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
+
+const DAY = 24 * 60 * 60_000;
+/** Each workspace that an account reaches, with what it may do there. */
+const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used,
+    accounts.name as owner_name, accounts.username as owner_username, private_workspaces.workspace_id is not null as private,
+    members.role, coalesce(members.pinned, workspaces.pinned) as pinned,
+    (select min(id) from brimlos where workspace_id = workspaces.id and chat_id is null) as default_app
+  from workspaces join accounts on accounts.id = workspaces.account_id
+  left join members on members.workspace_id = workspaces.id and members.account_id = ?1 and workspaces.account_id <> ?1
+  left join private_workspaces on private_workspaces.workspace_id = workspaces.id
+  where (workspaces.account_id = ?1 or (members.role is not null and private_workspaces.workspace_id is null))`;
+
+const summary = (row: Row): BrimloSummary => ({
+  id: row.id,
+  title: row.title,
+  pinned: row.pinned === 1,
+  lastActive: new Date(row.last_active),
+  created: new Date(row.created),
+  ...(row.role && {
+    role: row.role,
+    owner: { id: row.account_id, name: row.owner_name, ...(row.owner_username && { username: row.owner_username }) },
+  }),
+});
+const metadata = (row: Row): BrimloMetadata => ({
+  ...summary(row),
+  role: row.role ?? "build",
+  ...(row.private && { sharingProhibited: true }),
+  ...(row.default_app !== null && { defaultBrimloId: row.default_app }),
+});
+
+export type Workspaces = ReturnType<typeof createWorkspaces>;
+
+/**
+ * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `endWork` ends what
+ * agents do there for those who may no longer build in one.
+ */
+export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => void) {
+  store.define(`create table if not exists workspaces (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    title text not null default '',
+    pinned integer not null default 0,
+    used integer not null default 0,
+    created integer not null,
+    last_active integer not null
+  )`);
+  const sharing = createSharing(store, moved);
+  store.define(`create table if not exists dismissed_workspaces (
+    workspace_id text not null references workspaces(id) on delete cascade,
+    account_id text not null references accounts(id) on delete cascade,
+    primary key (workspace_id, account_id)
+  )`);
+  /** What each person has open under the role that they have now. */
+  const visits = new Map<string, AbortController>();
+  const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
+  const present = new Map<string, { people: Map<string, PresenceEntry>; listeners: Listeners<RpcStub<PresenceListener>> }>();
+
+  const reach = (accountId: string, id: unknown) => store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, String(id));
+  function find(accountId: string, id: unknown): Row {
+    const row = reach(accountId, id);
+    if (row) return row;
+    if (store.get("select id from workspaces where id = ?", String(id)))
+      throw new WorkspaceRefusal("You don’t have access to this workspace.", "WORKSPACE_ACCESS_DENIED");
+    throw new WorkspaceRefusal("This workspace doesn’t exist, or it was deleted.", "WORKSPACE_NOT_FOUND");
+  }
+  /** Tells everybody who follows the workspace how it is now. */
+  function changed(id: string) {
+    for (const { accountId, listeners } of followers.get(id) ?? []) {
+      const row = reach(accountId, id);
+      if (row) listeners.tell((listener) => say(listener(metadata(row))));
+    }
+  }
+
+  /** Ends what the person follows here, after telling their pages how it stands now; null has them open it anew. */
+  function endVisit(id: string, accountId: string, row: Row | undefined) {
+    const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
+    listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
+    visits.get(`${id}/${accountId}`)?.abort(new Refusal("Your access to this workspace has changed."));
+    visits.delete(`${id}/${accountId}`);
+  }
+  /** These people have another role now, or none. */
+  function moved(id: string, accountIds: string[]) {
+    for (const accountId of accountIds) {
+      const row = reach(accountId, id);
+      endVisit(id, accountId, row);
+      if (!row || row.role === "use") endWork((where, person) => where === id && person === accountId);
+    }
+  }
+
+  return {
+    sharing,
+    changed,
+    /** Whoever it concerns has to open the workspace anew, whatever they follow there and whoever works for them. */
+    reopen(concerns: Concerns) {
+      endWork(concerns);
+      for (const key of visits.keys()) {
+        const [id, accountId] = key.split("/") as [string, string];
+        if (concerns(id, accountId)) endVisit(id, accountId, undefined);
+      }
+    },
+    /** The session for what lasts only as long as the person's present role in the workspace. */
+    visit(session: Session, id: string): Session {
+      const key = `${id}/${session.accountId}`;
+      const visit = visits.get(key) ?? new AbortController();
+      visits.set(key, visit);
+      return { ...session, signal: AbortSignal.any([session.signal, visit.signal]) };
+    },
+    create(accountId: string): string {
+      const id = randomBytes(32).toString("hex");
+      const now = Date.now();
+      store.run("insert into workspaces (id, account_id, created, last_active) values (?, ?, ?, ?)", id, accountId, now, now);
+      return id;
+    },
+    admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,
+    describe: (accountId: string, id: unknown): BrimloMetadata => metadata(find(accountId, id)),
+    /** The id, for somebody who opens the workspace, perhaps with the key of a share link. It is on their list again. */
+    open(accountId: string, id: unknown, shareKey?: unknown): string {
+      const workspace = store.get<{ account_id: string }>("select account_id from workspaces where id = ?", String(id));
+      if (shareKey && workspace && workspace.account_id !== accountId) {
+        if (!sharing.join(accountId, String(id), shareKey) && !reach(accountId, id))
+          throw new WorkspaceRefusal("Invalid or expired share key", "WORKSPACE_ACCESS_DENIED");
+      }
+      const found = find(accountId, id);
+      store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", found.id, accountId);
+      return found.id;
+    },
+    /** Lets somebody in. Whoever had taken the workspace off their list has it back there. */
+    invite(by: string, id: string, accountId: string, role: unknown) {
+      const collaborator = sharing.invite(by, id, accountId, role);
+      store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", id, accountId);
+      return collaborator;
+    },
+    dismiss(accountId: string, id: unknown) {
+      const { id: known, role } = find(accountId, id);
+      if (!role) throw new Refusal("This workspace is your own. Delete it instead.");
+      store.run("insert or ignore into dismissed_workspaces (workspace_id, account_id) values (?, ?)", known, accountId);
+    },
+    list(accountId: string): BrimloSummary[] {
+      const listed = `${REACHED} and used = 1
+        and workspaces.id not in (select workspace_id from dismissed_workspaces where account_id = ?1) order by last_active desc`;
+      return store.all<Row>(listed, accountId).map(summary);
+    },
+    follow({ accountId, signal }: Session, id: string, listener: MetadataListener) {
+      const known = followers.get(id) ?? [];
+      followers.set(id, known);
+      const entry = known.find((follower) => follower.accountId === accountId) ?? { accountId, listeners: new Listeners() };
+      if (!known.includes(entry)) known.push(entry);
+      return entry.listeners.add(listener, signal, (newcomer) => say(newcomer(metadata(find(accountId, id)))));
+    },
+    /** Somebody is present for as long as they listen. */
+    attend({ accountId, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
+      const room = present.get(id) ?? { people: new Map<string, PresenceEntry>(), listeners: new Listeners() };
+      present.set(id, room);
+      const entry = { key: randomUUID(), user: { id: accountId, name }, role: find(accountId, id).role ?? "build" };
+      room.listeners.tell((other) => say(other.add(entry)));
+      room.people.set(entry.key, entry);
+      const leave = () => {
+        room.people.delete(entry.key);
+        room.listeners.tell((other) => say(other.remove(entry.key)));
+      };
+      return room.listeners.add(listener, signal, (newcomer) => say(newcomer.init([...room.people.values()])), leave);
+    },
+
+    rename(accountId: string, id: string, title: unknown) {
+      find(accountId, id);
+      store.run("update workspaces set title = ?, used = 1 where id = ?", String(title).trim().slice(0, 200), id);
+      changed(id);
+    },
+    pin(accountId: string, id: string, pinned: unknown) {
+      const { role } = find(accountId, id);
+      const value = pinned === true ? 1 : 0;
+      if (role) store.run("update members set pinned = ? where workspace_id = ? and account_id = ?", value, id, accountId);
+      else store.run("update workspaces set pinned = ? where id = ?", value, id);
+      changed(id);
+    },
+    remove(id: string) {
+      store.run("delete from workspaces where id = ?", id);
+    },
+    /** Something happened in it; a workspace without a title takes the given one. */
+    touch(id: string, time: number, title: string) {
+      store.run(
+        "update workspaces set used = 1, last_active = ?, title = case title when '' then ? else title end where id = ?",
+        time,
+        title,
+        id,
+      );
+      changed(id);
+    },
+    /** Drops what was begun and never used, and answers the ids. */
+    dropUnused(): string[] {
+      const rows = store.all<{ id: string }>("select id from workspaces where used = 0 and created < ?", Date.now() - DAY);
+      for (const { id } of rows) store.run("delete from workspaces where id = ?", id);
+      return rows.map(({ id }) => id);
+    },
+  };
+}

@@ -11,7 +11,7 @@ const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 5_000 };
 const FILES_AT_ONCE = 128;
 /** The coarsest clock of a disk: a file written this shortly before it was read may change again without showing it. */
 const CLOCK_STEP_MS = 2_000;
-const SAVE_IN_PROGRESS = /\.velmo-save-[0-9a-f]+$/;
+const SAVE_IN_PROGRESS = /\.velmo-(save|aside)-[0-9a-f]+$/;
 
 /**
  * What a path holds. A text stays as bytes, since thousands are kept and few are ever looked at; of a secret, a picture or a

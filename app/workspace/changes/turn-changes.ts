@@ -12,7 +12,8 @@ import { compareSnapshots, type Difference } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { describeChanges } from "./patch.ts";
-import { changedBy, putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { changedBy } from "./put-file.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {

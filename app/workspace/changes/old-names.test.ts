@@ -1,0 +1,110 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { ChangeTracker } from "./turn-changes.ts";
+
+let base: string;
+let dir: string;
+let trash: string;
+let tracker: ChangeTracker;
+let removed = 0;
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), "velmo-names-"));
+  dir = join(base, "project");
+  trash = join(base, "trash");
+  for (const folder of [dir, trash]) mkdirSync(folder);
+  restart();
+});
+
+function restart() {
+  tracker = new ChangeTracker(join(base, "backups"), {
+    trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
+  });
+}
+const trashed = () => readdirSync(trash).map((name) => name.replace(/^\d+ /, ""));
+
+/** Nothing but what they are on the disk tells these files apart: all have one size and one time. */
+function put(names: string) {
+  for (const [at, name] of names.split(" ").entries()) {
+    writeFileSync(join(dir, name), name.endsWith(".jpg") ? Buffer.from(`photo ${at}\0`) : `KEY=${at}`);
+    utimesSync(join(dir, name), 1_700_000_000, 1_700_000_000);
+  }
+}
+const everything = () =>
+  Object.fromEntries(
+    readdirSync(dir)
+      .sort()
+      .map((name) => [name, readFileSync(join(dir, name), "utf8")]),
+  );
+
+/** One command after the other, as an agent runs them. */
+async function run(commands: readonly string[]) {
+  await tracker.begin("ses_1", dir);
+  for (const [at, command] of commands.entries()) {
+    // The engine's tools do not follow each other within the tick of a disk's clock.
+    await new Promise((resolve) => setTimeout(resolve, 40));
+    const id = `call_${at}`;
+    tracker.toolBegan({ id, task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: false });
+    execFileSync("sh", ["-c", command], { cwd: dir });
+    await tracker.toolEnded(id, Date.now());
+  }
+  await tracker.finish("ses_1");
+}
+const undo = async (paths: string[] | null = null) => (await tracker.reject("ses_1", dir, paths)).filter(({ ok }) => !ok);
+
+const RENUMBERED = [5, 4, 3, 2, 1].map((n) => `mv IMG_${n}.jpg IMG_${n + 1}.jpg`);
+
+test.each<[what: string, files: string, commands: string[]]>([
+  ["renumbered", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", RENUMBERED],
+  ["a chain", "new.jpg cover.jpg cover2.jpg", ["mv cover2.jpg cover3.jpg", "mv cover.jpg cover2.jpg", "mv new.jpg cover.jpg"]],
+  ["a swap", "a.jpg b.jpg", ["mv a.jpg c.jpg", "mv b.jpg a.jpg", "mv c.jpg b.jpg"]],
+  ["a cycle", "a.jpg b.jpg c.jpg", ["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]],
+  ["secrets", ".env .env.production", ["mv .env .env.old", "mv .env.production .env"]],
+  ["texts", "a.txt b.txt .env", ["mv .env c.txt", "mv b.txt .env", "mv a.txt b.txt"]],
+])("files that took each other's names have their own again after an undo: %s", async (_, files, commands) => {
+  put(files);
+  const before = everything();
+  await run(commands);
+  const after = everything();
+  for (const time of ["first", "second"]) {
+    expect([time, await undo(), everything()]).toEqual([time, [], before]);
+    restart();
+    expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+    expect(everything()).toEqual(after);
+  }
+  expect(trashed()).toEqual([]);
+});
+
+test("where one of them was replaced since, all stay as they are, and come back once it is there again", async () => {
+  put("IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg other.jpg");
+  const before = everything();
+  await run(RENUMBERED);
+  renameSync(join(dir, "IMG_3.jpg"), join(base, "away"));
+  writeFileSync(join(dir, "IMG_3.jpg"), "mine");
+  const after = everything();
+  for (const paths of [null, ["IMG_6.jpg"], null]) {
+    const failed = await undo(paths);
+    expect([failed.length, failed.every(({ conflict }) => conflict), everything()]).toEqual([paths ? 1 : 6, true, after]);
+  }
+  renameSync(join(base, "away"), join(dir, "IMG_3.jpg"));
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
+});
+
+test.each<[what: string, renames: string[]]>([
+  ["all stepped aside", ["a .a", "b .b", "c .c"]],
+  ["one has its name", ["a .a", "b .b", "c .c", ".b a"]],
+  ["one is left", ["a .a", "b .b", "c .c", ".b a", ".c b"]],
+])("an undo that was cut off loses nothing, and the next one ends it: %s", async (_, renames) => {
+  put("a.jpg b.jpg c.jpg");
+  const before = everything();
+  await run(["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]);
+  const nameOf = (name: string) => join(dir, name.startsWith(".") ? `${name}.jpg.velmo-aside-0a1b2c3d` : `${name}.jpg`);
+  for (const [from, to] of renames.map((line) => line.split(" ").map(nameOf))) renameSync(from!, to!);
+  const backup = join(base, "backups/ses_1.json");
+  writeFileSync(backup, readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true'));
+  restart();
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
+});

@@ -1,0 +1,191 @@
+/**
+ * Gives files that a task renamed their old names again, also where they took each other's. Where each has to go is worked out
+ * first, and none that was there before the task is ever removed to make room.
+ */
+import { randomBytes } from "node:crypto";
+import { readdir } from "node:fs/promises";
+import { posix } from "node:path";
+import { failure } from "../files/place.ts";
+import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./change.ts";
+import type { Copies, HasCopy } from "./copies.ts";
+import { CHANGED, type Failure, NO_COPY, renameItem, setContent } from "./put-file.ts";
+import { contentsAt } from "./snapshot.ts";
+import type { Changes } from "./task-changes.ts";
+
+const ASIDE = ".velmo-aside-";
+const MISSING: Failure = { error: "It is not there any more.", conflict: true };
+
+type Options = {
+  remove: (abs: string, content: Content) => Promise<void>;
+  copies: Copies;
+  hasCopy: HasCopy;
+  resuming: boolean;
+};
+type Outcome = {
+  failures: Map<string, Failure>;
+  /** The permissions that each had until now. */
+  modes: Map<string, number | undefined>;
+  /** What could not be put back, and where nothing is left of the task's work either. */
+  emptied: string[];
+};
+
+/** Files that have to get their old names again, each with all that it shares a name with. */
+export function renamedTogether(changes: Changes, hasCopy: HasCopy): string[][] {
+  const targets = targetsIn(changes);
+  const seen = new Set<string>();
+  const groups: string[][] = [];
+  for (const start of namesToGive(changes, hasCopy).keys()) {
+    if (seen.has(start)) continue;
+    const group = [start];
+    seen.add(start);
+    // It grows while it is gone through.
+    for (const path of group) {
+      for (const next of [changes.get(path)!.from, targets.get(path)]) {
+        if (next === undefined || seen.has(next) || !changes.has(next)) continue;
+        seen.add(next);
+        group.push(next);
+      }
+    }
+    groups.push(group);
+  }
+  return groups;
+}
+
+const targetsIn = (changes: Changes) =>
+  new Map([...changes].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));
+
+const isKept = (content: Content, hasCopy: HasCopy) =>
+  typeof content === "string" || linkTarget(content) !== null || hasCopy(content);
+
+/** By present path, the old name of each file that is still what it was, or the only one that there is. */
+function namesToGive(changes: Changes, hasCopy: HasCopy): Map<string, string> {
+  const names = new Map<string, string>();
+  for (const [name, path] of targetsIn(changes)) {
+    const before = changes.get(name)?.before ?? null;
+    const { after } = changes.get(path)!;
+    if (before === null || after === null) continue;
+    if (isSameUnderAnotherName(before, after) || !isKept(before, hasCopy)) names.set(path, name);
+  }
+  return names;
+}
+
+/** The name alone may decide whether a text is read or, as a secret, only known by its facts. */
+function isSameUnderAnotherName(a: Content, b: Content): boolean {
+  if (typeof a === typeof b) return asGoodAs(a, b);
+  const [text, mark] = typeof a === "string" ? [a, b] : [b as string, a];
+  return isCopied(mark) && sizeIn(mark) === Buffer.byteLength(text);
+}
+
+export async function giveNamesBack(
+  dir: string,
+  group: Changes,
+  { remove, copies, hasCopy, resuming }: Options,
+): Promise<Outcome> {
+  const paths = [...group.keys()];
+  const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
+  const contentOf = (path: string) => found.get(path)!.content;
+  const names = namesToGive(group, hasCopy);
+  const modes = new Map(paths.map((path) => [path, found.get(path)!.mode]));
+
+  function refuse(path: string, failed: Failure, emptied: string[] = []): Outcome {
+    const error = `It was renamed together with ${path}, which can’t be put back, so it was left as it is.`;
+    const others = paths.map((other) => [other, { error, conflict: failed!.conflict }] as const);
+    return { failures: new Map([...others, [path, failed]]), modes, emptied };
+  }
+
+  // Pictures of one size and time are told apart by what they are on the disk; a copy is none of those that the task found.
+  const known = new Set([...group.values()].flatMap(({ before, after }) => [before, after].filter(isCopied).map(fileIn)));
+  const isIt = (now: Content | null, then: Content | null) => {
+    if (!isCopied(now) || !isCopied(then)) return asGoodAs(now, then);
+    return now.mark === then.mark || (!known.has(fileIn(now)) && asGoodAs(now, then));
+  };
+  const isBack = (path: string) => isIt(contentOf(path), group.get(path)!.before);
+  const isLeft = (path: string) => {
+    const [now, { after }] = [contentOf(path), group.get(path)!];
+    // Whatever was written into a file since, it is the one that has to get its name again.
+    return isIt(now, after) || (names.has(path) && isCopied(now) && isCopied(after) && fileIn(now) === fileIn(after));
+  };
+
+  const changed = paths.find((path) => !isBack(path) && !isLeft(path) && !(resuming && contentOf(path) === null));
+  if (changed !== undefined) return refuse(changed, CHANGED);
+  const moves = new Map([...names].filter(([, name]) => !isBack(name)));
+  const missing = [...moves.keys()].find((path) => contentOf(path) === null || !isLeft(path));
+  if (missing !== undefined) return refuse(missing, MISSING);
+  const filled = new Set(moves.values());
+  const written = paths.filter((path) => !filled.has(path) && (moves.has(path) || !isBack(path)));
+  const unkept = written.find((path) => {
+    const { before } = group.get(path)!;
+    return before !== null && !isKept(before, hasCopy);
+  });
+  if (unkept !== undefined) return refuse(unkept, NO_COPY);
+
+  const renamed: [from: string, to: string][] = [];
+  async function move(from: string, to: string): Promise<Failure> {
+    const failed = await renameItem(dir, from, to).catch((error) => ({
+      error: failure("It could not get its old name again", error),
+      conflict: false,
+    }));
+    if (!failed) renamed.push([from, to]);
+    return failed;
+  }
+  const emptied: string[] = [];
+  async function giveUp(path: string, failed: Failure): Promise<Outcome> {
+    for (const [from, to] of renamed.splice(0).reverse()) await move(to, from);
+    return refuse(path, failed, emptied);
+  }
+
+  const aside = new Map<string, string>();
+  for (const path of moves.keys()) {
+    if (!filled.has(path)) continue;
+    const place = posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
+    const failed = await move(path, place);
+    if (failed) return giveUp(path, failed);
+    aside.set(path, place);
+  }
+  for (const name of filled) {
+    const content = contentOf(name);
+    if (content === null || moves.has(name)) continue;
+    const { failed } = await setContent(dir, name, { before: null, after: content, remove, copies });
+    if (failed) return giveUp(name, failed);
+    emptied.push(name);
+  }
+  for (const [path, name] of moves) {
+    const failed = await move(aside.get(path) ?? path, name);
+    if (failed) return giveUp(path, failed);
+  }
+
+  const failures: Outcome["failures"] = new Map();
+  for (const path of written) {
+    const { before, mode } = group.get(path)!;
+    const after = moves.has(path) ? null : contentOf(path);
+    const { failed } = await setContent(dir, path, { before, after, mode, remove, copies });
+    if (failed) failures.set(path, failed);
+  }
+  return { failures, modes, emptied: [...failures.keys()].filter((path) => moves.has(path)) };
+}
+
+/** After a crash: what had stepped aside for another file goes where it belongs, or else where it was. */
+export async function returnSteppedAside(dir: string, lists: readonly Changes[]) {
+  const paths = new Set(lists.flatMap((changes) => [...changes.keys()]));
+  const names = new Map(lists.flatMap((changes) => [...targetsIn(changes)].map(([name, path]) => [path, name] as const)));
+  let left: { place: string; path: string }[] = [];
+  for (const folder of new Set([...paths].map((path) => posix.dirname(path)))) {
+    for (const entry of await readdir(posix.join(dir, folder)).catch(() => [])) {
+      const path = posix.join(folder, entry.slice(1).split(ASIDE)[0]!);
+      if (entry.includes(ASIDE) && paths.has(path)) left.push({ place: posix.join(folder, entry), path });
+    }
+  }
+  const isFree = async (path: string) => (await contentsAt(dir, [path]))[0]!.content === null;
+  // Where another file has its name by now, it goes on to its own, which may make another one go on.
+  for (let before = -1; before !== left.length; ) {
+    before = left.length;
+    const still: typeof left = [];
+    for (const item of left) {
+      const name = names.get(item.path);
+      const goesOn = name !== undefined && !(await isFree(item.path)) && (await isFree(name));
+      if (!goesOn || (await renameItem(dir, item.place, name))) still.push(item);
+    }
+    left = still;
+  }
+  for (const { place, path } of left) await renameItem(dir, place, path);
+}

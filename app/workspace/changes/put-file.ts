@@ -1,0 +1,110 @@
+/** Makes one path hold what it held before, or gives it another name. */
+import { randomBytes } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { chmod, lstat, rename, rmdir, stat, symlink, utimes } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { replaceFile } from "../../common/atomic-write.ts";
+import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
+import { asGoodAs, type Change, type Content, isMark, linkTarget } from "./change.ts";
+import type { Copies } from "./copies.ts";
+import { contentsAt } from "./snapshot.ts";
+
+/** Null when it went well. */
+export type Failure = { error: string; conflict: boolean } | null;
+
+export const UNFINISHED = ".velmo-save-";
+export const changedBy = (who: string) => `${who} changed this file after the task wrote it, so it was left as it is.`;
+export const CHANGED: Failure = { error: changedBy("You"), conflict: true };
+export const NO_COPY: Failure = {
+  error: "Velmo keeps no copy of this kind of file. Look for it in the trash.",
+  conflict: false,
+};
+
+type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
+  remove: (abs: string, content: Content) => Promise<void>;
+  copies: Copies;
+  resuming?: boolean;
+};
+
+/** Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until now. */
+export async function setContent(
+  dir: string,
+  path: string,
+  { before, after, mode = 0o644, newMode, remove, copies, resuming }: Wanted,
+): Promise<{ failed: Failure; mode?: number }> {
+  const [now] = await contentsAt(dir, [path]);
+  const { content } = now!;
+  if (asGoodAs(content, before)) {
+    const at = newMode !== undefined && now!.mode === newMode ? await placeItem(dir, path.split("/")) : null;
+    const refused = at && placeProblem(at);
+    if (!at?.ok || refused) return { failed: refused, mode: now!.mode };
+    const failed = await chmod(at.abs, mode).then(
+      () => null,
+      (error) => ({ error: failure("Its permissions could not be put back", error), conflict: false }),
+    );
+    return { failed, mode: now!.mode };
+  }
+  if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
+  const link = linkTarget(before);
+  const copy = await copies.find(before);
+  if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
+  if (before !== null && content === null) await makeFoldersFor(dir, path.split("/"));
+  const at = await placeItem(dir, path.split("/"));
+  const refused = placeProblem(at);
+  if (refused || !at.ok) return { failed: refused };
+  try {
+    if (before === null) {
+      await remove(at.abs, content!);
+      return { failed: null, mode: now!.mode };
+    }
+    if (content === null && at.exists) await rmdir(at.abs);
+    if (link !== null) {
+      if (content !== null) await remove(at.abs, content);
+      await symlink(link, at.abs);
+      return { failed: null, mode: now!.mode };
+    }
+    await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : createReadStream(copy!), {
+      mode,
+      overwrite: false,
+      temporary: join(dirname(at.abs), `.${basename(at.abs)}${UNFINISHED}${randomBytes(4).toString("hex")}`),
+      // The new text is whole on the disk by now, so that a full one costs nothing.
+      async beforeMove(temporary) {
+        await chmod(temporary, mode);
+        if (copy) {
+          const { atime, mtimeMs } = await stat(copy);
+          await utimes(temporary, atime, mtimeMs / 1_000);
+        }
+        if (content !== null) await remove(at.abs, content);
+      },
+    });
+    return { failed: null, mode: now!.mode };
+  } catch (error) {
+    if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
+    return { failed: { error: failure("It could not be put back", error), conflict: false } };
+  }
+}
+
+function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {
+  if (!at.ok) return { error: at.error, conflict: false };
+  return leadsIntoGit(at) ? { error: "Files inside .git are left alone: Git runs what is in them.", conflict: false } : null;
+}
+
+/** Gives a file or folder another name, and never that of something else. */
+export async function renameItem(dir: string, path: string, name: string): Promise<Failure> {
+  await makeFoldersFor(dir, name.split("/"));
+  const [at, target] = [await placeItem(dir, path.split("/")), await placeItem(dir, name.split("/"))];
+  const refused = placeProblem(at) ?? placeProblem(target);
+  if (refused) return refused;
+  const [from, to] = [at as Place, target as Place];
+  if (!from.exists) return { error: "It is not there any more.", conflict: true };
+  try {
+    // An emptied folder may be left in its place.
+    if (to.exists && (await lstat(to.abs)).isDirectory()) await rmdir(to.abs);
+    else if (to.exists) return { error: `${name} is taken by another file.`, conflict: true };
+    await rename(from.abs, to.abs);
+    return null;
+  } catch (error) {
+    if (codeOf(error) === "ENOTEMPTY") return { error: `${name} is taken by another folder.`, conflict: true };
+    return { error: failure(`It could not be named ${name} again`, error), conflict: false };
+  }
+}

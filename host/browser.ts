@@ -4,6 +4,7 @@ import { mkdtemp } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fromChromium, schemeOf, toChromium } from "./addresses.ts";
 import { readBody, readStart, toAnswer, toRequest } from "./answers.ts";
 import { app } from "./app.ts";
@@ -195,6 +196,11 @@ export class Browser {
     }
   }
   #asking = 0;
+  /** A page may ask before its own number has come back from Chromium. */
+  async #isHostPage(id: string): Promise<boolean> {
+    for (let tries = 0; !this.#hostPages.has(id) && this.#asking > 0 && tries < 100; tries++) await pause(20);
+    return this.#hostPages.has(id);
+  }
   /** Only these may read and answer the host's own pages. */
   #hostPages = new Set<string>();
 
@@ -489,7 +495,7 @@ export class Browser {
     const session = owner ? this.#ownerSession.get(owner) : this.#sessionBeside(frameId);
     const url = fromChromium(request.url);
     if (request.url.startsWith(HOST_PAGES)) {
-      if (!this.#hostPages.has(frameId)) return fail("AccessDenied");
+      if (!(await this.#isHostPage(frameId))) return fail("AccessDenied");
       const answer = await servePage(request.url, request.method, readBody(request));
       return this.#fulfil(paused, answer);
     }

@@ -1,4 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
@@ -41,6 +52,7 @@ test.each([
   ["a name that gets its ending, where a file has it already", "notes", "notes (1).pdf", false],
   ["another file's name with an ending of its own", "notes.txt", "notes.txt.pdf", false],
   ["a new name that no computer takes", "a*b.pdf", "a-b (1).pdf", false],
+  ["a long name with the number that it was proposed with", `${"報".repeat(66)} (1).pdf`, `${"報".repeat(66)} (1).pdf`, true],
 ])("saves to %s", (_what, chosen, name, overwrite) => {
   const there = ["Report.PDF", "my  report.pdf", "notes.pdf", "notes.txt", "a-b.pdf"].map((item) => join("/home/me", item));
   const wanted = { suggested: "report.pdf", extension: ".pdf", exists: (path: string) => there.includes(path) };
@@ -60,6 +72,16 @@ describe("writing", () => {
     folder = mkdtempSync(join(tmpdir(), "velmo-exports-"));
   });
   afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+  test("keeps a link, and who may read the file", async () => {
+    const target = join(folder, "report.pdf");
+    writeFileSync(target, "before");
+    chmodSync(target, 0o600);
+    symlinkSync(target, join(folder, "linked.pdf"));
+    await writeFileAtomically(join(folder, "linked.pdf"), Buffer.from("through"));
+    expect([readFileSync(target, "utf8"), lstatSync(join(folder, "linked.pdf")).isSymbolicLink()]).toEqual(["through", true]);
+    expect(statSync(target).mode & 0o777).toBe(0o600);
+  });
 
   test("replaces a file by a whole one only, and leaves nothing else behind", async () => {
     const target = join(folder, "report.pdf");

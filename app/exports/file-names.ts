@@ -23,15 +23,15 @@ function bare(text: string): string {
   return text.slice(start, end);
 }
 
-function cut(text: string): string {
-  let short = text.slice(0, LONGEST_BASE);
-  while (Buffer.byteLength(short) > MOST_BYTES) short = short.slice(0, -1);
+function cut(text: string, more: number): string {
+  let short = text.slice(0, LONGEST_BASE + more);
+  while (Buffer.byteLength(short) > MOST_BYTES + more) short = short.slice(0, -1);
   // A letter made of two halves must not lose one of them.
   return short.replace(/[\uD800-\uDBFF]$/, "");
 }
 
-/** A file name that every platform accepts, as close to the text as possible. */
-export function sanitizeFileName(value: unknown, fallback = "export"): string {
+/** A file name that every platform accepts, as close to the text as possible; `more` is the room for a number at its end. */
+export function sanitizeFileName(value: unknown, fallback = "export", more = 0): string {
   const text = String(value ?? "").normalize("NFC");
   const extension = EXTENSION.exec(text)?.[0] ?? "";
   const base = bare(
@@ -41,7 +41,7 @@ export function sanitizeFileName(value: unknown, fallback = "export"): string {
       .replace(/\s+/g, " ")
       .replace(/-{2,}/g, "-"),
   );
-  const short = bare(cut(base)) || fallback;
+  const short = bare(cut(base, more)) || fallback;
   return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension.toLowerCase()}`;
 }
 
@@ -63,7 +63,7 @@ type Wanted = { suggested: string; extension: string; exists: (path: string) => 
 /** Where a file goes that the person gave this path. What is there already is replaced only under the name they agreed to. */
 export function placeFor(chosen: string, { suggested, extension, exists }: Wanted): { target: string; overwrite: boolean } {
   const folder = dirname(chosen);
-  const name = withExtension(sanitizeFileName(basename(chosen), suggested), extension);
+  const name = withExtension(sanitizeFileName(basename(chosen), suggested, " (999)".length), extension);
   const agreed = exists(chosen) && chosen.toLowerCase().endsWith(extension);
   if (agreed || join(folder, name) === chosen) return { target: chosen, overwrite: true };
   return { target: uniquePath(folder, name, exists), overwrite: false };

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../common/atomic-write.ts";
 
@@ -48,13 +48,16 @@ export function describeWriteError(error: unknown, target: string, platform = pr
 const underWay = new Set<string>();
 
 /** Writes the whole file or none of it, and gives its size. Without `overwrite` it fails where something has that name. */
-export async function writeFileAtomically(target: string, bytes: unknown, { overwrite = true } = {}): Promise<number> {
+export async function writeFileAtomically(place: string, bytes: unknown, { overwrite = true } = {}): Promise<number> {
   const data = toBuffer(bytes);
+  // A link stays one, and a private file private.
+  const target = overwrite ? await realpath(place).catch(() => place) : place;
+  const before = overwrite ? await stat(target).catch(() => null) : null;
   const temporary = `${target}.${randomBytes(4).toString("hex")}${PARTIAL_SUFFIX}`;
   underWay.add(temporary);
   try {
     await replaceFile(target, data, {
-      mode: 0o666,
+      mode: before ? before.mode & 0o777 : 0o666,
       temporary,
       overwrite,
       async beforeMove() {

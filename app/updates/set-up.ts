@@ -40,6 +40,7 @@ export function setUpUpdates({ flavor, appUrl, windows, capture, quitThen }: Giv
     appUrl,
     packagedFor: PRODUCTION_SERVER,
     site: new URL(PRODUCTION_SERVER).hostname,
+    program: process.env.APPIMAGE ?? null,
     getAutoUpdater: async () => (await import("electron-updater")).default.autoUpdater,
     async ask(question) {
       const options = { ...question, noLink: true, defaultId: 0, cancelId: question.buttons ? 1 : 0 };

@@ -92,6 +92,7 @@ function installed(...answers: (number | (() => number))[]) {
     appUrl,
     packagedFor: "https://velmo.example",
     site: "velmo.example",
+    program: process.env.APPIMAGE ?? null,
     getAutoUpdater: async () => client as UpdateClient,
     ask: (question) => {
       asked.push(question);
@@ -172,6 +173,16 @@ test("a file that was changed before the restart is told of and fetched again", 
   expect(messages(app.asked)).toEqual(["Update ready to install.", "The update was not installed.", "Update ready to install."]);
   expect(app.quitAndInstall).not.toHaveBeenCalled();
   expect(readFileSync(fetched)).toEqual(NEW);
+});
+
+test("an application that can't be replaced where it is says so and stays open", async () => {
+  const app = installed(() => {
+    rmSync(join(folder, "Velmo.AppImage"));
+    return 0;
+  }, 0);
+  await app.check();
+  await vi.waitFor(() => expect(messages(app.asked)).toEqual(["Update ready to install.", "The update was not installed."]));
+  expect(app.quitAndInstall).not.toHaveBeenCalled();
 });
 
 test("below the minimum the update is all that is left, once there is one", async () => {

@@ -1,5 +1,6 @@
-import { readFileSync, rmSync } from "node:fs";
+import { accessSync, constants, readFileSync, rmSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { dirname } from "node:path";
 import { fetchUpdatePolicy, installerUrl, isBelowMinimum, type Policy, requiredUpdateText } from "./policy.ts";
 import { type ListedFile, verifyDownloadedUpdate } from "./verify.ts";
 
@@ -38,6 +39,8 @@ type Collaborators = {
   packagedFor: string;
   /** The product's web site, by its domain name. */
   site: string;
+  /** The one file that this application is, where it is one, and an update has to take its place. */
+  program: string | null;
   getAutoUpdater: () => Promise<UpdateClient>;
   /** The number of the button; Escape is the second. */
   ask: (question: Question) => Promise<number>;
@@ -51,6 +54,16 @@ type Collaborators = {
   capture: (event: string, properties: Record<string, unknown>) => void;
   checkSignature: (publisherNames: string[], file: string) => Promise<string | null>;
 };
+
+function canReplace(program: string): boolean {
+  try {
+    accessSync(program);
+    accessSync(dirname(program), constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 /** Keeps the installed application current, and lets nobody go on with a version that the server no longer serves. */
 export function createUpdater(collaborators: Collaborators) {
@@ -94,6 +107,11 @@ export function createUpdater(collaborators: Collaborators) {
 
   async function install() {
     const client = await wireAutoUpdater();
+    const { program } = collaborators;
+    if (program && !canReplace(program)) {
+      const detail = `Velmo can’t replace ${program}. Move it to a folder of your own and start it there, or download the new version from ${collaborators.site}.`;
+      return void (await ask({ type: "warning", message: "The update was not installed.", detail }));
+    }
     if (stillGood()) {
       // A new version that starts beside this one would find the application open, and leave.
       return collaborators.quitThen(() => {

@@ -44,7 +44,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot): 
     const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
     const difference = { path, before: contentOf(item), after, ...modes, ...moment };
     differences.push(difference);
-    if (after === null) gone.push({ difference, item });
+    if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
   }
   for (const [path, item] of now.items) {
     const last = before.items.get(path);
@@ -62,6 +62,12 @@ function sameItem(a: Item, b: Item): boolean {
   return sameContent(contentOf(a), contentOf(b));
 }
 
+/** Another file has its name now, so that it may lie under another one itself. */
+function isReplaced(item: Item, next: Item): boolean {
+  const [id, nextId] = [identityOf(item), identityOf(next)];
+  return id !== null && nextId !== null && id !== nextId;
+}
+
 /** Nothing tells when a file was removed but the folder that it lay in, which changed with it. */
 function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): Moment {
   let folder = path;
@@ -72,7 +78,7 @@ function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): M
   return { since: before.at, at: Math.max(mtimeMs, ctimeMs) };
 }
 
-/** A removed file and a new one that is the same on the disk, or has the same text as no other, are one file that was moved. */
+/** A file that is gone from its name and a new one that is the same on the disk, or has the same text as no other, are one file that was moved. */
 function joinMoves(gone: { difference: Difference; item: Item }[], differences: Difference[], now: FolderSnapshot) {
   if (gone.length === 0) return;
   const keyOf = (item: Item) => identityOf(item) ?? `${item.ino} ${item.size} ${item.mtimeMs}`;
@@ -80,14 +86,15 @@ function joinMoves(gone: { difference: Difference; item: Item }[], differences: 
   const arrived = differences.filter(({ after }) => after !== null);
   const join = (difference: Difference, entry: (typeof gone)[number]) => {
     difference.from = entry.difference.path;
-    Object.assign(entry.difference, { since: difference.since, at: difference.at });
+    if (entry.difference.after === null) Object.assign(entry.difference, { since: difference.since, at: difference.at });
     byItem.delete(keyOf(entry.item));
   };
   for (const difference of arrived) {
     const entry = byItem.get(keyOf(now.items.get(difference.path)!));
     if (entry) join(difference, entry);
   }
-  const textsGone = onlyOnes([...byItem.values()], ({ item }) => item.hash);
+  const removed = [...byItem.values()].filter(({ difference }) => difference.after === null);
+  const textsGone = onlyOnes(removed, ({ item }) => item.hash);
   const textsCome = onlyOnes(
     arrived.filter(({ from, before }) => !from && before === null),
     ({ path }) => now.items.get(path)!.hash,

@@ -53,18 +53,28 @@ async function run(commands: readonly string[]) {
   }
   await tracker.finish("ses_1");
 }
+/** A new file that looks like all others. */
+const make = (name: string) => `printf 'photo 9\\0' > ${name} && touch -d @1700000000 ${name}`;
 const undo = async (paths: string[] | null = null) => (await tracker.reject("ses_1", dir, paths)).filter(({ ok }) => !ok);
 
 const RENUMBERED = [5, 4, 3, 2, 1].map((n) => `mv IMG_${n}.jpg IMG_${n + 1}.jpg`);
 
-test.each<[what: string, files: string, commands: string[]]>([
+test.each<[what: string, files: string, commands: string[], made?: string]>([
   ["renumbered", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", RENUMBERED],
   ["a chain", "new.jpg cover.jpg cover2.jpg", ["mv cover2.jpg cover3.jpg", "mv cover.jpg cover2.jpg", "mv new.jpg cover.jpg"]],
   ["a swap", "a.jpg b.jpg", ["mv a.jpg c.jpg", "mv b.jpg a.jpg", "mv c.jpg b.jpg"]],
   ["a cycle", "a.jpg b.jpg c.jpg", ["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]],
   ["secrets", ".env .env.production", ["mv .env .env.old", "mv .env.production .env"]],
   ["texts", "a.txt b.txt .env", ["mv .env c.txt", "mv b.txt .env", "mv a.txt b.txt"]],
-])("files that took each other's names have their own again after an undo: %s", async (_, files, commands) => {
+  ["renumbered at once", "IMG_1.jpg IMG_2.jpg IMG_3.jpg IMG_4.jpg IMG_5.jpg", [RENUMBERED.join(" && ")]],
+  ["a swap at once", "a.jpg b.jpg", ["mv a.jpg c.jpg && mv b.jpg a.jpg && mv c.jpg b.jpg"]],
+  ["secrets at once", ".env .env.production", ["mv .env .env.old && mv .env.production .env"]],
+  ["an old name taken again", "a.jpg", [`mv a.jpg old.jpg && ${make("a.jpg")}`], "a.jpg"],
+  ["an old name taken again later", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg")], "a.jpg"],
+  ["a new file that went on", "a.jpg", ["mv a.jpg old.jpg", make("a.jpg"), "mv a.jpg new.jpg"], "new.jpg"],
+  ["a secret that went on as a text", ".env", ["mv .env b.txt", `mv b.txt a.txt && ${make("b.txt")}`], "b.txt"],
+  ["a new file in a chain", "a.jpg b.jpg", [`mv b.jpg c.jpg && mv a.jpg b.jpg && ${make("a.jpg")}`], "a.jpg"],
+])("files that took each other's names have their own again after an undo: %s", async (_, files, commands, made) => {
   put(files);
   const before = everything();
   await run(commands);
@@ -75,7 +85,27 @@ test.each<[what: string, files: string, commands: string[]]>([
     expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
     expect(everything()).toEqual(after);
   }
-  expect(trashed()).toEqual([]);
+  expect(trashed()).toEqual(made ? [made, made] : []);
+});
+
+test("the backup of a secret has its name again, and stays there when the new secret can't come back", async () => {
+  put(".env");
+  const before = everything();
+  await run(["mv .env .env.old && echo KEY=2 > .env"]);
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, [".env"]]);
+  expect((await tracker.restore("ses_1", dir)).map(({ ok }) => ok)).toEqual([false, false]);
+  expect([everything(), trashed()]).toEqual([before, [".env"]]);
+});
+
+test("a picture that is back does not take the name of a lost secret when the undo is taken back", async () => {
+  put("a.jpg");
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  await tracker.keepFirst("ses_1", { command: "mv" });
+  await run(["echo KEY=2 > new.txt", "mv new.txt a.jpg", "mv a.jpg .env"]);
+  expect([await undo(), everything()]).toEqual([[], before]);
+  const results = await tracker.restore("ses_1", dir);
+  expect([results.find(({ path }) => path === ".env")?.ok, readdirSync(dir).includes(".env")]).toEqual([false, false]);
 });
 
 test("where one of them was replaced since, all stay as they are, and come back once it is there again", async () => {

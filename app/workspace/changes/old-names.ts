@@ -19,6 +19,7 @@ type Options = {
   remove: (abs: string, content: Content) => Promise<void>;
   copies: Copies;
   hasCopy: HasCopy;
+  isRedo: boolean;
   resuming: boolean;
 };
 type Outcome = {
@@ -30,11 +31,11 @@ type Outcome = {
 };
 
 /** Files that have to get their old names again, each with all that it shares a name with. */
-export function renamedTogether(changes: Changes, hasCopy: HasCopy): string[][] {
+export function renamedTogether(changes: Changes, options: Pick<Options, "hasCopy" | "isRedo">): string[][] {
   const targets = targetsIn(changes);
   const seen = new Set<string>();
   const groups: string[][] = [];
-  for (const start of namesToGive(changes, hasCopy).keys()) {
+  for (const start of namesToGive(changes, options).keys()) {
     if (seen.has(start)) continue;
     const group = [start];
     seen.add(start);
@@ -57,17 +58,23 @@ const targetsIn = (changes: Changes) =>
 const isKept = (content: Content, hasCopy: HasCopy) =>
   typeof content === "string" || linkTarget(content) !== null || hasCopy(content);
 
-/** By present path, the old name of each file that is still what it was, or the only one that there is. */
-function namesToGive(changes: Changes, hasCopy: HasCopy): Map<string, string> {
+/**
+ * By present path, the old name of each file that is still what it was, or what the task made of the only one that there is. What
+ * the person has back never takes the name of a lost work of the task.
+ */
+function namesToGive(changes: Changes, { hasCopy, isRedo }: Pick<Options, "hasCopy" | "isRedo">): Map<string, string> {
   const names = new Map<string, string>();
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before ?? null;
     const { after } = changes.get(path)!;
     if (before === null || after === null) continue;
-    if (isSameUnderAnotherName(before, after) || !isKept(before, hasCopy)) names.set(path, name);
+    const isHeir = !isKept(before, hasCopy) && (!isRedo || isSameFile(before, after));
+    if (isHeir || isSameUnderAnotherName(before, after)) names.set(path, name);
   }
   return names;
 }
+
+const isSameFile = (a: Content | null, b: Content | null) => isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
 
 /** The name alone may decide whether a text is read or, as a secret, only known by its facts. */
 function isSameUnderAnotherName(a: Content, b: Content): boolean {
@@ -79,12 +86,12 @@ function isSameUnderAnotherName(a: Content, b: Content): boolean {
 export async function giveNamesBack(
   dir: string,
   group: Changes,
-  { remove, copies, hasCopy, resuming }: Options,
+  { remove, copies, hasCopy, isRedo, resuming }: Options,
 ): Promise<Outcome> {
   const paths = [...group.keys()];
   const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
-  const names = namesToGive(group, hasCopy);
+  const names = namesToGive(group, { hasCopy, isRedo });
   const modes = new Map(paths.map((path) => [path, found.get(path)!.mode]));
 
   function refuse(path: string, failed: Failure, emptied: string[] = []): Outcome {
@@ -103,12 +110,14 @@ export async function giveNamesBack(
   const isLeft = (path: string) => {
     const [now, { after }] = [contentOf(path), group.get(path)!];
     // Whatever was written into a file since, it is the one that has to get its name again.
-    return isIt(now, after) || (names.has(path) && isCopied(now) && isCopied(after) && fileIn(now) === fileIn(after));
+    return isIt(now, after) || (names.has(path) && isSameFile(now, after));
   };
 
   const changed = paths.find((path) => !isBack(path) && !isLeft(path) && !(resuming && contentOf(path) === null));
   if (changed !== undefined) return refuse(changed, CHANGED);
-  const moves = new Map([...names].filter(([, name]) => !isBack(name)));
+  // A copy of another file may look like the one that still has to get its name.
+  const isAway = (path: string, name: string) => isSameFile(contentOf(path), group.get(name)!.before);
+  const moves = new Map([...names].filter(([path, name]) => isAway(path, name) || !isBack(name)));
   const missing = [...moves.keys()].find((path) => contentOf(path) === null || !isLeft(path));
   if (missing !== undefined) return refuse(missing, MISSING);
   const filled = new Set(moves.values());

@@ -40,6 +40,7 @@ export async function putBack(
   const given: Changes = new Map(changes[from]);
   const results = new Map<string, Omit<RejectedChange, "path">>();
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
+  const isRedo = from === "undone";
   const hasCopy = await copies.all();
   const lost = from === "entries" ? lostFiles(given, hasCopy) : new Set();
   const shared = withPartners(
@@ -82,7 +83,8 @@ export async function putBack(
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
-    const { failures, modes, emptied } = await giveNamesBack(dir, group, { remove, copies, hasCopy, resuming: changes.undoing });
+    const options = { remove, copies, hasCopy, isRedo, resuming: changes.undoing };
+    const { failures, modes, emptied } = await giveNamesBack(dir, group, options);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
     // What is only half back has no way to where it was.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
@@ -104,7 +106,8 @@ export async function putBack(
   }
 
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
-  const groups = renamedTogether(new Map([...given].filter(([path]) => wanted.has(path) && !folders.includes(path))), hasCopy);
+  const files: Changes = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
+  const groups = renamedTogether(files, { hasCopy, isRedo });
   const grouped = new Set(groups.flat());
   const rest = [...wanted].filter((path) => !grouped.has(path) && !folders.includes(path));
   // A folder that a task made where a file was must be empty before the file can come back.

@@ -27,19 +27,25 @@ export const noChanges = (dir: string): TaskChanges => ({
 });
 
 /** Where what lies at a path now was before the task touched it; undefined for what the task made itself. */
-function originOf(entries: Changes, path: string): string | undefined {
+function originOf(entries: Changes, moved: ReadonlySet<string | undefined>, path: string): string | undefined {
   const entry = entries.get(path);
-  return entry?.from ?? (entry?.before === null ? undefined : path);
+  // Where the first file has another name already, the one that took its place is the task's own.
+  return entry?.from ?? (entry?.before === null || moved.has(path) ? undefined : path);
 }
 
 /** Joins what a task did at one time to what it did before. */
 export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
-  const origins = new Map(differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, from)]));
+  const moved = new Set([...entries.values()].map(({ from }) => from));
+  const origins = new Map(
+    differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, moved, from)]),
+  );
+  const movedOn = new Set(differences.map(({ from }) => from));
   for (const { path, before, after, mode, newMode, from, shared } of differences) {
     const entry = entries.get(path);
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
-    const origin = from === undefined ? known?.from : origins.get(path);
+    const lastOrigin = movedOn.has(path) ? undefined : known?.from;
+    const origin = from === undefined ? lastOrigin : origins.get(path);
     const [oldMode, lastMode] = known ? [known.mode, newMode ?? known.newMode] : [mode, newMode];
     const hasNewMode = lastMode !== undefined && oldMode !== undefined && lastMode !== oldMode && after !== null;
     const next: Change = {
@@ -61,7 +67,8 @@ function joinLateMoves(entries: Changes) {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const gone = new Map<string, string>();
   for (const [path, { before, after }] of entries) {
-    if (after === null && isCopied(before) && !moved.has(path)) gone.set(fileIn(before), path);
+    if (!isCopied(before) || moved.has(path)) continue;
+    if (!isCopied(after) || fileIn(after) !== fileIn(before)) gone.set(fileIn(before), path);
   }
   if (gone.size === 0) return;
   for (const [path, change] of entries) {

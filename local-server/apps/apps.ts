@@ -59,9 +59,9 @@ export function createApps({
     data,
     modulesOf: (branch) => serverModules(filesOfBranch(branch)),
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
-    async callConnection(branch, name, method, input, ours) {
-      // Its visitors call the same object, and may have caused whatever it does by itself.
-      if (!ours && branch.chatId === null && isPublished(branch.brimloId))
+    async callConnection(branch, name, method, input, caller) {
+      // A visitor's call may outlast the site. While there is one, visitors may have caused whatever the app does by itself.
+      if (caller === "visitor" || (!caller && branch.chatId === null && isPublished(branch.brimloId)))
         throw new Refusal("A published app has no access to its owner’s connections. It can only use what it has stored itself.");
       const id = connectionsIn(filesOfBranch(branch))[name];
       if (!id) throw new Refusal(`This app has no connection “${name}”.`);
@@ -108,7 +108,7 @@ export function createApps({
     async connectStranger(signal: AbortSignal, workspaceId: string, brimloId: number): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(running, () => branch, signal, { stranger: true });
+      return lendApp(running, () => branch, signal, "visitor");
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
@@ -209,12 +209,7 @@ export function createApps({
 }
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
-function lendApp(
-  running: RunningApps,
-  branchOf: () => Branch,
-  ended: AbortSignal,
-  caller?: { stranger: boolean },
-): BrimloConnection {
+function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSignal, caller?: "visitor"): BrimloConnection {
   let branch = branchOf();
   let release = running.keep(branch);
   class App extends RpcTarget {

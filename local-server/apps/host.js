@@ -3,25 +3,35 @@ import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 
 const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: ["nodejs_als"], globalOutbound: null };
-// A promise that nobody waits for would fail without a word.
-const ENTRY = `addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
-export * from "./server.js";`;
-// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for. Told along is whether somebody
-// in the workspace called the app for it: strangers call the same object, which also works by itself.
-const CONNECTED = `${ENTRY}
-import { AsyncLocalStorage } from "node:async_hooks";
+// The app's object as the host sees it. A method's name comes as data: a stub has methods of its own, which are nobody's business.
+// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for. Told along is who called the
+// app for it: strangers call the same object, which also works by itself. What goes on after its answer is the app's own doing.
+const entry = (key) => `import { AsyncLocalStorage } from "node:async_hooks";
+import { DurableObject } from "cloudflare:workers";
 import * as app from "./server.js";
 import names from "./velmo-connections.js";
-const ours = new AsyncLocalStorage();
-const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {}, ours.getStore() === true)) });
+export * from "./server.js";
+// A promise that nobody waits for would fail without a word.
+addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
+if (typeof app.Brimlo !== "function") throw new TypeError("server.js exports no class “Brimlo”.");
+const KEY = ${JSON.stringify(key)};
+const calls = new AsyncLocalStorage();
+const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {}, calls.getStore()?.caller ?? null)) });
 export class Brimlo extends app.Brimlo {
   constructor(ctx, env) {
     super(ctx, Object.fromEntries(names.map((name) => [name, lend(name, env)])));
   }
-  "velmo:ours"(name, values) {
-    if (name in Object.prototype || Object.hasOwn(this, name) || typeof this[name] !== "function")
-      throw new TypeError('The RPC receiver does not implement the method "' + name + '".');
-    return ours.run(true, () => this[name](...values));
+  "velmo:starts"() {}
+  async "velmo:call"(key, caller, name, values) {
+    const isForeign = name in DurableObject.prototype || Object.hasOwn(Brimlo.prototype, name) || Object.hasOwn(this, name);
+    if (key !== KEY || isForeign || typeof this[name] !== "function")
+      throw new TypeError("The app’s server has no method “" + name + "”.");
+    const call = { caller };
+    try {
+      return await calls.run(call, () => this[name](...values));
+    } finally {
+      if (caller === "workspace") call.caller = null;
+    }
   }
 }`;
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
@@ -58,19 +68,17 @@ class Door extends RpcTarget {
     this.#host = host;
   }
   ping() {}
-  /** The object of the app that these modules make. */
+  /** Takes the modules that make the app. */
   open(modules, callConnection) {
-    return this.#host.open(modules, callConnection);
+    this.#host.open(modules, callConnection);
   }
   /** Fails when the app's object can't be made. */
-  async starts() {
-    // A method that no app has: the answer comes from the object itself.
-    await this.#host
-      .app()
-      ["velmo:starts"]()
-      .catch((error) => {
-        if (!String(error).includes("velmo:starts")) throw error;
-      });
+  starts() {
+    return this.#host.starts();
+  }
+  /** Calls a method that the app's own code has. Its object never leaves this program. */
+  call(caller, name, values) {
+    return this.#host.call(caller, name, values);
   }
   /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
   run(code, say) {
@@ -105,6 +113,8 @@ export class Connections extends WorkerEntrypoint {
 export class Host extends DurableObject {
   #modules = null;
   #callConnection = null;
+  /** Opens the app's object to this program alone. */
+  #key = crypto.randomUUID();
 
   async callConnection(...call) {
     return await this.#callConnection(...call);
@@ -112,27 +122,26 @@ export class Host extends DurableObject {
   open(modules, callConnection) {
     this.#modules = modules;
     this.#callConnection = callConnection.dup();
-    return this.app();
   }
-  get #isConnected() {
-    return "velmo-connections.js" in this.#modules;
-  }
-  app() {
+  #app() {
     return this.ctx.facets.get("app", () => {
-      const connected = this.#isConnected;
-      const modules = { "velmo-entry.js": connected ? CONNECTED : ENTRY, ...this.#modules };
-      const env = connected ? { connections: this.ctx.exports.Connections({ props: {} }) } : {};
+      const modules = { "velmo-connections.js": "export default [];", ...this.#modules, "velmo-entry.js": entry(this.#key) };
+      const env = { connections: this.ctx.exports.Connections({ props: {} }) };
       const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules, env });
       return { class: worker.getDurableObjectClass("Brimlo") };
     });
+  }
+  starts() {
+    return this.#app()["velmo:starts"]();
+  }
+  call(caller, name, values) {
+    return this.#app()["velmo:call"](this.#key, caller, name, values);
   }
   async run(code, say) {
     // On one line with the first line of the code, so that errors name the right ones.
     const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console) => {${code}\n};` };
     const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
-    const app = this.app();
-    const call = (name, values) => (this.#isConnected ? app["velmo:ours"](name, values) : app[name](...values));
-    return await worker.getEntrypoint().run(new Lent(call, say));
+    return await worker.getEntrypoint().run(new Lent((name, values) => this.call("workspace", name, values), say));
   }
 
   async fetch(request) {

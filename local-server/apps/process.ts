@@ -8,20 +8,20 @@ import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import { WebSocket } from "../web-socket.ts";
-import { CONNECTIONS_MODULE } from "./app-connections.ts";
 import HOST from "./host.js?raw";
 
 /** What the program around an app offers, in `host.js`. */
 type Door = {
   ping(): void;
-  open(modules: Record<string, string>, callConnection: CallConnection): AppObject;
+  open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
+  call(caller: Caller, name: string, values: unknown[]): unknown;
   run(code: string, say: (line: string) => void): string | null;
 };
-// biome-ignore lint/suspicious/noExplicitAny: an app's methods are its own.
-type AppObject = Record<string, (...values: any[]) => any>;
-/** Lets one of the app's connections do something. `ours` tells whether somebody in the workspace called the app for it. */
-export type CallConnection = (name: string, method: string, input: unknown, ours: boolean) => Promise<unknown>;
+/** Who has the app do something: somebody in its workspace, or a visitor of its site. */
+type Caller = "workspace" | "visitor";
+/** Lets one of the app's connections do something. Without a caller, the app does it by itself. */
+export type CallConnection = (name: string, method: string, input: unknown, caller: Caller | null) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
 export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
 
@@ -59,8 +59,6 @@ const config :Workerd.Config = (
 const GUARD = `ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
 { read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
-/** What `host.js` adds to an app's object begins with this. */
-const OWN = "velmo:";
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
 const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without an end, so the app was started anew." };
 const SILENT_SECONDS = 10;
@@ -129,18 +127,16 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       life.follow(socket);
       const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
       life.watch(async () => (door as unknown as Door).ping());
-      const app = (door as unknown as Door).open(modules, callConnection);
-      const connected = CONNECTIONS_MODULE in modules;
+      await life.orEnd((door as unknown as Door).open(modules, callConnection));
       return {
         /** Settles with the reason when the process is gone. */
         ended: life.ended,
-        /** A stranger's call can't use the connections that the app has. */
-        async call(name: string, values: unknown[], { stranger = false } = {}): Promise<unknown> {
+        /** A visitor's call can't use the connections that the app has. */
+        async call(name: string, values: unknown[], caller: Caller = "workspace"): Promise<unknown> {
           if (sizeOf(values) > MOST_BYTES)
             throw new Refusal("That is too much for one call: an app takes at most 30 MB at once.");
-          if (name.startsWith(OWN)) throw new Refusal(`The app’s server has no method “${name}”.`);
           try {
-            return await life.orEnd(connected && !stranger ? app[`${OWN}ours`]!(name, values) : app[name]!(...values));
+            return await life.orEnd((door as unknown as Door).call(caller, name, values));
           } catch (error) {
             // What the app throws is for whoever called it.
             throw error instanceof Refusal
@@ -285,11 +281,7 @@ function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<
   });
 }
 
-/** What the app threw, with the engine's own words put into plain ones. */
-function messageOf(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
-  return message.replace(/The RPC receiver does not implement the method "(.*?)"\./, "The app’s server has no method “$1”.");
-}
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** About how many bytes the values take on their way; what can't be large counts little. */
 function sizeOf(value: unknown): number {

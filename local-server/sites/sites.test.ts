@@ -166,7 +166,6 @@ export class Brimlo extends DurableObject {
   const visitor = visit("plan.localhost");
   const refused = "no access to its owner’s connections";
   await expect(visitor.title!()).rejects.toThrow(refused);
-  await expect(visitor["velmo:ours"]!("title", [])).rejects.toThrow("no method");
   await mine.keep!();
   expect(await visitor.kept!()).toBe("Spring launch plan");
   await expect(mine.missing!()).rejects.toThrow("The app’s server has no method “missing”.");
@@ -174,4 +173,89 @@ export class Brimlo extends DurableObject {
   await visitor.later!();
   await vi.waitFor(async () => expect(await visitor.kept!()).toContain(refused), 10_000);
   expect(await mine.title!()).toBe("Spring launch plan");
+});
+
+test("a visitor who speaks the protocol by hand gets the app's own methods, and neither its object nor a way to break it", async () => {
+  const { server, api, workspace } = await begin();
+  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+  const app = await writeApp(workspace, "Plan", {
+    "client.js": "",
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async title() { return (await this.env.PLAN.read()).title; }
+  hello(name) { return "Hello " + name; }
+}`,
+  });
+  await app.bindWithSuggestedName(await plan!.getId());
+  await app.publishSite("plan");
+  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+  expect(await mine.title!()).toBe("Spring launch plan");
+
+  const { port } = new URL(server.url);
+  const host = `plan.localhost:${port}`;
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/.velmo/app`, { origin: `http://${host}`, headers: { host } });
+  const answers: unknown[][] = [];
+  socket.on("message", (text) => void answers.push(JSON.parse(String(text))));
+  await new Promise((resolve) => socket.once("open", resolve));
+  let pushed = 0;
+  /** The answer to a method of an earlier answer, or of what the site lends first. */
+  async function ask(of: number, name: string, ...values: unknown[]) {
+    const id = ++pushed;
+    socket.send(JSON.stringify(["push", ["pipeline", of, [name], values]]));
+    socket.send(JSON.stringify(["pull", id]));
+    return JSON.stringify(await vi.waitFor(() => answers.find((answer) => answer[1] === id) ?? Promise.reject(), 20_000));
+  }
+  expect(await ask(0, "hello", "Eve")).toContain("Hello Eve");
+  const call = ["title", [[]]];
+  for (const name of ["dup", "catch", "finally", "map", "onRpcBroken", "constructor", "fetch", "velmo:starts", "velmo:call"]) {
+    expect(await ask(0, name), name).toContain("reject");
+    const got = pushed;
+    for (const inner of ["velmo:ours", "velmo:call", "title"]) {
+      const answer = await ask(got, inner, ...call);
+      expect(answer, `${name}, ${inner}`).toContain("reject");
+      expect(answer, `${name}, ${inner}`).not.toContain("Spring");
+    }
+  }
+  // Nobody else notices.
+  expect(await mine.title!()).toBe("Spring launch plan");
+  const anew = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+  expect(await anew.title!()).toBe("Spring launch plan");
+  socket.close();
+});
+
+test("what visitors have an app do never passes for its owner's work, not even once the site is gone", async () => {
+  const { api, workspace, visit } = await begin();
+  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+  const app = await writeApp(workspace, "Plan", {
+    "client.js": "",
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+const jobs = [];
+const titles = [];
+export class Brimlo extends DurableObject {
+  async read() { titles.push(await this.env.PLAN.read().then(({ title }) => title, (error) => error.message)); }
+  begin() { setInterval(() => jobs.pop() && this.read(), 20); }
+  add() { jobs.push(1); }
+  async wait() { await new Promise((resolve) => (this.resume = resolve)); await this.read(); }
+  go() { this.resume(); }
+  titles() { return titles; }
+}`,
+  });
+  await app.bindWithSuggestedName(await plan!.getId());
+  await app.publishSite("plan");
+  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown[]>>;
+  const visitor = visit("plan.localhost");
+  const refused = expect.stringContaining("no access to its owner’s connections");
+  await mine.read!();
+  await mine.begin!();
+  await visitor.add!();
+  await vi.waitFor(async () => expect(await mine.titles!()).toEqual(["Spring launch plan", refused]), 10_000);
+
+  visitor.wait!().catch(() => {});
+  await visitor.titles!();
+  await app.unpublishSite();
+  await mine.go!();
+  await vi.waitFor(async () => expect(await mine.titles!()).toEqual(["Spring launch plan", refused, refused]), 10_000);
+  // The app's own work is free again.
+  await mine.add!();
+  await vi.waitFor(async () => expect((await mine.titles!()).at(-1)).toBe("Spring launch plan"), 10_000);
 });

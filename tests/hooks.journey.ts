@@ -137,6 +137,9 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await until(async () => expect(await lost.count()).toBe(2));
   await connectDrive();
   await page.getByRole("button", { name: "Connect again" }).click();
+  // What was connected is chosen there already.
+  const picker = page.frameLocator('iframe[title="Resource configurator"]');
+  await picker.getByRole("radio", { name: "Spring launch plan", checked: true }).waitFor();
   await dialog.getByRole("button", { name: "Add connection" }).click();
   await lost.first().waitFor({ state: "detached" });
   await page.getByText("Referenced in code as: PLAN", { exact: true }).waitFor();

@@ -382,6 +382,7 @@ export class Browser {
         this.#hostPages.delete(event.params.targetId);
         if (this.#front?.targetId === event.params.targetId) this.#front = null;
         this.#targets.delete(event.params.targetId);
+        if (owner) this.#remember(owner);
         for (const [sessionId, other] of this.#owners) if (other === owner) this.#owners.delete(sessionId);
         owner?.gone();
         break;
@@ -473,8 +474,21 @@ export class Browser {
     for (const other of others) void this.#sort(other);
   }
 
+  /** What a page sends as it ends may come after it has gone, and is still its partition's to judge. */
+  #remember(owner: PageOwner) {
+    const session = this.#ownerSession.get(owner);
+    if (!session) return;
+    for (const frameId of owner.frames) {
+      this.#left.set(frameId, session);
+      setTimeout(() => this.#left.delete(frameId), 60_000).unref();
+    }
+  }
+  #left = new Map<string, Session>();
+
   /** For a page that another DevTools client opened, or a worker: never another partition's files or headers. */
   #sessionBeside(frameId: string) {
+    const left = this.#left.get(frameId);
+    if (left) return left;
     const sessions = [...this.#sessions.values()];
     if (sessions.length === 1) return sessions[0];
     const context = this.#contextOf.get(frameId);

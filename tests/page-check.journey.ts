@@ -7,9 +7,13 @@ import { verifyPage } from "../app/workspace/check/verify-page.ts";
 /** The pages under test, each at its own path of one small server. */
 const pages = new Map<string, string>();
 const posted: string[] = [];
+/** Answers once, and is broken from then on. */
+const FLAKY = "/api/flaky";
 const server = createServer((request, response) => {
-  if (request.method === "POST") posted.push(request.url!);
+  // Some servers change their data for whoever opens an address.
+  if (request.method === "POST" || request.url!.startsWith("/do/")) posted.push(request.url!);
   const html = pages.get(request.url!.split("?")[0]!);
+  if (request.url === FLAKY) pages.delete(FLAKY);
   response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
 });
 /** Not the project's: a socket there is a way out. */
@@ -32,6 +36,7 @@ afterAll(() => {
   expect(BrowserWindow.getAllWindows()).toEqual([]);
 });
 
+pages.set(FLAKY, "fine");
 const HEAD = `<!doctype html><meta charset=utf-8><title>Shop</title><meta name=viewport content="width=device-width, initial-scale=1"><link rel=icon href=data:,>`;
 let count = 0;
 function check(body: string, options = {}) {
@@ -103,6 +108,18 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         ["saves a file", `<a id=l download=x.txt href=data:text/plain,x></a><button onclick="l.click()">Save</button>`],
         ["sends", `<button onclick="fetch('/kept', { method: 'POST' })">Send</button>`],
         ["sends over a socket", `<button onclick="new WebSocket('ws://' + location.host).send('x')">Send</button>`],
+        ["adds by a link", `<a role=button href=/do/cart/3>Add to cart</a>`],
+        ["opens a page with what was typed", `<input id=i><button onclick="location = '/do/find?q=' + i.value">Search</button>`],
+        ["adds by reading", `<input id=i><button onclick="fetch('/do/log?kg=' + i.value)">Add</button>`],
+        [
+          "opens a frame",
+          `<button onclick="this.after(Object.assign(document.createElement('iframe'), {src: '/do/frame'}))">Start</button>`,
+        ],
+        ["reloads", `<button onclick="location.reload()">New</button>`],
+        [
+          "saves as the page ends",
+          `<input id=i><button onclick="document.title = i.value">Add</button><script>for (const type of ["pagehide", "visibilitychange"]) addEventListener(type, () => navigator.sendBeacon("/do/keep", i.value), true); addEventListener("pagehide", () => fetch("/do/keep", { method: "POST", keepalive: true, body: i.value }))</script>`,
+        ],
         ["opens a socket elsewhere", `<input id=i><button onclick="new WebSocket('${outside}/?' + i.value)">Send</button>`],
         [
           "only warns",
@@ -167,8 +184,8 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ],
     [
       "a failing backend",
-      `<p id=a>0</p><button onclick="fetch('/api/none').then(() => { a.textContent = 1 })">Send</button>`,
-      failing("made a call to the app's backend fail: Request to /api/none failed with HTTP 404"),
+      `<p id=a>0</p><script>const read = () => fetch("${FLAKY}").then(() => { a.textContent++ }); read()</script><button onclick="read()">Send</button>`,
+      failing(`made a call to the app's backend fail: Request to ${FLAKY} failed with HTTP 404`),
     ],
     [
       "only buttons that end something",

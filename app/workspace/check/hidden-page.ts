@@ -7,6 +7,8 @@ import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
 
 const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
+/** How long after its window a page may still be ending, and sending what it keeps for that moment. */
+const ENDING_MS = 15_000;
 /** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
 const taken = new Set<string>();
 
@@ -78,11 +80,13 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
       return Promise.race([taken, ended, pause(5_000, null)]).catch(() => null);
     },
-    /** From here on nothing leaves that could carry what the check types in. */
+    /** From here on nothing leaves that could change data or carry what the check types in. */
     holdBack: () => guard.holdBack(),
     /** What was held back since, and how many files the page wanted to save. */
     attempts: () => ({ held: guard.held(), downloads }),
     holdsPage: () => guard.holdsPage(),
+    /** Settles when the page wants to go to one that is held back; scripts may get no answer from then on. */
+    pageHeld: guard.pageHeld,
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */
@@ -91,9 +95,11 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     status: () => answered,
     close() {
       guard.end();
-      stopWatching();
       if (!window.isDestroyed()) window.destroy();
-      taken.delete(partition);
+      setTimeout(() => {
+        stopWatching();
+        taken.delete(partition);
+      }, ENDING_MS).unref();
     },
   };
 }

@@ -10,10 +10,11 @@ test.each([
   ["a file from somewhere else", `https://${ELSEWHERE}`, "GET", "script", true, false],
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
   ["the project's own data", `http://${OWN}`, "POST", "xhr", true, false],
+  ["what a page saves as it is left", `http://${OWN}`, "POST", "ping", true, false],
   ["a file of the project", `http://${OWN}`, "GET", "script", true, true],
-  ["what is read from the project", `http://${OWN}notes`, "GET", "xhr", true, true],
-  ["a call that undoes something", `http://${OWN}notes?do=reset`, "GET", "xhr", true, false],
-  ["a page that undoes something", `http://${OWN}notes/clear`, "GET", "mainFrame", true, false],
+  ["what was read from the project", `http://${OWN}notes?page=2`, "GET", "xhr", true, true],
+  ["a page that was open", `http://${OWN}notes`, "GET", "mainFrame", true, true],
+  ["what was read from somewhere else", `https://${ELSEWHERE}`, "GET", "xhr", true, false],
 ])("%s may begin before the page is used and while it is", (_what, url, method, resourceType, before, during) => {
   const guard = createRequestGuard((address) => new URL(address).origin === "http://localhost:5173");
   const begins = () => {
@@ -26,4 +27,23 @@ test.each([
   const first = begins();
   guard.holdBack();
   expect([first, begins()]).toEqual([before, during]);
+});
+
+test.each([
+  ["the same address at another place in it", "/notes#end", "GET", "mainFrame", true],
+  ["a page never read", "/usun-wszystko", "GET", "mainFrame", false],
+  ["data never read", "/notes?kg=25", "GET", "xhr", false],
+  ["a picture never read", "/vote/3", "GET", "image", false],
+  ["a part of the program", "/later.js", "GET", "script", true],
+  ["a message to an address that was read", "/notes", "POST", "xhr", false],
+])("once the page is used: %s", async (_what, path, method, resourceType, goes) => {
+  const guard = createRequestGuard(() => true);
+  guard.ask({ url: `http://${OWN}notes`, method: "GET", resourceType: "xhr" }, () => {});
+  guard.holdBack();
+  let begun = false;
+  guard.ask({ url: `http://${OWN}${path.slice(1)}`, method, resourceType }, () => {
+    begun = true;
+  });
+  expect(begun).toBe(goes);
+  expect(guard.held()).toEqual(goes ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
 });

@@ -132,8 +132,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         // A stylesheet that is made in the page comes from outside.
         if (problem && !isCutOff) errors.push(problem);
       });
+      // Before the button is pressed: what it opens is another page, or one that is held back.
+      quality = await measure(page, failed);
       await optional("interaction", async () => {
-        page.resize(1280, 800);
         const before = errors.length;
         interaction = known ?? (await interact(page));
         const lines = interactionErrorLines(interaction);
@@ -142,7 +143,6 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         errors.push(...lines);
         if (interaction.note) notes.push(interaction.note);
       });
-      quality = await measure(page, failed);
     }
     // A bundler's own message says more than the file that it could not make.
     if (overlay === null) errors.unshift(...missing);
@@ -227,8 +227,11 @@ type Pressed = { noticed: string[]; mutated: boolean; problems: string[]; rpcErr
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
 async function interact(page: HiddenPage): Promise<Interaction> {
+  page.resize(1280, 800);
+  await pause(VIEWPORT_SETTLE_MS);
   page.holdBack();
-  const prepared = (await page.run(INTERACT)) as Prepared;
+  const leaves: Prepared = { found: false, skippedBecause: "the page goes on to another one before its button is pressed" };
+  const prepared = await Promise.race([page.run(INTERACT) as Promise<Prepared>, page.pageHeld.then(() => leaves)]);
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, filled, restless, answersTyping } = prepared;
   if (riskOf(label)?.category === "delete") {
@@ -244,9 +247,11 @@ async function interact(page: HiddenPage): Promise<Interaction> {
     problems: [],
     rpcErrors: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
   }));
+  const held = page.pageHeld.then(() => ({ noticed: ["another page"], mutated: true, problems: [], rpcErrors: [] }));
   const press = (): Promise<Pressed> =>
     Promise.race([
       moved,
+      held,
       (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
         const next = await Promise.race([moved, pause(1_000, null)]);
         if (!next) throw error;
@@ -259,8 +264,8 @@ async function interact(page: HiddenPage): Promise<Interaction> {
     await pause(1_500);
     pressed = await press();
   }
-  const { held, downloads } = page.attempts();
-  const noticed = [...pressed.noticed, ...held];
+  const { held: heldBack, downloads } = page.attempts();
+  const noticed = [...pressed.noticed, ...heldBack];
   if (downloads) noticed.push("a download");
   if (answersTyping) noticed.push("an answer to typing");
   if (pressed.mutated && !restless) noticed.push("a change of the page");

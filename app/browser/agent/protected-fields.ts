@@ -62,7 +62,8 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
   if (!field) return null;
   const { type, inCodeRow, autocomplete, name, id, label } = field;
   const given = [name, id, label].map(asWords);
-  const harmless = HARMLESS.filter(([called]) => called.test(`${given.join(" ")} ${asWords(autocomplete)}`));
+  // Only what people read tells that a word is meant otherwise: in code a field may be called after the whole form.
+  const harmless = HARMLESS.filter(([called]) => called.test(`${asWords(label)} ${asWords(autocomplete)}`));
   const words = given.map((text) => harmless.reduce((rest, [, word]) => rest.replace(word, ""), text));
   const isProtected =
     type.toLowerCase() === "password" ||

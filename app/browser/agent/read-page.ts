@@ -1,5 +1,6 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
+import { HIDDEN } from "../../common/secret-masks.ts";
 import { handleOf, on } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
@@ -118,6 +119,17 @@ async function withoutProtected(page: PageConnection, frame: PageFrame, nodes: A
   if (!fields.length) return nodes;
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hidden = new Set<string>();
+  const held = fields.map(({ value }) => String(value?.value ?? "").trim()).filter(Boolean);
+  // Cells, headings and labels are called by what stands in them, also in a field.
+  for (const node of nodes) {
+    if (typeof node.name?.value !== "string") continue;
+    const around = (field: AxNode): boolean => {
+      for (let at = byId.get(field.parentId ?? ""); at; at = byId.get(at.parentId ?? "")) if (at === node) return true;
+      return false;
+    };
+    const told = held.filter((text) => text.length > 2 || fields.some(around));
+    node.name.value = told.reduce((name, text) => name.replaceAll(text, HIDDEN), node.name.value);
+  }
   const hide = (ids: readonly string[] = []) => {
     for (const id of ids) {
       hidden.add(id);

@@ -89,6 +89,7 @@ test.each([
   [{ label: "Milestone time" }, false],
   [{ label: "Spinner speed" }, false],
   [{ name: "postcode" }, false],
+  [{ label: "Card number", name: "membership[card_number]" }, true],
 ])("%j is protected: %s", (about, isProtected) => {
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
 });

@@ -132,6 +132,21 @@ test("a guest book that remembers, and is another one in a chat until its change
   });
 });
 
+test("a Stop ends the code that an agent runs in an app", async () => {
+  const { model, workspace } = await begin();
+  const loop = 'for (;;) { await brimlo.sign("Ann"); await new Promise((resolve) => setTimeout(resolve, 50)); }';
+  const book = call("writeFile", { filename: "server.js", content: GUEST_BOOK });
+  model.say({ calls: [book] }, { calls: [call("executeCode", { code: loop })] }, { text: "Done." });
+  const app = await (await workspace.createBrimlo("Book")).getId();
+  const chat = await workspace.newChat("Fill it", "velmo/pro");
+  await vi.waitFor(async () => expect((await names(workspace, app, chat)).length).toBeGreaterThan(3), 40_000);
+  await workspace.stopAgent(chat);
+  // The app is just starting anew.
+  const first = await vi.waitFor(async () => (await names(workspace, app, chat)).length, 20_000);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await names(workspace, app, chat)).toHaveLength(first);
+});
+
 test("many steps at once, a failing one, a Stop and a second chat leave the code whole, and both chats tell the truth", async () => {
   const { model, workspace } = await begin();
   const app = await workspace.createBrimlo("Notes");

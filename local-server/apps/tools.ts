@@ -165,13 +165,20 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
         const branch = apps.branchOf(turn.workspaceId, id, turn.chatId);
         let printed = "";
         await apps.running.refresh(branch);
-        const work = apps.running.use(branch, (process) =>
-          process.run(String(program ?? ""), (line) => {
-            const piece = line.slice(0, Math.max(0, MOST_OUTPUT - printed.length));
-            printed += piece;
-            if (piece) say(piece);
-          }),
-        );
+        const work = apps.running.use(branch, async (process) => {
+          // Nothing else ends code that runs: the app starts anew with its next call.
+          const stop = () => void process.end("The code was stopped.");
+          turn.signal.addEventListener("abort", stop, { once: true });
+          try {
+            return await process.run(String(program ?? ""), (line) => {
+              const piece = line.slice(0, Math.max(0, MOST_OUTPUT - printed.length));
+              printed += piece;
+              if (piece) say(piece);
+            });
+          } finally {
+            turn.signal.removeEventListener("abort", stop);
+          }
+        });
         const problem = await stoppable(work, turn.signal);
         if (problem) throw new Refusal(`${problem}${printed && `\nIt had printed:\n${printed}`}`);
         return printed || "It ran and printed nothing.";

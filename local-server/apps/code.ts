@@ -60,9 +60,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     author: ChatAuthor,
     change: Omit<Proposal, "sequence" | "base">,
     origin: { wereAccepted?: true } = {},
+    base = codeStore.accepted(workspaceId).version,
   ) {
     const created = change.createdBrimlos.map((id) => ({ brimloId: id, title: brimlos.get(workspaceId, id).title }));
-    const base = codeStore.accepted(workspaceId).version;
     const content = { type: "changes" as const, ...origin, ...(created.length && { createdBrimlos: created }) };
     return chats.append(workspaceId, chatId, author, content, (sequence) =>
       codeStore.propose(workspaceId, chatId, { ...change, sequence, base }),
@@ -89,6 +89,21 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       return place;
     });
     return { sequence, files };
+  }
+
+  /**
+   * On which accepted code an agent's changes stand. Where it hasn't read what came into the file since its chat first changed
+   * it, that is still the earlier one: what clashes there must not pass with the next small edit.
+   */
+  function baseOf(workspaceId: string, chatId: number, before: Files, files: string[]): number {
+    const unread = files.filter((file) => {
+      const text = before.get(file);
+      return text === undefined || codeStore.knownFile(workspaceId, chatId, file)?.digest !== digestOf(text);
+    });
+    const earlier = codeStore
+      .proposals(workspaceId, chatId)
+      .filter((proposal) => proposal.files.some((file) => unread.includes(file)));
+    return Math.min(codeStore.accepted(workspaceId).version, ...earlier.map(({ base }) => base));
   }
 
   /** An agent knows what it wrote itself. Where it didn't know all of the file, it still doesn't. */
@@ -178,7 +193,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const after = filesOf(branch);
       const changed = changedFiles(before, after);
       store.together(() => {
-        propose(workspaceId, chatId, author, { files: changed, update, createdBrimlos: [] });
+        const base = author.type === "agent" ? baseOf(workspaceId, chatId, before, changed) : undefined;
+        propose(workspaceId, chatId, author, { files: changed, update, createdBrimlos: [] }, {}, base);
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;

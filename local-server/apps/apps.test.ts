@@ -220,10 +220,7 @@ test("changes are accepted, discarded and taken back as the chat says", async ()
   const conflict = "Merge conflict: Since this chat wrote them, these files were changed elsewhere: a.txt of “Notes”.";
   await expect(accept(workspace, three)).rejects.toThrow(conflict);
   // A small edit by an agent that hasn't read what came in hides no clash.
-  model.say(
-    { calls: [call("editFile", { brimlo: "Notes", filename: "a.txt", oldText: "h", newText: "H" })] },
-    { text: "Done." },
-  );
+  model.say({ calls: [call("editFile", { brimlo: "Notes", filename: "a.txt", oldText: "h", newText: "H" })] }, { text: "Done." });
   await workspace.sendChatMessage(three, "Louder", "velmo/pro");
   await idle(workspace);
   await expect(accept(workspace, three)).rejects.toThrow(conflict);

@@ -70,7 +70,11 @@ test.each([
   ["cd; sed -i s/a/b/ pub*/index.html", copy, true],
   ["find ~ -name '*.html' -exec sed -i s/a/b/ {} +", copy, true],
   ["cd ~ && find -name a.css -delete", copy, true],
+  ['cp index.html "$HOME"/public_html/', copy, true],
+  ["cp index.html ~u/public_html/", copy, true],
+  ["d=public_html; cp index.html ~/$d/", copy, true],
   ["ls -la ~ && cat ~/notes.txt", copy, false],
+  ['echo "$PATH" > notes.txt && sed -i "s/$old/$new/" a.css', copy, false],
   ["find . -name '*.css' && grep -r price *", copy, false],
 ])("%s in %s may reach the live site: %s", (command, cwd, reaches) => {
   const site = { liveDirs: ["/home/u/public_html"], links: [`${copy}/wp-content/uploads`], home, cwd };

@@ -58,9 +58,9 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
   return root ? { root: normalizeRemoteDir(root), site: null } : null;
 }
 
-const HOME = /^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/;
+const HOME = /^(?:~[\w-]*|\$HOME|\$\{HOME\})(?=\/|$)/;
 /** From the first part of a path that stands for several names. */
-const PATTERN = /(?:^|\/)[^/]*[*?[].*$/;
+const PATTERN = /(?:^|\/)[^/]*[*?[$].*$/;
 /** What goes through everything in a folder. */
 const WALKS = /\b(?:find|rsync)\b|\s-(?:[A-Za-z]*[rR][A-Za-z]*|-recursive)(?=\s|$)/;
 
@@ -79,6 +79,8 @@ export function namesLiveSite(command: string, { liveDirs, links, home, cwd }: S
   // Without a folder, `cd` goes home and `find` begins where it is.
   const text = command
     .replace(/\\(.)/gs, "$1")
+    // "$HOME"/shop is one word.
+    .replace(/['"]/g, "")
     .replace(/\bcd(?=\s*(?:[;&|)\n]|$))/g, "cd ~")
     .replace(/\bfind(?=\s+[-!(]|\s*$)/g, "find .");
   const isWritten = (dir: string) => text.split(dir).some((rest, at) => at > 0 && !/^[\w.-]/.test(rest));
@@ -91,13 +93,13 @@ export function namesLiveSite(command: string, { liveDirs, links, home, cwd }: S
   const walks = WALKS.test(text);
   const folders = [cwd];
   let before = "";
-  for (const word of text.split(/[\s'"`;|&<>()=,]+/)) {
+  for (const word of text.split(/[\s`;|&<>()=,]+/)) {
     if (word && !word.startsWith("-")) {
       const named = word.replace(HOME, home);
       const path = named.replace(PATTERN, "") || (named.startsWith("/") ? "/" : ".");
       const places = path.startsWith("/") ? [path] : folders.map((folder) => join(folder, path));
       const plain = places.map((place) => normalizeRemoteDir(normalize(place)));
-      const isAll = (walks && before !== "cd") || /(?:^|\/)\*$|[*?[][^/]*\//.test(named);
+      const isAll = (walks && before !== "cd") || /(?:^|\/)\*$|[*?[$][^/]*\//.test(named);
       if (plain.some((place) => isLive(place, isAll))) return true;
       if (before === "cd") folders.push(...plain);
     }

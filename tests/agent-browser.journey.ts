@@ -450,3 +450,40 @@ test("a page opens one tab for a click, and keeps its way to it", async () => {
   const written = (await click("Print the invoice")).match(/It opened tab (pop-[\w-]+)/)![1]!;
   expect(await call("get_page_text", { tab_id: written })).toContain("Total 12");
 });
+
+test("what the person typed in a tab of theirs is lost by nothing that the agent does", async () => {
+  const next = page("Next");
+  const html = `<form action="${next}"><input aria-label="Town"><button>Continue</button></form>
+    <a href="${next}">Look around</a> <div onclick="setTimeout(() => (location = '${next}'), 200)">Show more</div>
+    <input aria-label="Filter" oninput="this.setAttribute('value', this.value)">
+    <a href="#top">Up</a> <div contenteditable aria-label="Notes"></div>`;
+  const url = page(html);
+  const find = async (query: string) => (await call("find", { query })).match(/ref_\d+/)?.[0];
+  const STAYS = /^FAILED .*The user has typed something on this page that is not sent yet, .*Open your own tab with tabs_create/;
+  /** As the person does it, who presses each key. */
+  const write = async (label: string, text: string) => {
+    const { contents } = tabs.inspect("typed")!;
+    await contents.executeJavaScript(`document.querySelector("[aria-label=${label}]").focus()`);
+    for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+    const holds = `((field) => field.value ?? field.textContent)(document.querySelector("[aria-label=${label}]"))`;
+    await expect.poll(() => contents.executeJavaScript(holds)).toBe(text);
+  };
+  for (const label of ["Town", "Filter", "Notes"]) {
+    person.task = `looks at ${label}`;
+    tabs.navigate("typed", url);
+    await expect.poll(() => tabs.state("typed")).toMatchObject({ url, loading: false });
+    expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true })).toMatch(/^Typed/);
+    expect(await call("reload")).toMatch(/^Reloaded/);
+    await write(label, "Wells");
+    expect(await call("reload")).toMatch(STAYS);
+    expect(await call("navigate", { url: "back" })).toMatch(label === "Town" ? /nothing to go back/ : STAYS);
+    expect(await call("navigate", { url: next, tab_id: "typed" })).toMatch(STAYS);
+    expect(await call("click", { ref: await find("Look around") })).toMatch(STAYS);
+    expect(await call("click", { ref: await find("Show more") })).toMatch(STAYS);
+    expect(await call("click", { ref: await find("Up") })).toMatch(/^Clicked/);
+    // A form that is sent takes its own words along, and no others.
+    expect(await call("click", { ref: await find("Continue") })).toMatch(label === "Town" ? /^Clicked/ : STAYS);
+    expect(tabs.state("typed")?.url).toBe(label === "Town" ? `${next}?` : `${url}#top`);
+  }
+  person.task = "task";
+});

@@ -9,6 +9,7 @@ import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { letSaveOne, mayOpenWindow } from "./presses.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
+import { followTyping } from "./typed-words.ts";
 
 const ABORTED = -3;
 
@@ -123,6 +124,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     });
     guardPopups(page, popups);
     keepOnWeb(page, first);
+    followTyping(page);
     page.on("before-input-event", (event, { type, key, control, meta }) => {
       if (type !== "keyDown" || !(control || meta) || (key !== "[" && key !== "]")) return;
       event.preventDefault();

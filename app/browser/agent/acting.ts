@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { asAgent, keepPage, wayNotTaken } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey } from "./keys.ts";
@@ -29,6 +30,7 @@ import { readAllText } from "./read-page.ts";
 import { describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
+import { holdsWords, keptForWords } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -82,7 +84,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
   async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
     let isOver = false;
-    const sent = input()
+    const sent = asAgent(tab.page, input)
       .catch(() => {})
       .finally(() => {
         isOver = true;
@@ -91,6 +93,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
   const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
+
+  /** What the page does on the agent's next press may not lose what the person typed there. */
+  const keepWords = async (tab: Acting, pressed?: PageElement) => keepPage(tab.page, await holdsWords(tab, pressed));
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
     refuseIfTakenOver(tab);
@@ -106,6 +111,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   async function report(tab: Acting, done: string, before = new Set<string>()): Promise<ToolResult> {
     const { tabs, id, connection, page } = tab;
     if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
+    const wanted = await wayNotTaken(page);
+    if (wanted !== null) return failure(`${done} ${keptForWords(wanted)}`);
     const dialog = connection.dialog();
     const opened = tabs.list().find((other) => before.size && !before.has(other.id));
     const parts = [
@@ -168,6 +175,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
+      await keepWords(tab, pressed.element);
       refuseIfTakenOver(tab);
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
@@ -261,12 +269,15 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
     }
     if (!(await on<boolean>(tab.connection, element, "focus"))) return failure("That field does not take the focus now.");
+    const isOurs = clear === true || (await on<boolean>(tab.connection, element, "isOurs"));
     await enterInto(tab, element, info, text, clear === true);
+    if (isOurs) await on(tab.connection, element, "keepAsOurs");
     if (submit !== true) return report(tab, `Typed ${text.length} characters.`);
     try {
       await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, isIcon: false, language: "" } }));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
+      await keepWords(tab, element);
       await pressKey(tab, parseKey("Enter") as Key);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
@@ -305,6 +316,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }
+    await keepWords(tab, focus?.element);
     await pressKey(tab, wanted);
     return report(tab, `Pressed ${name}.`);
   }
@@ -338,6 +350,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     // Some lists act at once.
     await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
+    await keepWords(tab);
     const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
     if (!chosen) return failure(CHANGED);
     return report(tab, `Chose ${quote(found)}.`);
@@ -386,6 +399,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return report(tab, `Pointer is over ${ref}.`);
     },
     async reload(tab) {
+      if (await holdsWords(tab)) return failure(keptForWords());
       tab.page.reload();
       await waitForLoad(tab.page);
       return report(tab, "Reloaded.");

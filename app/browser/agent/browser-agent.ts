@@ -16,6 +16,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
+import { holdsWords, keptForWords } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -51,6 +52,8 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   const lastTabs = new Map<string | null, string>();
   /** The tabs that were empty until a task loaded a page there, with that task. */
   const filled = new Map<string, string | null>();
+  /** The tabs that tasks opened for themselves. */
+  const opened = new Map<string, string | null>();
   /** Where an agent works now, and for which task. */
   const driven = new Map<string, string | null>();
 
@@ -92,7 +95,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (!page || visit === undefined) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
     lastTabs.set(task, id);
-    return { id, tabs, page, visit, task };
+    return { id, tabs, page, visit, task, isOwn: opened.get(id) === task };
   }
 
   function listTabs(tabs: AgentTabs): ToolResult {
@@ -109,19 +112,23 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false });
     lastTabs.set(task, id);
+    opened.set(id, task);
     drive(tabs, id, task);
     const page = tabs.inspect(id)?.contents;
     if (url && page) await waitForLoad(page);
     return { text: `Opened tab ${id} in the background: ${describeTab(tabs.state(id) ?? { url, title: "" })}` };
   }
 
-  function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments): ToolResult {
+  async function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments, task: string | null): Promise<ToolResult> {
     const id = tabNamed(tabs, tab_id);
     if (!id.startsWith("agent-")) {
       return failure("That tab is the user's own. Only tabs you opened with tabs_create can be closed.");
     }
+    const page = tabs.inspect(id)?.contents;
+    if (page && (await holdsWords({ page, isOwn: opened.get(id) === task }))) return failure(keptForWords());
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     elements.forget(id);
+    opened.delete(id);
     driven.delete(id);
     tabs.closeTab(id);
     return { text: `Closed tab ${id}.` };
@@ -140,6 +147,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
       const refused = await refusal(entry?.url ?? "");
       if (refused) return refused;
+      if (await holdsWords(tab)) return failure(keptForWords());
       if (tabs.isPaused(id)) return failure(TAKEN_OVER);
       drive(tabs, id, task);
       tabs.command(id, word);
@@ -154,9 +162,11 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await addressOf(tab))) {
       // The person may have written something in a page of their own.
-      const opened = await createTab(tabs, { url }, task);
-      return opened.isError ? opened : { ...opened, text: `${opened.text} The user's own tab ${id} stays as it was.` };
+      const beside = await createTab(tabs, { url }, task);
+      return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
+    if (await holdsWords(tab)) return failure(keptForWords());
+    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     drive(tabs, id, task);
     if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
     filled.set(id, task);
@@ -243,7 +253,6 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const tabs = currentTabs();
     if (!tabs) return failure("The side panel browser is not available: no Velmo window is open.");
     if (name === "tabs_list") return listTabs(tabs);
-    if (name === "tabs_close") return closeTab(tabs, args);
     if (name === "tabs_select") {
       const id = tabNamed(tabs, args.tab_id);
       tabs.select(id);
@@ -251,6 +260,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     }
     const task = await taskOf(name, args);
     if (name === "tabs_create") return createTab(tabs, args, task);
+    if (name === "tabs_close") return closeTab(tabs, args, task);
     const tab = await chooseTab(tabs, args, task);
     if (name === "navigate") return navigate(tab, args);
     const refused = await refusalOf(tab, permit);

@@ -113,10 +113,16 @@ export async function wordsOf(page: PageConnection, element: PageElement): Promi
   return { ...found, words };
 }
 
-/** The words of what a press at a place would press; null when that is no part of the element. */
-export async function pressedAt(page: PageConnection, element: PageElement, { x, y }: Point): Promise<Words | null> {
+/** What a press at a place would press, with its words; null when that is no part of the element. */
+export async function pressedAt(
+  page: PageConnection,
+  element: PageElement,
+  { x, y }: Point,
+): Promise<(Words & { element: PageElement }) | null> {
   const { objectId } = await callOn(page, element, ["pressed", x, y], false);
-  return objectId ? wordsOf(page, { ...element, objectId }) : null;
+  if (!objectId) return null;
+  const pressed = { ...element, objectId };
+  return { ...(await wordsOf(page, pressed)), element: pressed };
 }
 
 export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;

@@ -67,9 +67,19 @@
     });
     return others.length > 2;
   }
-  const isEditable = () =>
-    element.isContentEditable || element.matches("textarea") || (element.matches("input") && !BUTTON_TYPES.test(element.type));
-  const valueNow = () => (element.isContentEditable ? textOf(element) : element.value);
+  const isEditable = (/** @type {any} */ part = element) =>
+    part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
+  const valueNow = (/** @type {any} */ part = element) => (part.isContentEditable ? textOf(part) : part.value);
+  /** What the agent has typed, by field. @type {WeakMap<any, string>} */
+  const typed = /** @type {any} */ (globalThis).velmoTyped ?? new WeakMap();
+  /** @type {any} */ (globalThis).velmoTyped = typed;
+  const isOurs = (/** @type {any} */ field) => !valueNow(field)?.trim() || typed.get(field) === valueNow(field);
+  /** @returns {any[]} */
+  const fieldsIn = (/** @type {any} */ place) =>
+    [...place.querySelectorAll("*")].flatMap((part) => [
+      ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
+      ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
+    ]);
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
   /** @type {Record<string, (...args: any[]) => any>} */
@@ -173,6 +183,22 @@
       return true;
     },
     value: () => valueNow(),
+    isOurs: () => isOurs(element),
+    keepAsOurs: () => void typed.set(element, valueNow()),
+    /** Whether fields here hold words that the agent did not type, and that a press on this element does not send. */
+    holdsWords() {
+      const sent = isEditable() || /^(submit|image)$/.test(element.type) ? element.form : null;
+      return fieldsIn(document).some(
+        (field) =>
+          !isOurs(field) &&
+          !(sent && field.form === sent) &&
+          (field.isContentEditable ||
+            field === field.getRootNode().activeElement ||
+            field.value !== field.defaultValue ||
+            // Some pages make what was typed the field's first value; the browser knows better.
+            field.matches(":user-valid, :user-invalid")),
+      );
+    },
     /** For fields that are no text, such as dates; false when the field does not take the value. */
     set(value) {
       const before = element.value;

@@ -412,6 +412,22 @@ test("a picture of a tab shows no secret that the person typed", async () => {
     expect(await pixelsOf(String((content![0] as { data?: string }).data))).toEqual({ width: 1024, height: 768, dark: 0 });
   }
   expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
+
+  // Some pages build the field anew while they are drawn, or take its looks back.
+  const picture = async () => {
+    const { content, text } = await agent.call("screenshot", {});
+    return text ?? (await pixelsOf(String((content![0] as { data?: string }).data))).dark;
+  };
+  const rebuild = (times: number) =>
+    read(`left = ${times}; (function again() {
+      const field = document.querySelector("input");
+      if (field.style.transition && left-- > 0) field.replaceWith(Object.assign(field.cloneNode(), { style: "${style}" }));
+      setTimeout(again, 1);
+    })()`);
+  await rebuild(2);
+  expect(await picture()).toBe(0);
+  await rebuild(1_000);
+  expect(await picture()).toMatch(/^The page keeps rebuilding a field/);
 });
 
 test("a website of the person's own server goes to its Preview, and no tab loads it", async () => {

@@ -1,13 +1,14 @@
 /** A picture of what a tab shows, without what is not the agent's to see. */
 
-import { handleOf, on } from "./on-element.ts";
+import { handleOf, on, type PageElement } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
-import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
+import { framesOf, readIn } from "./page-frames.ts";
 import { protectedIn, readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const MAX_WIDTH = 1_280;
+const MOST_TRIES = 4;
 
 export type TabPicture = { data: string; width: number; height: number };
 
@@ -23,7 +24,8 @@ export function pictureOf(page: PageConnection, access: (url: string) => Access)
   return picture;
 }
 
-async function takePicture(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
+/** What is not the agent's to see: what secret fields hold, and the pages of sites that it may not use. */
+async function hiddenOn(page: PageConnection, access: (url: string) => Access): Promise<PageElement[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const fields = readable.map(async (frame) => {
@@ -38,26 +40,39 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
     ...(await Promise.all(fields)).flat(),
     ...closed.map(({ parent, owner }) => ({ frame: parent!, node: owner! })),
   ];
-  const covered: { frame: PageFrame; objectId: string; name: string }[] = [];
+  return Promise.all(hidden.map(async ({ frame, node }) => ({ frame, objectId: await handleOf(page, frame, node), name: "" })));
+}
+
+async function takePicture(page: PageConnection, access: (url: string) => Access): Promise<TabPicture | null> {
+  const covered: PageElement[] = [];
+  /** Whether something was still to be covered. */
+  async function cover(): Promise<boolean> {
+    const found = await hiddenOn(page, access);
+    covered.push(...found);
+    return (await Promise.all(found.map((element) => on<boolean>(page, element, "cover")))).includes(true);
+  }
   try {
-    for (const { frame, node } of hidden) {
-      const element = { frame, objectId: await handleOf(page, frame, node), name: "" };
-      covered.push(element);
-      await on(page, element, "cover");
+    await cover();
+    for (let tries = 0; tries < MOST_TRIES; tries++) {
+      const picture = await capture(page);
+      // Meanwhile the page may have put another field in the place of one that was covered.
+      if (!(await cover())) return picture;
     }
-    const now = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
-    const { dense, ...area } = await readIn<{ width: number; height: number; x: number; y: number; dense: number }>(
-      page,
-      frames[0]!,
-      now,
-    );
-    const scale = Math.min(1, MAX_WIDTH / (area.width * dense));
-    // Only a picture that is too wide is drawn anew: the person may be looking at the page.
-    const clip = scale < 1 ? { clip: { ...area, scale } } : {};
-    const { data } = await page.send("Page.captureScreenshot", { format: "jpeg", quality: 80, ...clip });
-    const side = (length: number) => Math.round(length * dense * scale);
-    return data && area.width ? { data, width: side(area.width), height: side(area.height) } : null;
+    throw new Error("The page keeps rebuilding a field for secrets, so it can't be pictured now. Use read_page instead.");
   } finally {
     await Promise.all(covered.map((element) => on(page, element, "uncover").catch(() => {})));
   }
+}
+
+async function capture(page: PageConnection): Promise<TabPicture | null> {
+  const [frame] = await framesOf(page);
+  const now = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
+  type Area = { width: number; height: number; x: number; y: number; dense: number };
+  const { dense, ...area } = await readIn<Area>(page, frame!, now);
+  const scale = Math.min(1, MAX_WIDTH / (area.width * dense));
+  // Only a picture that is too wide is drawn anew: the person may be looking at the page.
+  const clip = scale < 1 ? { clip: { ...area, scale } } : {};
+  const { data } = await page.send("Page.captureScreenshot", { format: "jpeg", quality: 80, ...clip });
+  const side = (length: number) => Math.round(length * dense * scale);
+  return data && area.width ? { data, width: side(area.width), height: side(area.height) } : null;
 }

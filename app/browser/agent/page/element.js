@@ -82,6 +82,14 @@
     ]);
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
+  /** A shadow or a selection would show letters without a colour: they become dots as well. */
+  const HIDE = Object.entries({
+    transition: "none",
+    ...(element.matches(FRAME)
+      ? { visibility: "hidden" }
+      : { "-webkit-text-fill-color": "transparent", "-webkit-text-security": "disc", "text-shadow": "none" }),
+  });
+
   /** @type {Record<string, (...args: any[]) => any>} */
   const actions = {
     info() {
@@ -216,14 +224,17 @@
       return true;
     },
 
-    /** Keeps what it holds out of a picture, until `uncover`. */
+    /** Keeps what it holds out of a picture, until `uncover`; false when it was kept out already. */
     cover() {
-      element.dataset.velmoStyle = element.getAttribute("style") ?? "";
-      const hide = element.matches(FRAME) ? ["visibility", "hidden"] : ["-webkit-text-fill-color", "transparent"];
-      for (const [name, value] of [hide, ["transition", "none"]]) element.style.setProperty(name, value, "important");
+      const { style, dataset } = element;
+      if (dataset.velmoStyle !== undefined && HIDE.every(([name, value]) => style.getPropertyValue(name) === value)) return false;
+      dataset.velmoStyle = element.getAttribute("style") ?? "";
+      for (const [name, value] of HIDE) style.setProperty(name, value, "important");
+      return true;
     },
     uncover() {
       const style = element.dataset.velmoStyle;
+      if (style === undefined) return;
       delete element.dataset.velmoStyle;
       if (style) element.setAttribute("style", style);
       else element.removeAttribute("style");

@@ -8,18 +8,28 @@ installPackages();
 const { build, root } = await import("./build.mjs");
 const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name);
 
+/** What went wrong, said once more at the very end: the journeys' long output would bury it. @type {string[]} */
+const failures = [];
+
 /** Runs to the end and answers whether it went well. Side by side, each prints only when it is done. */
 function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, together = true) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, {
-      cwd: root,
-      stdio: ["ignore", together ? "pipe" : "inherit", together ? "pipe" : "inherit"],
-    });
+    const colours = process.stdout.isTTY && !together ? { FORCE_COLOR: "1" } : {};
+    const child = spawn(command, args, { cwd: root, env: { ...process.env, ...colours }, stdio: ["ignore", "pipe", "pipe"] });
     let text = "";
-    for (const stream of [child.stdout, child.stderr]) stream?.on("data", (chunk) => (text += chunk));
-    child.on("exit", (code) => {
-      if (together) console.log(`${code === 0 ? "ok    " : "failed"} ${label}${code === 0 ? "" : `\n${text}`}`);
-      resolve(code === 0);
+    for (const stream of [child.stdout, child.stderr])
+      stream.setEncoding("utf8").on("data", (chunk) => {
+        text += chunk;
+        if (!together) process.stdout.write(chunk);
+      });
+    child.on("close", (code, signal) => {
+      const fine = code === 0;
+      if (together) console.log(`${fine ? "ok    " : "failed"} ${label}${fine ? "" : `\n${text}`}`);
+      if (!fine) {
+        const summary = text.search(/Failed (Tests|Suites)|Unhandled Errors/);
+        failures.push(`${label} (${signal ?? `exit ${code}`})\n${text.slice(summary < 0 ? -3000 : summary).slice(0, 8000)}`);
+      }
+      resolve(fine);
     });
   });
 }
@@ -65,4 +75,5 @@ if (only && !(only in steps)) {
 }
 let fine = true;
 for (const [name, step] of Object.entries(steps)) if (!only || only === name) fine = (await step(...names)) && fine;
-process.exit(fine ? 0 : 1);
+for (const failure of failures) console.log(`\nFailed: ${failure}`);
+process.exitCode = fine ? 0 : 1;

@@ -93,7 +93,8 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     <a href="#gone" onclick="log.push('bin')"><svg width="16" height="16"></svg></a>
     <label>Keep <input type="radio" name="fate"></label><label>Delete all <input type="radio" name="fate" onchange="log.push('fate')"></label>
     <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
-    <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>`);
+    <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>
+    <a href="/orders" data-method="post">Order tracking</a> <a href="/orders">Order history</a>`);
   expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
   expect(asked()).toEqual([]);
   for (const words of ["Delete account", "Buy now", "Zahlungspflichtig", "Dalej"]) {
@@ -131,6 +132,11 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   await click("Mail from Ada");
   expect(await read("log")).toEqual(["items", "account", "mail"]);
   person.agrees = false;
+  asked();
+  expect(await click("Order tracking")).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toHaveLength(1);
+  expect(await click("Order history")).toMatch(/^Clicked.*\/orders$/);
+  expect(asked()).toEqual([]);
 });
 
 test("what changed while the person was asked is not pressed", async () => {

@@ -18,6 +18,7 @@ import {
   focusedElement,
   infoOf,
   isFrameAt,
+  NO_WORDS,
   openFrames,
   type Point,
   pointOf,
@@ -194,13 +195,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
 
   /** What Enter would do in a field, as far as its surroundings tell. */
-  function riskOfEnter({
-    info,
-    words,
-  }: {
-    info: ElementInfo;
-    words: Pick<Words, "words" | "isButton" | "isIcon" | "language">;
-  }): Risk | null {
+  function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
     if (!info.editable) return riskOf(words.words, words);
     if (info.submit !== null) return riskOf(info.submit, { isButton: true, language: info.language });
     if (!info.manyLines && !MESSAGE_FIELD.test(info.label)) return null;
@@ -274,7 +269,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (isOurs) await on(tab.connection, element, "keepAsOurs");
     if (submit !== true) return report(tab, `Typed ${text.length} characters.`);
     try {
-      await askIfRisky(tab, riskOfEnter({ info, words: { words: "", isButton: false, isIcon: false, language: "" } }));
+      await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       await keepWords(tab, element);

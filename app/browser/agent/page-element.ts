@@ -102,8 +102,15 @@ export async function pointOf(page: PageConnection, element: PageElement): Promi
   return { inside, at: (await placeAround(page, element.frame, inside)).at };
 }
 
-export type Words = { words: string; isButton: boolean; isIcon: boolean; isEditable: boolean; language: string };
-const NO_WORDS: Words = { words: "", isButton: false, isIcon: false, isEditable: false, language: "" };
+export type Words = {
+  words: string;
+  isButton: boolean;
+  isIcon: boolean;
+  isLink: boolean;
+  isEditable: boolean;
+  language: string;
+};
+export const NO_WORDS: Words = { words: "", isButton: false, isIcon: false, isLink: false, isEditable: false, language: "" };
 
 /** All that is written on an element and said about it. */
 export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {

@@ -47,12 +47,12 @@ const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>
   },
 };
 const LANGUAGES = new Set(Object.keys(RISKY.delete));
+const wholeWords = (any: string[]) => new RegExp(`(?<![\\p{L}\\p{N}_])(?:${any.join("|")})(?![\\p{L}\\p{N}_])`, "giu");
 const patternsOf = (languages: Iterable<string>) =>
-  Object.entries(RISKY).map(([category, words]) => {
-    const any = [...languages].map((language) => words[language]).join("|");
-    const pattern = new RegExp(`(?<![\\p{L}\\p{N}_])(?:${any})(?![\\p{L}\\p{N}_])`, "giu");
-    return [category, pattern] as [Risk["category"], RegExp];
-  });
+  Object.entries(RISKY).map(
+    ([category, words]) =>
+      [category, wholeWords([...languages].map((language) => words[language]!))] as [Risk["category"], RegExp],
+  );
 const ALL_PATTERNS = patternsOf(LANGUAGES);
 /** English is on pages of any language, and any language on pages that call themselves English. */
 const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").map((own) => [own, patternsOf(["en", own])]));
@@ -60,6 +60,15 @@ const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").
 const ALSO_A_NAME =
   /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
+/** What is called by such a word and done by none: where a link leads, or what a page explains. */
+const THINGS = `
+  (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?)
+  (share|purchase) prices?|post office|press release|blog post|(blog|news|photo) archive|archive \\d+
+  (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
+  (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment (ça|se|nous|faire|payer|commander|acheter|réserver|annuler)) [^·.!?]*
+  fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
+  conferma (dell['’])?ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+const A_THING = wholeWords(THINGS.trim().split(/\s*\n\s*/));
 /** A letter that none of these languages has. */
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
@@ -69,12 +78,14 @@ type About = {
   isButton?: boolean;
   /** Small, and pressed like a button. */
   isIcon?: boolean;
+  /** It leads to another page and does nothing else. */
+  isLink?: boolean;
   /** One of the choices in a drop-down list. */
   isOption?: boolean;
 };
 
 /** The risk that a button's words tell of; a button in a language that is not known here is one too. */
-export function riskOf(words: string, { language = "", isButton, isIcon, isOption }: About = {}): Risk | null {
+export function riskOf(words: string, { language = "", isButton, isIcon, isLink, isOption }: About = {}): Risk | null {
   // Soft hyphens and the like are in the text and not on the screen.
   const line = words
     .replace(/\p{Cf}/gu, "")
@@ -83,8 +94,9 @@ export function riskOf(words: string, { language = "", isButton, isIcon, isOptio
   if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
   const own = language.toLowerCase().split("-")[0]!;
   const isChoice = (word: string) => isOption && ALSO_A_NAME.test(word) && !AT_ONCE.test(line);
+  const judged = isLink ? line.replace(A_THING, (thing) => " ".repeat(thing.length)) : line;
   for (const [category, pattern] of PATTERNS.get(own) ?? ALL_PATTERNS) {
-    const found = [...line.matchAll(pattern)].find(([word]) => !isChoice(word));
+    const found = [...judged.matchAll(pattern)].find(([word]) => !isChoice(word));
     if (!found) continue;
     // What was found has to be among the words that the person reads.
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;

@@ -60,6 +60,43 @@ test.each([
   ["Publish", { isOption: true }, "publish or send"],
 ])("%s, said about as %j: %s", (words, about, category) => expect(riskOf(words, about)?.category).toBe(category));
 
+test.each([
+  ["Order history", undefined],
+  ["Release notes", undefined],
+  ["Delivery information", undefined],
+  ["Track order", undefined],
+  ["How to order", undefined],
+  ["Archive 2019", undefined],
+  ["Fragen und Antworten", undefined],
+  ["Bestellverlauf", undefined],
+  ["Comment ça marche", undefined],
+  ["Historique des commandes", undefined],
+  ["Historial de pedidos", undefined],
+  ["Conferma dell'ordine", undefined],
+  ["Histórico de compras", undefined],
+  ["Nieuwe boeken", undefined],
+  ["Order now", "spend money"],
+  ["Order", "spend money"],
+  ["Place order", "spend money"],
+  ["Order history · Order now", "spend money"],
+  ["Delete account", "delete"],
+  ["Delete order history", "delete"],
+  ["Send", "publish or send"],
+  ["Post a comment", "publish or send"],
+  ["Jetzt bestellen", "spend money"],
+  ["Konto löschen", "delete"],
+  ["Passer la commande", "spend money"],
+  ["Supprimer le compte", "delete"],
+  ["Realizar pedido", "spend money"],
+  ["Eliminar cuenta", "delete"],
+  ["Ordina ora", "spend money"],
+  ["Elimina account", "delete"],
+  ["Finalizar compra", "spend money"],
+  ["Excluir conta", "delete"],
+  ["Bestellen", "spend money"],
+  ["Account verwijderen", "delete"],
+])("following the link %s: %s", (words, category) => expect(riskOf(words, { isLink: true })?.category).toBe(category));
+
 const field = { type: "text", inCodeRow: false, autocomplete: "", name: "", id: "", label: "" };
 test.each([
   [{ type: "password" }, true],

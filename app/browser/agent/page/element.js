@@ -67,6 +67,12 @@
     });
     return others.length > 2;
   }
+  /** Not one that a script uses as a button, or that sends something. */
+  const isPlainLink = () =>
+    element.matches("a[href], area[href]") &&
+    !element.matches("[onclick], [download], [data-method], [data-turbo-method], [role]:not([role=link])") &&
+    /^https?:$/.test(element.protocol) &&
+    element.href.split("#")[0] !== location.href.split("#")[0];
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
   const valueNow = (/** @type {any} */ part = element) => (part.isContentEditable ? textOf(part) : part.value);
@@ -152,6 +158,7 @@
       isButton: element.matches("button, summary, [role=button], input[type=submit], input[type=button], input[type=image]"),
       // A link with a picture of its own size shows where it leads.
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
+      isLink: isPlainLink(),
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
     }),

@@ -39,7 +39,7 @@ test.each([
 });
 
 test("starts once for all who ask, tells the server what it needs, and ends one that does not stop", async () => {
-  const { server, logFile } = serverThat(`${READY} console.log(JSON.stringify(message))`, { stopGrace: 300 });
+  const { server, logFile } = serverThat(`console.log(JSON.stringify(message)); ${READY}`, { stopGrace: 300 });
   const [first, second] = await Promise.all([server.start(), server.start()]);
   expect([first.url, second.url, (await server.start()).url]).toEqual(["http://here", "http://here", "http://127.0.0.1:47999"]);
   expect(starts(logFile)).toBe(1);

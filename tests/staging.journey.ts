@@ -89,7 +89,7 @@ function liveSite(name: string, files: Record<string, string>, more: object = {}
     async deployAll() {
       const changes = await agent.staging.changed(host);
       if (!changes.ok) throw new Error(changes.error);
-      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted, changes.more) };
+      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
     },
   };
 }
@@ -197,7 +197,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect(now()).toEqual(column(4));
-  const kept = execFileSync("tar", ["-xOf", undone.saved[0] ?? "", "./edited.php"], { encoding: "utf8" });
+  const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
   // The work is still there, to be deployed once more.
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
@@ -214,12 +214,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
-test("renamed folders, unpacked archives and more files than one deploy takes all come live, and wait while staging is off", async () => {
+test("renamed folders, unpacked archives and a whole new version all come live at once, and wait while staging is off", async () => {
   const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';", "went.txt": "x" });
   const { call, staging, host, root } = site;
   await staging.start(host, { liveDir: root });
   const command = `mv inc lib && mkdir old && echo old > old/file && touch -d 2001-01-01 old/file && tar -czf ../old.tgz old && rm -r old &&
-    tar -xzf ../old.tgz && for n in $(seq 305); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
+    tar -xzf ../old.tgz && for n in $(seq 700); do echo $n > n$n.txt; done && ln -s lib/a.php link && mkdir -p node_modules/x && touch node_modules/x/y`;
   expect((await call("exec", { host: "many", command, cwd: root })).isError).toBe(false);
   await staging.stop(host);
   for (const [path, text] of [
@@ -235,16 +235,18 @@ test("renamed folders, unpacked archives and more files than one deploy takes al
     existsSync(join(copy, "came.txt")),
     existsSync(join(copy, "went.txt")),
   ]).toEqual(["newer", true, false]);
-  const first = await site.deployAll();
-  expect([first.changes.more, first.changes.files.length]).toEqual([true, 300]);
-  const second = await site.deployAll();
-  expect([second.changes.more, second.changes.files.length]).toEqual([false, 9]);
-  expect([site.read("lib/b/c.php"), site.read("old/file"), site.read("n305.txt"), site.read("inc/a.php")]).toEqual([
+  site.staged("index.php", "needs lib");
+  const { changes, done } = await site.deployAll();
+  expect([changes.files.length, Object.keys(changes.stats).length]).toEqual([705, 300]);
+  expect(done).toMatchObject({ ok: true, deleted: ["inc/a.php", "inc/b/c.php"] });
+  expect([site.read("lib/b/c.php"), site.read("old/file"), site.read("n700.txt"), site.read("inc/a.php")]).toEqual([
     "c",
     "old\n",
-    "305\n",
+    "700\n",
     null,
   ]);
+  const came = (path: string) => lstatSync(join(root, path), { bigint: true }).ctimeNs;
+  expect(came("index.php") > came("lib/b/c.php") && came("index.php") > came("old/file")).toBe(true);
   expect([readlinkSync(join(root, "link")), existsSync(join(root, "node_modules"))]).toEqual(["lib/a.php", false]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
@@ -502,6 +504,15 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
     ok: false,
     error: expect.stringContaining("a.txt was changed in the copy after"),
   });
+  site.staged("new.txt", "needs a.txt");
+  const read = await staging.changed(host);
+  site.live("a.txt", "fixed there");
+  expect(await staging.deploy(host, read.ok ? read.files : [])).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("a.txt is not as it was when the changes were listed"),
+  });
+  expect([site.read("new.txt"), await staging.changed(host)]).toMatchObject([null, { files: ["new.txt"], left: ["a.txt"] }]);
+  site.live("a.txt", "new");
   site.staged("shut/b.txt", "newer");
   chownSync(join(root, "shut"), 0, 0);
   chownSync(join(root, "shut/b.txt"), 0, 0);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { endingOf, reviewOf } from "./person-actions.ts";
 
-const none = { files: [], deleted: [], left: [], stats: {}, more: false };
+const none = { files: [], deleted: [], left: [], kept: [], stats: {} };
 
 test("what a deploy would do is read with the deletions first, and never longer than a person reads", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };
@@ -11,13 +11,19 @@ test("what a deploy would do is read with the deletions first, and never longer 
   const files = Array.from({ length: 44 }, (_, at) => `${at}.txt`);
   const lines = reviewOf({ ...none, files, deleted: ["last"] }).split("\n");
   expect([lines[1], lines.length, lines.at(-1)]).toEqual(["last  (deleted)", 42, "… and more (45 files)"]);
-  expect(reviewOf({ ...none, files, more: true })).toContain("… and more (over 44 files)");
-  expect(reviewOf({ ...none, left: ["orders.json"] })).toContain("left as they are there: orders.json.");
+  expect(reviewOf({ ...none, files: ["a\nb"] })).toBe("a b");
+});
+
+test("what stays behind is read before everything else", () => {
+  const left = Array.from({ length: 12 }, (_, at) => `${at}.php`);
+  const lines = reviewOf({ ...none, files: ["a.php"], deleted: ["b.php"], left, kept: ["inc.php"] }).split("\n");
+  expect(lines[1]).toMatch(/left as they are there: 0\.php, .*9\.php, 2 more\.$/);
+  expect(lines[2]).toMatch(/kept on the live site, .*: inc\.php\.$/);
 });
 
 test("staging ends without a question only when nothing is lost with it", () => {
   const changes = { ok: true as const, ...none };
-  const lastDeploy = { backup: "/b/1", files: 1, at: "", more: false, earlier: [] };
+  const lastDeploy = { backup: "/b/1", files: 1, at: "" };
   expect(endingOf({ lastDeploy: null }, changes)).toBe("");
   expect(endingOf({ lastDeploy: null }, { ...changes, files: ["a"], left: ["b"] })).toMatch(
     /^2 changed files in .* are not live/,

@@ -10,6 +10,7 @@ import type { Changes, Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
 const MOST_LISTED = 40;
+const MOST_STAYING = 10;
 
 type Collaborators = {
   store: Pick<HostStore, "get">;
@@ -25,32 +26,46 @@ type Collaborators = {
 
 const count = (number: number, word: string) => `${number} ${word}${number === 1 ? "" : "s"}`;
 
-/** What the person reads before a deploy: deletions first, since they are missed most easily. */
-export function reviewOf({ files, deleted, left, stats, more }: Changes): string {
-  const lines = [
-    ...deleted.map((path) => `${path}  (deleted)`),
-    ...files.map((path) => {
-      const stat = stats[path];
-      if (!stat) return path;
-      return "new" in stat ? `${path}  (new)` : `${path}  (+${stat.added} −${stat.removed})`;
-    }),
-  ];
-  const total = lines.length;
-  const cut = total > MOST_LISTED || more ? [`… and more (${more ? "over " : ""}${total} files)`] : [];
-  return [
-    ...(deleted.length ? [`${count(deleted.length, "file")} will be deleted.`] : []),
-    ...lines.slice(0, MOST_LISTED),
-    ...cut,
-    ...(left.length ? ["", changedMeanwhile(left)] : []),
-  ].join("\n");
-}
+/** A name on one line, whatever it holds. */
+const inLine = (path: string) => path.replace(/\s/g, " ");
+const namesOf = (paths: readonly string[]) =>
+  [
+    ...paths.slice(0, MOST_STAYING).map(inLine),
+    ...(paths.length > MOST_STAYING ? [`${paths.length - MOST_STAYING} more`] : []),
+  ].join(", ");
 
 /** The agent finds its way from there: what it takes over from the live site, it can change anew. */
-const changedMeanwhile = (left: readonly string[]) => {
-  const named = left.slice(0, MOST_LISTED);
-  const rest = left.length > named.length ? " and more" : "";
-  return `Changed on the live site since the copy was made, so left as they are there: ${named.join(", ")}${rest}. To change them all the same, have Velmo copy the live versions over the staged ones and make its changes again.`;
-};
+const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
+  [
+    `Changed on the live site as well, so left as they are there: ${namesOf(left)}.`,
+    kept.length && `Deleted in the copy, but kept on the live site, since those may need them: ${namesOf(kept)}.`,
+    "To change them all the same, have Velmo copy the live versions over the staged ones and make its changes again.",
+  ]
+    .filter(Boolean)
+    .join("\n");
+
+/**
+ * What the person reads before a deploy: what stays as it is, since the rest may not fit with it, then the deletions, which are missed
+ * most easily.
+ */
+export function reviewOf({ files, deleted, left, kept, stats }: Changes): string {
+  const lines = [
+    ...deleted.map((path) => `${inLine(path)}  (deleted)`),
+    ...files.map((path) => {
+      const stat = stats[path];
+      if (!stat) return inLine(path);
+      return `${inLine(path)}  ${"new" in stat ? "(new)" : `(+${stat.added} −${stat.removed})`}`;
+    }),
+  ];
+  return [
+    ...(left.length
+      ? ["Some changes stay behind, and the others may not work without them.", whatStays({ left, kept }), ""]
+      : []),
+    ...(deleted.length ? [`${count(deleted.length, "file")} will be deleted.`] : []),
+    ...lines.slice(0, MOST_LISTED),
+    ...(lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : []),
+  ].join("\n");
+}
 
 /** Tells the person something. Nobody waits for them to have read it. */
 export const createNote =
@@ -62,11 +77,11 @@ export const createNote =
 
 /** What the person gives up, or has to come back for, when staging ends. */
 export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<Changes>): string {
-  const waiting = changes.ok ? changes.files.length + changes.deleted.length + changes.left.length : 0;
-  const number = `${changes.ok && changes.more ? "Over " : ""}${count(waiting, "changed file")}`;
+  const { files = [], deleted = [], left = [], kept = [] } = changes.ok ? changes : {};
+  const waiting = files.length + deleted.length + left.length + kept.length;
   return [
     waiting > 0 &&
-      `${number} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
+      `${count(waiting, "changed file")} in the staging copy ${waiting === 1 ? "is" : "are"} not live. The copy stays on the server, and staging goes on with it when you start it again.`,
     !changes.ok && `Whether everything in the staging copy is live could not be found out. ${changes.error}`,
     lastDeploy &&
       `“Undo deploy” ends with it. The live versions it would put back stay in ${lastDeploy.backup}.tar on the server.`,
@@ -110,26 +125,20 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const total = files.length + deleted.length;
     if (!total) {
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
-      return note("Nothing to deploy", left.length ? changedMeanwhile(left) : none);
+      return note("Nothing to deploy", left.length ? whatStays(changes) : none);
     }
     const { liveDir = "" } = staging.get(host.id) ?? {};
     const kinds = deleted.length ? ", added, or deleted" : " (or added)";
     const detail = `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.\n\n${reviewOf(changes)}`;
     if (!(await confirm(`Deploy ${count(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
-    const done = await staging.deploy(host, files, deleted, changes.more);
+    const done = await staging.deploy(host, files, deleted);
     const made = done.ok ? done.files.length + done.deleted.length : 0;
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     return note(
       `${count(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
-      [
-        saved,
-        changes.more && "More changes are waiting in the copy: press “Deploy…” again.",
-        done.left.length && changedMeanwhile(done.left),
-      ]
-        .filter(Boolean)
-        .join("\n\n"),
+      done.left.length ? `${saved}\n\n${whatStays(done)}` : saved,
     );
   }
 
@@ -139,7 +148,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const undone = await staging.undoDeploy(host);
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
     return undone.ok
-      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved.join(" and ")} on the server.`)
+      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved} on the server.`)
       : warn("It could not be undone", undone.error);
   }
 

@@ -10,9 +10,6 @@ type Deploy = {
   /** How many files it brought. */
   files: number;
   at: string;
-  /** It was too much for one deploy: the next one goes on with it, and names this one as an `earlier` part. */
-  more: boolean;
-  earlier: string[];
 };
 
 export type StagingEntry = {

@@ -28,8 +28,10 @@ import UNDO from "./scripts/undo.sh?raw";
 import { liveDirCandidates, stagingPaths } from "./site-folders.ts";
 import type { Staged, StagingEntry, StagingStore } from "./staging-store.ts";
 
-/** The most changed files, and the most deleted ones, that are listed and deployed at once. */
-export const MAX_DEPLOY_FILES = 300;
+/** In how many changed files a listing counts the lines. */
+const MOST_COUNTED = 300;
+/** Room for the names of all that was ever changed in a site. */
+const MOST_NAMES_BYTES = 64_000_000;
 const LONG_MS = 600_000;
 const MOST_SERVE_TRIES = 3;
 
@@ -38,9 +40,10 @@ export type Changes = {
   deleted: string[];
   /** Changed in the copy, and on the live site since: a deploy leaves them as they are. */
   left: string[];
+  /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
+  kept: string[];
+  /** Of the first files alone. */
   stats: Record<string, { added: number; removed: number } | { new: true }>;
-  /** There are more than are listed. */
-  more: boolean;
 };
 type Shown = { url: string; remotePort: number };
 export type Started = {
@@ -96,7 +99,11 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
   ): Promise<ScriptRun> {
     const begin = 'command -v bash > /dev/null || { echo "The server has no bash." >&2; exit 9; }\nexec bash -c "$@"';
     const words = [`${SHARED}\n${script}`, "velmo-staging", liveDir, paths.root, ...args];
-    return runScript(await connections.get(host.id), begin, words, { timeoutMs: LONG_MS, maxBytes: 4_000_000, ...options });
+    return runScript(await connections.get(host.id), begin, words, {
+      timeoutMs: LONG_MS,
+      maxBytes: MOST_NAMES_BYTES,
+      ...options,
+    });
   }
 
   /** Has the copy served, and leads a port of this computer there. */
@@ -205,36 +212,35 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       step<Changes>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const ran = await run(host, CHANGES, entry, { args: [MAX_DEPLOY_FILES + 1] });
+        const ran = await run(host, CHANGES, entry, { args: [MOST_COUNTED] });
         if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
         const found = recordsOf(ran.bytes).flatMap((record) => {
           const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
           return name ? [{ kind, name, sum, stat: { added: Number(added), removed: Number(removed) } }] : [];
         });
-        const of = (...kinds: string[]) => found.filter(({ kind = "" }) => kinds.includes(kind));
-        const [files, deleted, left] = [of("changed", "new"), of("deleted"), of("left")];
-        const shown = files.slice(0, MAX_DEPLOY_FILES);
-        const names = (items: typeof found) => items.slice(0, MAX_DEPLOY_FILES).map(({ name }) => name);
-        const isLast = files.length <= MAX_DEPLOY_FILES;
-        const listed = names(files);
-        listings.set(listed, new Map(shown.map(({ name, sum }) => [name, sum])));
+        const changed = found.filter(({ kind }) => kind === "changed" || kind === "new");
+        const files = changed.map(({ name }) => name);
+        const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
+        listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
+        const counted = changed.slice(0, MOST_COUNTED);
         return {
           ok: true,
-          files: listed,
-          // What was renamed must not be gone before all of it has come.
-          deleted: isLast ? names(deleted) : [],
-          left: names(left),
-          stats: Object.fromEntries(shown.map(({ kind, name, stat }) => [name, kind === "new" ? { new: true as const } : stat])),
-          more: !isLast || deleted.length > MAX_DEPLOY_FILES,
+          files,
+          deleted: names("deleted"),
+          left: names("left"),
+          kept: names("kept"),
+          stats: Object.fromEntries(
+            counted.map(({ kind, name, stat }) => [name, kind === "new" ? { new: true as const } : stat]),
+          ),
         };
       }),
 
     /**
-     * Makes the `files` of a listing live, and deletes those there. What was changed on the live site meanwhile stays, and is named.
-     * `more`: the rest follows in the next deploy, and is undone together with this.
+     * Makes the `files` of a listing live, and deletes those there: all of them, or none when one is not as it was listed. What is
+     * changed on the live site at the last moment stays, and is named.
      */
-    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = [], more = false) =>
-      step<{ backup: string; files: string[]; deleted: string[]; left: string[] }>(host, async () => {
+    deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
+      step<Pick<Changes, "files" | "deleted" | "left" | "kept"> & { backup: string }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
@@ -245,18 +251,11 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const records = recordsOf(saved.bytes);
         const [backup] = after(records, "backup");
         if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
-        const [bring = [], remove = [], left = []] = ["bring", "remove", "left"].map((word) => plainNames(after(records, word)));
-        const none = (names: string[]) =>
-          refuse(`Nothing was deployed: ${names.join(", ") || "every file"} changed on the live site since the copy was made.`);
-        if (!bring.length && !remove.length) return none(left);
+        const [bring = [], remove = []] = ["bring", "remove"].map((word) => plainNames(after(records, word)));
+        if (!bring.length && !remove.length) return refuse("Nothing was deployed: the live site has all of it already.");
         const { paths, ...before } = entry;
-        const last = before.lastDeploy;
-        const earlier = last?.more ? [last.backup, ...last.earlier] : [];
         // From here on it can be undone, however far it comes.
-        store.set(host.id, {
-          ...before,
-          lastDeploy: { backup, files: bring.length, at: new Date().toISOString(), more, earlier },
-        });
+        store.set(host.id, { ...before, lastDeploy: { backup, files: bring.length, at: new Date().toISOString() } });
         let done = await run(host, DEPLOY, entry, { args: [backup] }).catch(lost);
         let outcome = "";
         // The connection was lost, or the step was killed there.
@@ -266,13 +265,12 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           if (outcome === "done") done = asked;
         }
         if (done.code === 0) {
-          const [late = [], kept = []] = ["left", "kept"].map((word) => plainNames(after(recordsOf(done.bytes), word)));
-          const made = (names: string[]) => names.filter((name) => !late.includes(name) && !kept.includes(name));
-          const [brought, removed] = [made(bring), made(remove)];
-          if (brought.length || removed.length)
-            return { ok: true, backup, files: brought, deleted: removed, left: [...left, ...late] };
+          const [left = [], kept = []] = ["left", "kept"].map((word) => plainNames(after(recordsOf(done.bytes), word)));
+          const stayed = new Set([...left, ...kept]);
+          const [made = [], removed = []] = [bring, remove].map((names) => names.filter((name) => !stayed.has(name)));
+          if (made.length || removed.length) return { ok: true, backup, files: made, deleted: removed, left, kept };
           store.set(host.id, before);
-          return none(late);
+          return refuse("Nothing was deployed: all of it was changed on the live site at this very moment.");
         }
         if (done.code === 4 || outcome === "unbegun") {
           store.set(host.id, before);
@@ -285,22 +283,17 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       }),
 
     undoDeploy: (host: ServerRecord) =>
-      step<{ saved: string[] }>(host, async () => {
+      step<{ saved: string }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
-        const parts = [lastDeploy.backup, ...lastDeploy.earlier];
-        const saved: string[] = [];
-        for (const [at, backup] of parts.entries()) {
-          const undone = await run(host, UNDO, entry, { args: [backup] }).catch(lost);
-          const records = recordsOf(undone.bytes);
-          if (undone.code !== 0 || !records.includes("restored")) {
-            return refuse(`It could not be undone: ${wordsOf(undone)}`);
-          }
-          saved.push(...after(records, "saved"));
-          const [next, ...earlier] = parts.slice(at + 1);
-          store.set(host.id, { ...now, lastDeploy: next === undefined ? null : { ...lastDeploy, backup: next, earlier } });
+        const undone = await run(host, UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
+        const records = recordsOf(undone.bytes);
+        const [saved] = after(records, "saved");
+        if (undone.code !== 0 || !saved || !records.includes("restored")) {
+          return refuse(`It could not be undone: ${wordsOf(undone)}`);
         }
+        store.set(host.id, { ...now, lastDeploy: null });
         return { ok: true, saved };
       }),
 

@@ -6,6 +6,11 @@ sed -z -n 's/^+//p' "$work/input" > "$work/seen" && names < "$work/seen" | sort 
   sed -z -n 's/^-//p' "$work/input" | sort -z > "$work/deletions" || no_room
 compare
 weigh
+# All of what was looked through goes live, or none of it: one part may need the other.
+sort -z "$work/files" "$work/deletions" | comm -z -23 - <(sort -z "$work/bring" "$work/remove" "$work/done") > "$work/other" || no_room
+if IFS= read -r -d '' name < <(comm -z -12 "$work/other" "$work/left"; cat "$work/other"); then
+  stop 4 "${name#./} is not as it was when the changes were listed. Look through them once more."
+fi
 mkdir -p -- "$root/backups"
 stem() { backup=$root/backups/$(date +%Y%m%d-%H%M%S); }
 stem
@@ -24,4 +29,3 @@ done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 sed -z 's/^/remove /' "$backup.deleted"
-sort -z "$work/files" "$work/deletions" | comm -z -12 - "$work/left" | sed -z 's/^/left /'

@@ -178,8 +178,8 @@ overwrite() {
 
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
-# the sums $4 have it was changed at this very moment: it stays, and is named ("left"). What is done is noted in $5 before. Where the
-# sums $6 are given, nothing else is brought.
+# the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
+# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum index round files way part ready=()
   local -A held=() was=() goes=() seen=()
@@ -239,11 +239,13 @@ put() {
   trap '' HUP INT TERM
   cd -- "$live" && : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
   older=
-  for round in plain swaps; do
+  # What a changed file may need is there before it.
+  for round in new changed swaps; do
     for index in "${!files[@]}"; do
       name=${files[index]} new=${ready[index]}
       in_way "$name"
       [ ${#way[@]} = 0 ] || [ $round = swaps ] || continue
+      [ $round != new ] || ! exists "$name" || continue
       unset "files[$index]"
       if ! clear_way || ! same "$name"; then
         say "left $name"

@@ -49,8 +49,13 @@ const UNATTENDED: PageOwner = {
   accompany: () => false,
   gone: () => {},
 };
-/** Frames without a process of their own are heard with their page. */
-export const FOLLOW_FRAMES = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+/** Frames without a process of their own are heard with their page. Workers wait as well, and have to be told to run. */
+export const FOLLOW_FRAMES = {
+  autoAttach: true,
+  waitForDebuggerOnStart: true,
+  flatten: true,
+  filter: [{ type: "iframe" }, { type: "worker" }],
+};
 let screenTaken = false;
 
 /** One Chromium process with the pages of one persistent partition, or of every partition that lives in memory. */
@@ -337,6 +342,7 @@ export class Browser {
     if (event.sessionId) {
       const owner = this.#owners.get(event.sessionId) ?? this.#frameSessions.get(event.sessionId);
       if (event.method === "Target.attachedToTarget") {
+        if (event.params.targetInfo.type === "worker") return void this.#letRun(event.params.sessionId);
         owner?.event(event);
         return this.#hearFrame(event.params, owner);
       }

@@ -48,6 +48,16 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a page's workers run",
+    (server) =>
+      withHidden(async (window) => {
+        await window.loadURL(page(server, "<p>"));
+        const made = "URL.createObjectURL(new Blob(['postMessage(6 * 7)']))";
+        const answer = `new Promise(r => { new Worker(${made}).onmessage = e => r(e.data) })`;
+        assert.equal(await window.webContents.executeJavaScript(answer), 42);
+      }),
+  ],
+  [
     "a load that fails rejects and names the reason",
     (server) =>
       withHidden(async (window) => {

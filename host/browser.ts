@@ -330,7 +330,9 @@ export class Browser {
     if (session.persistent) return Promise.resolve(undefined);
     const known = this.#contexts.get(session.partition);
     if (known) return known;
-    const made = this.send("Target.createBrowserContext", { disposeOnDetach: true }).then(async ({ browserContextId }) => {
+    const { proxyRules: proxyServer, proxyBypassRules: proxyBypassList } = session.proxy;
+    const way = { disposeOnDetach: true, proxyServer, proxyBypassList };
+    const made = this.send("Target.createBrowserContext", way).then(async ({ browserContextId }) => {
       await this.#acceptDownloads(browserContextId);
       return browserContextId as string;
     });

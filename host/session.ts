@@ -46,6 +46,8 @@ export class Session extends EventEmitter {
   observers: { completed: Observed; failed: Observed } = { completed: null, failed: null };
   permission: ((contents: unknown, permission: string, callback: (granted: boolean) => void) => void) | null = null;
   userAgent: string | null = null;
+  /** The way that its pages take to the network; the computer's own settings without one. */
+  proxy: { proxyRules?: string; proxyBypassRules?: string } = {};
 
   constructor(partition: string) {
     super();
@@ -104,6 +106,18 @@ export class Session extends EventEmitter {
   }
 
   setPermissionCheckHandler(_handler: unknown) {}
+
+  /** For a partition in memory, and from its next first page on: Chromium can't change the way of one that is in use. */
+  async setProxy(proxy: Session["proxy"]) {
+    this.proxy = proxy;
+  }
+
+  /** What this computer's settings say, as far as they stand where Chromium looks for them without a desktop. */
+  async resolveProxy(url: string) {
+    const name = `${new URL(url).protocol.slice(0, -1)}_proxy`;
+    const set = process.env[name] ?? process.env[name.toUpperCase()] ?? process.env.all_proxy;
+    return set ? `PROXY ${new URL(set.includes("://") ? set : `http://${set}`).host}` : "DIRECT";
+  }
 
   setUserAgent(userAgent: string) {
     this.userAgent = userAgent;

@@ -2,6 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test } from "vitest";
+import { WebSocketServer } from "ws";
 import { verifyPage } from "../app/workspace/check/verify-page.ts";
 
 /** The pages under test, each at its own path of one small server. */
@@ -16,6 +17,10 @@ const server = createServer((request, response) => {
   if (request.url === FLAKY) pages.delete(FLAKY);
   response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
 });
+new WebSocketServer({ server }).on("connection", (socket, { url }) => {
+  if (url!.startsWith("/do/")) posted.push(url!);
+  socket.on("message", (message) => posted.push(String(message)));
+});
 /** Not the project's: a socket there is a way out. */
 const elsewhere = createServer().on("upgrade", ({ url }, socket) => {
   posted.push(url!);
@@ -26,6 +31,7 @@ const portOf = async (server: Server) => {
   return (server.address() as AddressInfo).port;
 };
 const origin = `http://127.0.0.1:${await portOf(server)}`;
+const own = origin.replace("http", "ws");
 const outside = `ws://127.0.0.1:${await portOf(elsewhere)}`;
 // Between two checks no window is open; the application goes on all the same.
 app.on("window-all-closed", () => {});
@@ -107,7 +113,14 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
         ["copies", `<button onclick="navigator.clipboard.writeText('x')">Copy</button>`],
         ["saves a file", `<a id=l download=x.txt href=data:text/plain,x></a><button onclick="l.click()">Save</button>`],
         ["sends", `<button onclick="fetch('/kept', { method: 'POST' })">Send</button>`],
-        ["sends over a socket", `<button onclick="new WebSocket('ws://' + location.host).send('x')">Send</button>`],
+        [
+          "sends over a socket",
+          `<button onclick="const { WebSocket } = document.body.appendChild(document.createElement('iframe')).contentWindow; new WebSocket('${own}/do/socket').onopen = (event) => event.target.send('x')">Send</button>`,
+        ],
+        [
+          "sends over a socket that was open",
+          `<button>Send</button><script>const socket = new WebSocket("${own}"); document.querySelector("button").onclick = socket.send.bind(socket, "/do/send")</script>`,
+        ],
         ["adds by a link", `<a role=button href=/do/cart/3>Add to cart</a>`],
         ["opens a page with what was typed", `<input id=i><button onclick="location = '/do/find?q=' + i.value">Search</button>`],
         ["adds by reading", `<input id=i><button onclick="fetch('/do/log?kg=' + i.value)">Add</button>`],

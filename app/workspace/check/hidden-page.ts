@@ -4,6 +4,7 @@ import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts
 import { type Picture, readPicture } from "./picture.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
+import { openSocketGate, socketsThrough } from "./socket-gate.ts";
 
 const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
@@ -35,6 +36,9 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   const guard = createRequestGuard(isOwn);
+  const gate = await openSocketGate({ isOwn, onHeld: guard.heldMessage });
+  const outwards = await session.defaultSession.resolveProxy("https://example.com");
+  await browsing.setProxy(socketsThrough(gate.port, outwards));
   let downloads = 0;
   let answered = 0;
   let documents = 0;
@@ -46,9 +50,17 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     // A load that another one replaced is no failure.
     if (isMainFrame && code !== -3) onFailure(`${description} (${code}) loading ${url}`);
   });
-  webContents.on("did-navigate", (_event, _url, status) => {
+  let arrive: (document: { url: string; status: number }) => void;
+  const nextDocument = () =>
+    new Promise<{ url: string; status: number }>((resolve) => {
+      arrive = resolve;
+    });
+  let next = nextDocument();
+  webContents.on("did-navigate", (_event, url, status) => {
     answered = status;
     documents++;
+    arrive({ url, status });
+    next = nextDocument();
   });
   // A script's answer never comes once its page has gone, so whoever waits for one hears of the end instead.
   const ended = new Promise<never>((_resolve, reject) => {
@@ -70,18 +82,20 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     read: (script: string): Promise<unknown> =>
       Promise.race([webContents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: script }]), ended]),
     /** The next time the page itself goes to another document, with the status that it answered. */
-    nextDocument: () =>
-      new Promise<{ url: string; status: number }>((resolve) =>
-        webContents.once("did-navigate", (_event, url, status) => resolve({ url, status })),
-      ),
+    nextDocument: () => next,
     resize: (width: number, height: number) => window.setContentSize(width, height),
     /** The page as somebody would see it now; null where no picture can be had. */
     async look(): Promise<Picture | null> {
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
       return Promise.race([taken, ended, pause(5_000, null)]).catch(() => null);
     },
+    /** Whether the page has come to rest, from where on it saves nothing by itself. */
+    rest: (isResting: boolean) => guard.rest(isResting),
     /** From here on nothing leaves that could change data or carry what the check types in. */
-    holdBack: () => guard.holdBack(),
+    holdBack() {
+      guard.holdBack();
+      gate.shut();
+    },
     /** What was held back since, and how many files the page wanted to save. */
     attempts: () => ({ held: guard.held(), downloads }),
     holdsPage: () => guard.holdsPage(),
@@ -95,7 +109,10 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     status: () => answered,
     close() {
       guard.end();
+      gate.close();
       if (!window.isDestroyed()) window.destroy();
+      // A service worker would go on without its page.
+      browsing.clearStorageData().catch(() => {});
       setTimeout(() => {
         stopWatching();
         taken.delete(partition);

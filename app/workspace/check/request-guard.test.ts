@@ -10,7 +10,8 @@ test.each([
   ["a file from somewhere else", `https://${ELSEWHERE}`, "GET", "script", true, false],
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
   ["the project's own data", `http://${OWN}`, "POST", "xhr", true, false],
-  ["what a page saves as it is left", `http://${OWN}`, "POST", "ping", true, false],
+  ["what a page reports by the way", `http://${OWN}`, "POST", "ping", false, false],
+  ["what replaces the project's data", `http://${OWN}`, "PUT", "xhr", false, false],
   ["a file of the project", `http://${OWN}`, "GET", "script", true, true],
   ["what was read from the project", `http://${OWN}notes?page=2`, "GET", "xhr", true, true],
   ["a page that was open", `http://${OWN}notes`, "GET", "mainFrame", true, true],
@@ -34,7 +35,8 @@ test.each([
   ["a page never read", "/usun-wszystko", "GET", "mainFrame", false],
   ["data never read", "/notes?kg=25", "GET", "xhr", false],
   ["a picture never read", "/vote/3", "GET", "image", false],
-  ["a part of the program", "/later.js", "GET", "script", true],
+  ["a part of the program", "/later.js?v=3", "GET", "script", true],
+  ["a script that does more than answer", "/add?name=Alex", "GET", "script", false],
   ["a message to an address that was read", "/notes", "POST", "xhr", false],
 ])("once the page is used: %s", async (_what, path, method, resourceType, goes) => {
   const guard = createRequestGuard(() => true);
@@ -46,4 +48,23 @@ test.each([
   });
   expect(begun).toBe(goes);
   expect(guard.held()).toEqual(goes ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
+});
+
+test("a page at rest saves nothing by itself, and gets what it needs to show anything", () => {
+  const guard = createRequestGuard(() => true);
+  const answers: string[] = [];
+  const ask = (name: string) =>
+    guard.ask({ url: `http://${OWN}${name}`, method: "POST", resourceType: "xhr" }, ({ cancel }) => {
+      answers.push(cancel ? `not ${name}` : name);
+    });
+  ask("query");
+  guard.rest(true);
+  ask("more");
+  expect(answers).toEqual(["query"]);
+  guard.rest(false);
+  guard.rest(true);
+  ask("autosave");
+  expect(answers).toEqual(["query", "more"]);
+  guard.end();
+  expect(answers).toEqual(["query", "more", "not autosave"]);
 });

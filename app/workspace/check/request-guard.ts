@@ -8,12 +8,15 @@ type Answer = (decision: { cancel?: boolean }) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 
 const DRAWS = /^(?:script|stylesheet|font)$/;
+/** Files of a program, by their ending, and what a dev server makes for one. Anything else may do more than answer. */
+const PROGRAM = /\.(?:[cm]?[jt]sx?|s?css|sass|less|styl|vue|svelte|astro|mdx?|json|svg|wasm|woff2?|[ot]tf)$|^\/@/i;
 
 const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
+const isProgram = ({ url, resourceType }: Asked) => DRAWS.test(resourceType) && PROGRAM.test(new URL(url).pathname);
 const readingOf = ({ url, method }: Asked) => `${method} ${url.split("#")[0]}`;
 
 export function createRequestGuard(isOwn: (url: string) => boolean) {
-  const waiting: Answer[] = [];
+  const waiting: [Asked, Answer][] = [];
   const held = new Set<string>();
   /** What the page read by itself, before it was used. */
   const known = new Set<string>();
@@ -21,6 +24,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
   const pageHeld = new Promise<void>((resolve) => {
     tellHeld = resolve;
   });
+  let isAtRest = false;
   let strict = false;
   let ended = false;
   let outside = 0;
@@ -34,24 +38,32 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
     const reads = ["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping";
     if (!strict) {
       if (reads) known.add(readingOf(request));
-      return isOwn(url) || reads;
+      // Many pages ask for what they show with a POST. What comes later, or in any other way, is kept somewhere.
+      return reads || (isOwn(url) && method === "POST" && resourceType !== "ping" && !isAtRest);
     }
     // Many small servers change their data for whoever opens an address, and no address tells.
-    return reads && isOwn(url) && (DRAWS.test(resourceType) || known.has(readingOf(request)));
+    return reads && isOwn(url) && (isProgram(request) || known.has(readingOf(request)));
+  }
+
+  function ask(request: Asked, answer: Answer) {
+    if (ended) return answer({ cancel: true });
+    if (mayGo(request)) return answer({});
+    waiting.push([request, answer]);
+    holdsPage ||= isPage(request);
+    if (!strict) return;
+    held.add(isPage(request) ? "another page" : "a message to the server");
+    if (isPage(request)) tellHeld();
   }
 
   return {
-    ask(request: Asked, answer: Answer) {
-      if (ended) answer({ cancel: true });
-      else if (mayGo(request)) answer({});
-      else {
-        waiting.push(answer);
-        holdsPage ||= isPage(request);
-        if (!strict) return;
-        held.add(isPage(request) ? "another page" : "a message to the server");
-        if (isPage(request)) tellHeld();
-      }
+    ask,
+    /** At rest, a page only reads. One that turns out to show nothing without more gets what it asked for after all. */
+    rest(isResting: boolean) {
+      isAtRest = isResting;
+      if (!isResting) for (const [request, answer] of waiting.splice(0)) ask(request, answer);
     },
+    /** A socket wanted to send something that was held. */
+    heldMessage: () => void held.add("a message to the server"),
     /** The page is about to be used: from now on it only reads again what it has read by itself. */
     holdBack() {
       strict = true;
@@ -70,7 +82,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
     /** Ends what still waits, and whatever is asked from now on: a request that outlives its page would be sent after all. */
     end() {
       ended = true;
-      for (const answer of waiting) answer({ cancel: true });
+      for (const [, answer] of waiting) answer({ cancel: true });
     },
   };
 }

@@ -170,9 +170,11 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function settled(page: HiddenPage) {
     const begun = Date.now();
     for (;;) {
+      page.rest(true);
       const seen = appearance((await read(page, LOOK)) as Look, await page.look());
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
       if ((!seen.blank && !seen.problem) || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
+      page.rest(false);
       await pause(500, undefined, { signal: ends });
     }
   }

@@ -61,17 +61,6 @@
       return answer === undefined ? own.apply(this, args) : answer;
     };
   };
-  // Already the address of a socket could carry what is typed in: one to another place never gets an answer.
-  window.WebSocket = new Proxy(WebSocket, {
-    construct(socket, [address, ...rest]) {
-      const { host, href } = new URL(address, location.href);
-      if (host === location.host) return new socket(address, ...rest);
-      noticed.add("a message to the server");
-      return Object.assign(new EventTarget(), { url: href, readyState: 0, bufferedAmount: 0, send() {}, close() {} });
-    },
-  });
-  // A message over a socket could be kept by whoever gets it.
-  notices(WebSocket.prototype, "send", "a message to the server", null);
   notices(navigator.clipboard, "writeText", "a copy", Promise.resolve());
   notices(navigator.clipboard, "write", "a copy", Promise.resolve());
   notices(navigator, "share", "sharing", Promise.resolve());

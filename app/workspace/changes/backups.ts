@@ -5,6 +5,7 @@ import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { Change } from "./change.ts";
+import type { FolderChange } from "./compare.ts";
 import { type Changes, noChanges, type TaskChanges } from "./task-changes.ts";
 
 /** A file of more could not be read again in one piece. */
@@ -32,7 +33,7 @@ export function createBackups(folder: string) {
     return join(folder, `${name}${suffix}.json`);
   }
 
-  async function write(task: string, { dir, truncated, entries, made, undone, undoing }: TaskChanges) {
+  async function write(task: string, { dir, truncated, entries, folders, undone, undoing }: TaskChanges) {
     const list = (changes: Changes) => [...changes].map(([path, change]) => ({ path, ...change }));
     const lengths = [...entries.values()].map(lengthOf);
     let total = lengths.reduce((sum, length) => sum + length, 0);
@@ -41,7 +42,7 @@ export function createBackups(folder: string) {
     if (first > 0) console.warn(`[velmo] the ${first} oldest changes of task ${task} are kept for this run only`);
 
     function* pieces() {
-      const state = { dir, truncated, made: [...made], undoing };
+      const state = { dir, truncated, folders: [...folders], undoing };
       yield JSON.stringify(state).slice(0, -1);
       for (const [name, changes] of Object.entries({ entries: list(entries).slice(first), undone: list(undone) })) {
         yield `,"${name}":[`;
@@ -68,7 +69,7 @@ export function createBackups(folder: string) {
       if (known.get(path) !== change) lines.push(JSON.stringify({ path, ...change }));
     }
     for (const path of known.keys()) if (!changes.entries.has(path)) lines.push(JSON.stringify({ path, gone: true }));
-    if (lines.length > 0) lines.push(JSON.stringify({ made: [...changes.made] }));
+    if (lines.length > 0) lines.push(JSON.stringify({ folders: [...changes.folders] }));
     if (lines.length > 0) await appendFile(file, `${lines.join("\n")}\n`);
     kept.set(file, new Map(changes.entries));
     return true;
@@ -121,13 +122,13 @@ function* inBlocks(pieces: Iterable<string>) {
 async function load(file: string): Promise<TaskChanges | null> {
   try {
     const [record = "", ...lines] = (await readFile(file, "utf8")).split("\n");
-    const { dir, truncated, entries, made, undone, undoing } = JSON.parse(record);
+    const { dir, truncated, entries, folders, undone, undoing } = JSON.parse(record);
     if (typeof dir !== "string" || !Array.isArray(entries)) return null;
     const changes: TaskChanges = {
       dir,
       truncated: truncated === true,
       entries: changesIn(entries),
-      made: new Set(Array.isArray(made) ? made.filter((path) => typeof path === "string") : []),
+      folders: foldersIn(folders),
       undone: changesIn(Array.isArray(undone) ? undone : []),
       undoing: undoing === true,
     };
@@ -141,7 +142,7 @@ async function load(file: string): Promise<TaskChanges | null> {
 function follow(changes: TaskChanges, line: string) {
   try {
     const record = JSON.parse(line);
-    if (Array.isArray(record.made)) changes.made = new Set(record.made);
+    if (record.folders) changes.folders = foldersIn(record.folders);
     else if (record.gone === true) changes.entries.delete(record.path);
     else for (const [path, change] of changesIn([record])) changes.entries.set(path, change);
   } catch {
@@ -149,6 +150,7 @@ function follow(changes: TaskChanges, line: string) {
   }
 }
 
+const foldersIn = (list: unknown): Map<string, FolderChange> => new Map(Array.isArray(list) ? list : []);
 const isContent = (value: unknown) =>
   value === null || typeof value === "string" || (isRecord(value) && typeof value.mark === "string");
 function changesIn(list: unknown[]): Changes {

@@ -3,6 +3,9 @@ import { comparePaths } from "../files/walk.ts";
 import { type Content, movedPath, sameContent } from "./change.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown } from "./snapshot.ts";
 
+/** The disk's clock ticks a little behind the computer's. */
+const CLOCK_LAG_MS = 30;
+
 /** When something happened: not before `since`, and `at` the latest. */
 type Moment = { since: number; at: number };
 export type Difference = Moment & {
@@ -15,32 +18,59 @@ export type Difference = Moment & {
   from?: string;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
+/** What became of a folder itself: its permissions before and after, none while it is not there. */
+export type FolderChange = {
+  mode?: number;
+  newMode?: number;
+  /** It was removed with nothing in it. */
+  isEmpty?: boolean;
+};
+/** A folder that gets another name. */
+export type Step = { from: string; to: string };
+type IsTaken = (name: string, steps: readonly Step[]) => boolean;
 export type FolderChanges = {
   moved: MovedFolder[];
-  /** Folders that were made. */
-  made: (Moment & { path: string })[];
+  /** What leads from the earlier names to the present ones: folders may have taken each other's. */
+  steps: readonly Step[];
+  folders: (Moment & FolderChange & { path: string })[];
   /** By path, each with its folder's new name where that was moved. */
   differences: Difference[];
 };
 
 const isFolder = (item: Item | undefined) => item?.kind === "folder";
 const modeOf = ({ mode }: Item) => mode & 0o777;
+const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 const madeAt = (item: Item) => ({ since: item.ctimeMs, at: item.ctimeMs });
 
-/** What is known in one snapshot and surely not there in the other counts; where one of them cannot tell, nothing does. */
-export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot): FolderChanges {
-  const moved = movedFolders(earlier, now);
-  const before = moved.reduce(withMovedFolder, earlier);
+/**
+ * What is known in one snapshot and surely not there in the other counts; where one of them cannot tell, nothing does. A folder that
+ * got a name which is `taken` counts as a new one, and its files as moved.
+ */
+export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsTaken = () => false): FolderChanges {
+  const { moved, steps } = movedFolders(earlier, now, isTaken);
+  const before = steps.reduce(withMovedFolder, earlier);
   const differences: Difference[] = [];
-  const made: FolderChanges["made"] = [];
+  const folders: FolderChanges["folders"] = [];
+  let filled: ReadonlySet<string> | undefined;
   const gone: { difference: Difference; item: Item }[] = [];
 
   for (const [path, item] of before.items) {
     const next = now.items.get(path);
+    if (isFolder(item)) {
+      const mode = modeOf(item);
+      if (!path) continue;
+      if (next && isFolder(next)) {
+        if (modeOf(next) !== mode) folders.push({ path, mode, newMode: modeOf(next), ...madeAt(next) });
+      } else if (isKnown(now, path) && !before.unknown.has(path)) {
+        filled ??= new Set([...before.items.keys()].map(folderOf));
+        folders.push({ path, mode, isEmpty: !filled.has(path), ...removedAt(path, before, now) });
+      }
+      continue;
+    }
     const newMode = next && modeOf(next) !== modeOf(item) && next.kind === item.kind ? modeOf(next) : undefined;
-    if (isFolder(item) || (next && newMode === undefined && sameItem(item, next)) || !isKnown(now, path)) continue;
+    if ((next && newMode === undefined && sameItem(item, next)) || !isKnown(now, path)) continue;
     const after = next && !isFolder(next) ? contentOf(next) : null;
-    const moment = after === null ? removedAt(path, before, now) : madeAt(next!);
+    const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
     const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
     const difference = { path, before: contentOf(item), after, ...modes, ...moment };
     differences.push(difference);
@@ -49,11 +79,11 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot): 
   for (const [path, item] of now.items) {
     const last = before.items.get(path);
     if ((last && isFolder(last) === isFolder(item)) || !isKnown(before, path)) continue;
-    if (isFolder(item)) made.push({ path, ...madeAt(item) });
-    else differences.push({ path, before: null, after: contentOf(item), ...madeAt(item) });
+    if (isFolder(item)) folders.push({ path, newMode: modeOf(item), ...madeAt(item) });
+    else differences.push({ path, before: null, after: contentOf(item), ...cameAt(path, item, before, now) });
   }
   joinMoves(gone, differences, now);
-  return { moved, made, differences: differences.sort((a, b) => comparePaths(a.path, b.path)) };
+  return { moved, steps, folders, differences: differences.sort((a, b) => comparePaths(a.path, b.path)) };
 }
 
 function sameItem(a: Item, b: Item): boolean {
@@ -68,10 +98,20 @@ function isReplaced(item: Item, next: Item): boolean {
   return id !== null && nextId !== null && id !== nextId;
 }
 
+/** A file does not change when a folder above it gets another name: that folder does. */
+function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
+  const since = before.at - CLOCK_LAG_MS;
+  if (item.ctimeMs >= since) return madeAt(item);
+  let folder = path;
+  do folder = folderOf(folder);
+  while (folder && !(now.items.get(folder)!.ctimeMs >= since));
+  return { since: before.at, at: now.items.get(folder)?.ctimeMs ?? now.at };
+}
+
 /** Nothing tells when a file was removed but the folder that it lay in, which changed with it. */
 function removedAt(path: string, before: FolderSnapshot, now: FolderSnapshot): Moment {
   let folder = path;
-  do folder = folder.slice(0, Math.max(0, folder.lastIndexOf("/")));
+  do folder = folderOf(folder);
   while (folder && !isFolder(now.items.get(folder)));
   const { mtimeMs = now.at, ctimeMs = now.at } = now.items.get(folder) ?? {};
   // The first of these can be set to any time.
@@ -114,27 +154,55 @@ function onlyOnes<T>(list: T[], keyOf: (item: T) => string | undefined): Map<str
   return new Map([...found].filter((entry): entry is [string, T] => entry[1] !== null));
 }
 
-/** Folders that are the same on the disk under another name, outer ones first. */
-function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot): MovedFolder[] {
-  const arrived = new Map<string, string>();
-  for (const [path, item] of now.items) {
-    const id = isFolder(item) && !isFolder(earlier.items.get(path)) && isKnown(earlier, path) ? identityOf(item) : null;
-    if (id) arrived.set(id, path);
+/**
+ * Folders that are the same on the disk under another name, outer ones first, and the steps by which each name was free when it was
+ * taken.
+ */
+function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsTaken): { moved: MovedFolder[]; steps: Step[] } {
+  const places = new Map<string, string>();
+  for (const [path, item] of now.items) if (isFolder(item)) places.set(identityOf(item) ?? "", path);
+  places.delete("");
+  let names = new Set<string>();
+  let left: Step[] = [];
+  for (const [path, item] of earlier.items) {
+    if (!isFolder(item) || !path) continue;
+    names.add(path);
+    const to = places.get(identityOf(item) ?? "");
+    if (to && to !== path && isKnown(now, path) && isKnown(earlier, to)) left.push({ from: path, to });
   }
+  left.sort((a, b) => a.from.length - b.from.length);
+
   const moved: MovedFolder[] = [];
-  if (arrived.size === 0) return moved;
-  const gone = [...earlier.items].filter(([path, item]) => isFolder(item) && !isFolder(now.items.get(path)));
-  for (const [path, item] of gone.sort(([a], [b]) => a.length - b.length)) {
-    const to = arrived.get(identityOf(item) ?? "");
-    const from = moved.reduce(movedPath, path);
-    const there = to === undefined ? undefined : now.items.get(to);
-    if (to && there && to !== from && isKnown(now, path)) moved.push({ from, to, mark: contentOf(there), ...madeAt(there) });
+  const steps: Step[] = [];
+  const asideFrom = new Map<string, string>();
+  function take(step: Step) {
+    steps.push(step);
+    names = new Set([...names].map((name) => movedPath(name, step)));
+    left = left.map(({ from, to }) => ({ from: movedPath(from, step), to })).filter(({ from, to }) => from !== to);
   }
-  return moved;
+  while (left.length > 0) {
+    const isInner = (path: string) => left.some(({ from }) => path.startsWith(`${from}/`));
+    const next = left.find(({ from, to }) => !names.has(to) && !isInner(from));
+    if (next && !isTaken(next.to, steps)) {
+      const there = now.items.get(next.to)!;
+      moved.push({ from: asideFrom.get(next.from) ?? next.from, to: next.to, mark: contentOf(there), ...madeAt(there) });
+      take(next);
+      continue;
+    }
+    // Where another folder was removed to make room, only the files are followed.
+    const isStuck = (step: Step) => step === next || (!isInner(step.from) && !left.some(({ from }) => from === step.to));
+    if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
+    else {
+      const { from } = left.find((step) => !isInner(step.from))!;
+      asideFrom.set(`${from}\0`, from);
+      take({ from, to: `${from}\0` });
+    }
+  }
+  return { moved, steps };
 }
 
 /** The same snapshot as it would be had the folder had its new name all along. */
-function withMovedFolder(snapshot: FolderSnapshot, move: MovedFolder): FolderSnapshot {
+function withMovedFolder(snapshot: FolderSnapshot, move: Step): FolderSnapshot {
   return {
     ...snapshot,
     items: new Map([...snapshot.items].map(([path, item]) => [movedPath(path, move), item])),

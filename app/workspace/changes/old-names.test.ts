@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { ChangeTracker } from "./turn-changes.ts";
 
@@ -29,15 +29,20 @@ const trashed = () => readdirSync(trash).map((name) => name.replace(/^\d+ /, "")
 /** Nothing but what they are on the disk tells these files apart: all have one size and one time. */
 function put(names: string) {
   for (const [at, name] of names.split(" ").entries()) {
+    mkdirSync(dirname(join(dir, name)), { recursive: true });
     writeFileSync(join(dir, name), name.endsWith(".jpg") ? Buffer.from(`photo ${at}\0`) : `KEY=${at}`);
     utimesSync(join(dir, name), 1_700_000_000, 1_700_000_000);
   }
 }
 const everything = () =>
   Object.fromEntries(
-    readdirSync(dir)
+    readdirSync(dir, { recursive: true, encoding: "utf8" })
       .sort()
-      .map((name) => [name, readFileSync(join(dir, name), "utf8")]),
+      .map((name) => {
+        const item = statSync(join(dir, name));
+        const content = item.isDirectory() ? "folder" : readFileSync(join(dir, name), "utf8");
+        return [name, `${(item.mode & 0o777).toString(8)} ${content}`];
+      }),
   );
 
 /** One command after the other, as an agent runs them. */
@@ -86,6 +91,36 @@ test.each<[what: string, files: string, commands: string[], made?: string]>([
     expect(everything()).toEqual(after);
   }
   expect(trashed()).toEqual(made ? [made, made] : []);
+});
+
+test.each<[what: string, commands: string[]]>([
+  ["a new one in place of the old one", ["mv site site-old && mv site-new site"]],
+  ["one after the other", ["mv site site-old", "mv site-new site"]],
+  ["a swap", ["mv site other && mv site-new site && mv other site-new"]],
+  ["a swap, one after the other", ["mv site other", "mv site-new site", "mv other site-new"]],
+  ["what was in a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
+  ["empty and private ones", ["rm -rf site/drafts site/empty"]],
+  ["an empty one alone", ["rmdir site/empty"]],
+  ["permissions", ["chmod go-rwx site-new site-new/b.jpg", "mv site-new/b.jpg c.jpg"]],
+])("folders have their names, permissions and all that lies in them again after an undo: %s", async (_, commands) => {
+  put("site/photos/a.jpg site/drafts/a.txt site/node_modules/a.js site-new/b.jpg site-new/node_modules/b.js");
+  mkdirSync(join(dir, "site/empty"));
+  execFileSync("chmod", ["700", join(dir, "site/drafts")]);
+  const before = everything();
+  await run(commands);
+  const after = everything();
+  expect([await undo(), everything()]).toEqual([[], before]);
+  restart();
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(after);
+  expect([await undo(), everything()]).toEqual([[], before]);
+});
+
+test("the new folder that took an old one's name goes, and the old one has it again", async () => {
+  put("site/a.jpg");
+  const before = everything();
+  await run(["mv site site-old", "mkdir -p site/parts && echo new > site/a.jpg && cp site-old/a.jpg site/parts"]);
+  expect([await undo(), everything(), trashed().sort()]).toEqual([[], before, ["a.jpg", "a.jpg"]]);
 });
 
 test("the backup of a secret has its name again, and stays there when the new secret can't come back", async () => {

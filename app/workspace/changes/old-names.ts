@@ -8,7 +8,7 @@ import { posix } from "node:path";
 import { failure } from "../files/place.ts";
 import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./change.ts";
 import type { Copies, HasCopy } from "./copies.ts";
-import { CHANGED, type Failure, NO_COPY, renameItem, setContent } from "./put-file.ts";
+import { CHANGED, type Failure, NO_COPY, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
 import type { Changes } from "./task-changes.ts";
 
@@ -29,6 +29,10 @@ type Outcome = {
   /** What could not be put back, and where nothing is left of the task's work either. */
   emptied: string[];
 };
+
+/** A name beside a path, for what has to make room for a while. */
+export const asideOf = (path: string) =>
+  posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
 
 /** Files that have to get their old names again, each with all that it shares a name with. */
 export function renamedTogether(changes: Changes, options: Pick<Options, "hasCopy" | "isRedo">): string[][] {
@@ -146,7 +150,7 @@ export async function giveNamesBack(
   const aside = new Map<string, string>();
   for (const path of moves.keys()) {
     if (!filled.has(path)) continue;
-    const place = posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
+    const place = asideOf(path);
     const failed = await move(path, place);
     if (failed) return giveUp(path, failed);
     aside.set(path, place);
@@ -159,7 +163,10 @@ export async function giveNamesBack(
     emptied.push(name);
   }
   for (const [path, name] of moves) {
-    const failed = await move(aside.get(path) ?? path, name);
+    const { mode } = group.get(name)!;
+    const failed =
+      (await move(aside.get(path) ?? path, name)) ??
+      (mode === undefined || mode === modes.get(path) ? null : await setMode(dir, name, mode));
     if (failed) return giveUp(path, failed);
   }
 

@@ -3,6 +3,7 @@ import { Worker } from "node:worker_threads";
 import type { FileChange } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { type Change, type Content, isMark, sameContent } from "./change.ts";
+import type { FolderChange } from "./compare.ts";
 
 /** A list waits so long for texts to be compared, then it is sent with what is ready. */
 const PATIENCE_MS = 1_000;
@@ -37,6 +38,13 @@ function lineEndsOf(text: string): "\n" | "\r\n" | null {
   if (lines === 0 || (windows > 0 && windows < lines)) return null;
   return windows === 0 ? "\n" : "\r\n";
 }
+
+export const describeFolder = ({ newMode }: FolderChange): Described => ({
+  status: newMode === undefined ? "deleted" : "modified",
+  additions: 0,
+  deletions: 0,
+  patch: newMode === undefined ? "(An empty folder)" : PERMISSIONS,
+});
 
 type Described = Pick<FileChange, "status" | "additions" | "deletions" | "patch" | "pending">;
 type Asked = { change: Change; before: Content | null };

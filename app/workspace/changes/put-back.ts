@@ -1,12 +1,13 @@
 /** Makes files again what they were. Nothing is destroyed: what is removed or replaced lies in the trash. */
-import { readdir, rm, rmdir } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
-import { leadsIntoGit, placeItem } from "../files/place.ts";
-import { type Change, type Content, isCopied, isFolderMark } from "./change.ts";
+import { placeItem } from "../files/place.ts";
+import { type Change, type Content, isCopied, isFolderMark, movedPath } from "./change.ts";
 import type { Copies } from "./copies.ts";
-import { giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
+import { asideOf, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
 import { type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
+import { foldersFor } from "./put-folders.ts";
 import { type Changes, followFolder, lostFiles, rowsOf, type TaskChanges, withPartners } from "./task-changes.ts";
 
 export type Trash = (abs: string) => Promise<unknown>;
@@ -54,8 +55,9 @@ export async function putBack(
     for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
+  const report = (path: string, failed: Failure) => results.set(path, failed ? { ok: false, ...failed } : { ok: true });
   function settle(path: string, change: Change, failed: Failure, mode?: number) {
-    results.set(path, failed ? { ok: false, ...failed } : { ok: true });
+    report(path, failed);
     if (failed) return;
     changes[from].delete(path);
     const source = targets.get(path);
@@ -95,14 +97,38 @@ export async function putBack(
     }
   }
 
-  async function folder([path = ""]: readonly string[]) {
-    const change = changes[from].get(path)!;
-    const failed = await renameItem(dir, path, change.from!);
-    results.set(path, failed ? { ok: false, ...failed } : { ok: true });
-    if (failed) return;
-    changes[from].delete(path);
-    for (const other of inFolder()) followFolder(other, { from: path, to: change.from! });
-    changes[to].set(change.from!, { before: null, after: change.after, from: path });
+  /** Folders may have taken each other's names as well. */
+  async function renameFolders(paths: readonly string[]) {
+    // Inner ones first: they are found by their outer folder's present name.
+    let left = [...paths].sort((a, b) => b.length - a.length).map((path) => ({ path, now: path }));
+    const nameOf = ({ now }: (typeof left)[number]) => changes[from].get(now)!.from!;
+    async function move(item: (typeof left)[number], name: string): Promise<Failure> {
+      const step = { from: item.now, to: name };
+      const failed = await renameItem(dir, step.from, name);
+      if (failed) return failed;
+      for (const other of inFolder()) followFolder(other, step);
+      left = left.map((other) => ({ ...other, now: movedPath(other.now, step) }));
+      return null;
+    }
+    while (left.length > 0) {
+      const isFree = (item: (typeof left)[number]) => !left.some((other) => other !== item && other.now === nameOf(item));
+      const next = left.find(isFree);
+      if (!next) {
+        const [first] = left;
+        const failed = await move(first!, asideOf(first!.now));
+        if (!failed) continue;
+      }
+      const item = next ?? left[0]!;
+      const { path } = item;
+      const { from: name, after } = changes[from].get(item.now)!;
+      const failed = await move(item, name!);
+      report(path, failed);
+      if (failed && item.now !== path) await move(item, path);
+      left = left.filter((other) => other.path !== path);
+      if (failed) continue;
+      changes[from].delete(name!);
+      changes[to].set(name!, { before: null, after, from: path });
+    }
   }
 
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
@@ -117,32 +143,28 @@ export async function putBack(
     [each(rest.filter(isNew)), alone, FILES_AT_ONCE],
     [groups, together, 1],
     [each(rest.filter((path) => !isNew(path))), alone, FILES_AT_ONCE],
-    // Inner ones first: they are found by their outer folder's present name.
-    [each(folders.sort((a, b) => b.length - a.length)), folder, 1],
+    [[folders], renameFolders, 1],
   ];
+  const folderWork = await foldersFor(changes, { isRedo, asked, wanted });
   for (const [work, step, atOnce] of steps) {
+    if (step === renameFolders && !isEnding()) {
+      for (const [path, failed] of await folderWork.make()) report(path, failed);
+      // An empty one may have the name that another has to get back.
+      await folderWork.remove();
+    }
     for (let at = 0; at < work.length; at += atOnce) {
       const batch = work.slice(at, at + atOnce);
       if (isEnding()) for (const path of batch.flat()) results.set(path, { ok: false, error: LEFT });
       else await Promise.all(batch.map(step));
     }
   }
-  if (from === "entries") await removeMadeFolders(changes, asked === null ? null : wanted);
+  if (!isEnding()) await folderWork.remove();
   const gone = { ok: false, error: "That change is not there any more." };
-  return (asked ?? [...given.keys()].filter((path) => results.has(path))).map((path) => ({
+  const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
+  return (asked ?? inOrder).map((path) => ({
     path,
     ...(results.get(path) ?? gone),
   }));
-}
-
-/** Folders that the task made go with its last file; `null` stands for all of them. */
-async function removeMadeFolders({ dir, made }: TaskChanges, paths: ReadonlySet<string> | null) {
-  const inner = [...made].sort((a, b) => b.length - a.length);
-  for (const folder of inner) {
-    if (paths && ![...paths].some((path) => path.startsWith(`${folder}/`))) continue;
-    const at = await placeItem(dir, folder.split("/"));
-    if (at.ok && at.exists && !leadsIntoGit(at)) await rmdir(at.abs).catch(() => {});
-  }
 }
 
 /** What a run that was cut off had begun to write beside the files that it put back. */

@@ -35,14 +35,8 @@ export async function setContent(
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
   if (asGoodAs(content, before)) {
-    const at = newMode !== undefined && now!.mode === newMode ? await placeItem(dir, path.split("/")) : null;
-    const refused = at && placeProblem(at);
-    if (!at?.ok || refused) return { failed: refused, mode: now!.mode };
-    const failed = await chmod(at.abs, mode).then(
-      () => null,
-      (error) => ({ error: failure("Its permissions could not be put back", error), conflict: false }),
-    );
-    return { failed, mode: now!.mode };
+    const isAsLeft = newMode !== undefined && now!.mode === newMode;
+    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: now!.mode };
   }
   if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
   const link = linkTarget(before);
@@ -82,6 +76,16 @@ export async function setContent(
     if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
     return { failed: { error: failure("It could not be put back", error), conflict: false } };
   }
+}
+
+export async function setMode(dir: string, path: string, mode: number): Promise<Failure> {
+  const at = await placeItem(dir, path.split("/"));
+  const refused = placeProblem(at);
+  if (refused || !at.ok) return refused;
+  return chmod(at.abs, mode).then(
+    () => null,
+    (error) => ({ error: failure("Its permissions could not be put back", error), conflict: false }),
+  );
 }
 
 function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {

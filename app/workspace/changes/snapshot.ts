@@ -129,13 +129,13 @@ export function contentOf(item: Item): Content {
   return { mark: `file ${item.ino} ${item.birthtimeMs} ${item.size} ${item.mtimeMs}` };
 }
 
-/** What these paths hold now, each with its permissions. A folder counts as nothing: no file is there. */
+/** What these paths hold now, each with its permissions. A folder holds nothing: no file is there. */
 export async function contentsAt(dir: string, paths: readonly string[]): Promise<{ content: Content | null; mode?: number }[]> {
   const wanted = paths.map((path) => ({ file: `${dir}/${path}`, sealed: looksSecret(path) !== null }));
   const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
   return found.map((seen) => {
-    if (!seen || seen === "unchanged" || seen.kind === "folder") return { content: null };
-    return { content: contentOf(itemOf(seen, 0)), mode: seen.mode & 0o777 };
+    if (!seen || seen === "unchanged") return { content: null };
+    return { content: seen.kind === "folder" ? null : contentOf(itemOf(seen, 0)), mode: seen.mode & 0o777 };
   });
 }
 

@@ -1,6 +1,6 @@
 /** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
 import { type Change, type Content, fileIn, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
-import type { Difference } from "./compare.ts";
+import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
 
 export type Changes = Map<string, Change>;
@@ -9,8 +9,8 @@ export type TaskChanges = {
   truncated: boolean;
   /** The path recorded first in front. */
   entries: Changes;
-  /** Folders that the task made: with nothing left in them they go when its files go. */
-  made: Set<string>;
+  /** Folders that the task made, removed, or gave other permissions; also while that is put back. */
+  folders: Map<string, FolderChange>;
   /** What was put back, turned round: putting these back brings the task's work again. */
   undone: Changes;
   /** Files are being put back. After a crash, one may be in the trash whose earlier text is not in place yet. */
@@ -21,7 +21,7 @@ export const noChanges = (dir: string): TaskChanges => ({
   dir,
   truncated: false,
   entries: new Map(),
-  made: new Set(),
+  folders: new Map(),
   undone: new Map(),
   undoing: false,
 });
@@ -80,27 +80,48 @@ function joinLateMoves(entries: Changes) {
 }
 
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
-export function followFolder(changes: TaskChanges, move: { from: string; to: string }) {
+export function followFolder(changes: TaskChanges, move: Step) {
+  // What had the folder's own name before is something else, and has yet to get it back.
+  const follow = (path: string) => (path === move.from ? path : movedPath(path, move));
   const moved = (map: Changes): Changes =>
     new Map(
       [...map].map(([path, change]) => [
-        movedPath(path, move),
-        change.from === undefined ? change : { ...change, from: movedPath(change.from, move) },
+        isFolderMark(change.after) ? movedPath(path, move) : follow(path),
+        change.from === undefined ? change : { ...change, from: follow(change.from) },
       ]),
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
-  changes.made = new Set([...changes.made].map((path) => movedPath(path, move)));
+  changes.folders = new Map([...changes.folders].map(([path, change]) => [movedPath(path, move), change]));
+}
+
+export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;
+/** Whether a person decides on it by itself. All others go with what lies in them. */
+export const isFolderRow = ({ mode, newMode, isEmpty }: FolderChange) => mode !== undefined && (newMode !== undefined || isEmpty);
+
+export function addFolderChange({ entries, folders }: TaskChanges, path: string, { mode, newMode, isEmpty }: FolderChange) {
+  const known = folders.get(path);
+  const first = known && known.newMode === mode ? known.mode : mode;
+  // Its files may be gone since an earlier command.
+  const wasEmpty = isEmpty && ![...entries].some(([inside, { before }]) => before !== null && inside.startsWith(`${path}/`));
+  if (first === newMode) folders.delete(path);
+  else folders.set(path, { mode: first, newMode, ...(wasEmpty && { isEmpty }) });
+}
+
+/** Whether something that lay in a folder of this name is known by that name: it is not in the one that has the name now. */
+export function hadFolder({ entries, undone }: TaskChanges, name: string, steps: readonly Step[]): boolean {
+  const isIn = (path: string) => steps.reduce(movedPath, path).startsWith(`${name}/`);
+  return [entries, undone].some((changes) => [...changes].some(([path, { from }]) => isIn(path) || (from && isIn(from))));
 }
 
 /** The task gave a folder its new name, which everything in it follows already. */
 export function addMovedFolder(
-  { entries, made }: TaskChanges,
+  { entries, folders }: TaskChanges,
   { from, path, after, shared }: { from: string; path: string; after: Content; shared: boolean },
 ) {
   const entry = entries.get(path);
   const origin = entry && isFolderMark(entry.after) ? entry.from : from;
-  if (made.has(path) || origin === path) entries.delete(path);
+  if (isMade(folders.get(path)) || origin === path) entries.delete(path);
   else entries.set(path, { before: null, after, from: origin, ...((shared || entry?.shared) && { shared: true }) });
 }
 

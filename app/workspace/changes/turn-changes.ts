@@ -8,18 +8,22 @@ import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import { createActivityWatch } from "./command-activity.ts";
-import { compareSnapshots, type Difference } from "./compare.ts";
+import { compareSnapshots, type Difference, type FolderChange, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
-import { describeChanges } from "./patch.ts";
+import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {
   addDifferences,
+  addFolderChange,
   addMovedFolder,
   followFolder,
+  hadFolder,
+  isFolderRow,
+  isMade,
   lostFiles,
   rowsOf,
   settleUndone,
@@ -37,8 +41,8 @@ const LOOK_AGAIN_MS = 1_000;
 const LOOK_SHARE = 10;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
-/** Something that happened in a folder. `kind` tells a folder that was made or moved from a change of a file. */
-type Happening = Difference & { kind: "file" | "made" | "moved"; unseenAt: number; seenBy: number };
+/** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
+type Happening = Difference & FolderChange & { kind: "file" | "folder" | "moved"; unseenAt: number; seenBy: number };
 
 /** A folder in which tasks work, as it was when it was last looked at. */
 type Watch = {
@@ -280,16 +284,20 @@ export class ChangeTracker {
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
-      const paths = [...changes.entries.keys()];
+      const ofFolders = new Map(
+        [...changes.folders].filter(([path, change]) => isFolderRow(change) && !changes.entries.has(path)),
+      );
+      const paths = [...changes.entries.keys(), ...ofFolders.keys()];
       const now = new Map((await contentsAt(dir, paths)).map((found, at) => [paths[at]!, found]));
       if (!this.#isWorkedIn(dir) && settleUndone(changes, now)) await this.#backups.write(task, changes);
       await this.#backups.retry(task, changes);
       const unsaved = changes.entries.size > 0 && this.#backups.isBehind(task, dir);
       const hasCopy = await this.#copiesOf(task, dir).all();
       const putBack = rowsOf(changes.undone).length;
-      return { truncated: changes.truncated, putBack, unsaved, entries: new Map(changes.entries), now, hasCopy };
+      const folders = [...ofFolders].filter(([path, { newMode }]) => now.get(path)!.mode === newMode);
+      return { truncated: changes.truncated, putBack, unsaved, entries: new Map(changes.entries), folders, now, hasCopy };
     });
-    const { truncated, putBack, unsaved, entries, now, hasCopy } = listed;
+    const { truncated, putBack, unsaved, entries, folders, now, hasCopy } = listed;
     const lost = lostFiles(entries, hasCopy);
     const rows = rowsOf(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time that the next task's start should not wait for.
@@ -308,6 +316,7 @@ export class ChangeTracker {
       const more = { ...(editedBy && { editedBy }), ...(from !== undefined && { from }), ...(shared && { shared }) };
       return { path, ...described[at]!, edited, ...more };
     });
+    for (const [path, change] of folders) changes.push({ path, ...describeFolder(change), edited: false });
     changes.sort((a, b) => comparePaths(a.path, b.path));
     return { truncated, putBack, unsaved, lost: [...lost].sort(comparePaths), changes };
   }
@@ -318,9 +327,10 @@ export class ChangeTracker {
       const changes = await this.#changesOf(task, dir);
       const { entries } = changes;
       for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) entries.delete(path);
+      for (const path of paths ?? [...changes.folders.keys()]) changes.folders.delete(path);
       if (entries.size === 0) {
         changes.truncated = false;
-        changes.made.clear();
+        for (const [path, change] of changes.folders) if (!isFolderRow(change)) changes.folders.delete(path);
       }
       await this.#keep(task, changes);
       await this.#tidy(task, changes);
@@ -343,7 +353,9 @@ export class ChangeTracker {
       const changes = await this.#changesOf(task, dir);
       const inFolder = () => [...this.#changes.values()].filter((other) => sameFolder(other.dir, dir));
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
-      const touched = [...changes[from]].flatMap(([path, change]) => [path, change.from ?? path]);
+      const touched = [...changes[from]]
+        .flatMap(([path, change]) => [path, change.from ?? path])
+        .concat(...changes.folders.keys());
       const wasInterrupted = changes.undoing;
       if (touched.length > 0 && !wasInterrupted) await this.#backups.write(task, { ...changes, undoing: true });
       const results = await this.byPerson(dir, touched, () => putBack(changes, from, paths, options));
@@ -421,14 +433,16 @@ export class ChangeTracker {
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
-      const { moved, made, differences } = compareSnapshots(seen, now);
-      for (const move of moved) this.#follow(watch, move);
+      const { moved, steps, folders, differences } = compareSnapshots(seen, now, (name, steps) =>
+        [...this.#changes.values()].some((changes) => sameFolder(changes.dir, dir) && hadFolder(changes, name, steps)),
+      );
+      for (const step of steps) this.#follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };
       for (const { to, mark, ...move } of moved) {
         watch.open.push({ kind: "moved", path: to, before: null, after: mark, ...looks, ...move });
       }
-      for (const folder of made) watch.open.push({ kind: "made", ...looks, ...nothing, ...folder });
+      for (const folder of folders) watch.open.push({ kind: "folder", ...looks, ...nothing, ...folder });
       for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
       // What can't be seen for now is taken to be as it was.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
@@ -448,7 +462,7 @@ export class ChangeTracker {
     watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }
 
-  #follow(watch: Watch, move: { from: string; to: string }) {
+  #follow(watch: Watch, move: Step) {
     for (const changes of this.#changes.values()) if (sameFolder(changes.dir, watch.dir)) followFolder(changes, move);
     watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
     watch.open = watch.open.map((change) => ({
@@ -476,7 +490,7 @@ export class ChangeTracker {
         const writing = writers.find((writer) => writer.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
         claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
-        if (tasks.size > 1 || change.kind === "made") continue;
+        if (tasks.size > 1 || change.kind === "folder") continue;
         const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
         watch.guessed.set(writing, [...(watch.guessed.get(writing) ?? []), { path, at, sure, deed }]);
       }
@@ -508,13 +522,13 @@ export class ChangeTracker {
   }
 
   /** When a command is over, what is likely another program's work among its changes is marked. */
-  #markStray(watch: Watch, task: string, { entries, made }: TaskChanges, lookedAt: number): boolean {
+  #markStray(watch: Watch, task: string, { entries, folders }: TaskChanges, lookedAt: number): boolean {
     let any = false;
     for (const [writing, guessed] of watch.guessed) {
       if (writing.task !== task || writing.end > lookedAt) continue;
       watch.guessed.delete(writing);
       // What lies in a folder that the command itself made, and speaks of, is its own.
-      const created = [...made].filter((folder) => isNamed(folder, writing.command));
+      const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
       const stray = new Set(strayChanges(writing, guessed).map(({ path }) => path));
       const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
       // One end of a move says whose the other one is.
@@ -585,7 +599,9 @@ function addHappenings(changes: TaskChanges, happenings: readonly (Happening & {
   // What was put back and has been written anew since has no way back; everything else keeps it.
   const written = happenings.flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
   for (const path of withPartners(changes.undone, written)) changes.undone.delete(path);
-  for (const { kind, path } of happenings) if (kind === "made") changes.made.add(path);
+  for (const { kind, path, shared, ...change } of happenings) {
+    if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
+  }
   for (const { kind, path, from, after, shared } of happenings) {
     if (kind === "moved") addMovedFolder(changes, { path, from: from!, after: after!, shared });
   }

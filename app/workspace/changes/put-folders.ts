@@ -1,0 +1,84 @@
+/** Folders are again as they were before the task, or as it left them. Only empty ones are ever removed. */
+import { lstat, mkdir, rmdir } from "node:fs/promises";
+import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
+import type { FolderChange } from "./compare.ts";
+import { type Failure, setMode } from "./put-file.ts";
+import { isFolderRow, isMade, type TaskChanges } from "./task-changes.ts";
+
+type Options = {
+  isRedo: boolean;
+  /** The rows that a person chose; null for all of them. */
+  asked: readonly string[] | null;
+  /** The files that are put back with them. */
+  wanted: ReadonlySet<string>;
+};
+
+/** To be asked before the files are put back, since that makes folders too. */
+export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }: Options) {
+  const { dir } = changes;
+  const [then, now] = isRedo ? (["newMode", "mode"] as const) : (["mode", "newMode"] as const);
+  const chosen = new Set(asked);
+  const isChosen = (path: string, change: FolderChange) =>
+    asked === null ? isFolderRow(change) || isMade(change) : chosen.has(path);
+  const isAbove = (path: string) => [...wanted, ...chosen].some((inside) => inside.startsWith(`${path}/`));
+  const ours = [...changes.folders].filter(([path, change]) => isChosen(path, change) || isAbove(path));
+  const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
+
+  const toMake: { path: string; mode: number }[] = [];
+  for (const [path, change] of outerFirst) {
+    const mode = change[then];
+    if (mode !== undefined && (await modeOf(dir, path)) === change[now]) toMake.push({ path, mode });
+  }
+  const toRemove = new Set(ours.flatMap(([, change]) => (change[then] === undefined ? change : [])));
+
+  return {
+    /** Gives what became of those that a person sees as a change. */
+    async make(): Promise<Map<string, Failure>> {
+      const failures = new Map<string, Failure>();
+      for (const { path } of toMake) failures.set(path, await makeFolder(dir, path));
+      // One that nothing may be written into any more has its folders by now.
+      for (const { path, mode } of [...toMake].reverse()) {
+        if (!failures.get(path)) failures.set(path, await setMode(dir, path, mode));
+      }
+      const rows = ours.filter(([, change]) => isFolderRow(change) && change[then] !== undefined);
+      return new Map(rows.map(([path]) => [path, failures.get(path) ?? null]));
+    },
+
+    async remove() {
+      // By now they may have other names.
+      const gone = [...changes.folders].filter(([, change]) => toRemove.has(change));
+      for (const [path, change] of gone.sort(([a], [b]) => b.length - a.length)) {
+        const at = await placeOf(dir, path);
+        if (!at?.exists) continue;
+        const isGone = await rmdir(at.abs).then(
+          () => true,
+          () => false,
+        );
+        // The next one of this name is another folder.
+        if (isGone) toRemove.delete(change);
+      }
+    },
+  };
+}
+
+async function placeOf(dir: string, path: string): Promise<Place | null> {
+  const at = await placeItem(dir, path.split("/"));
+  return at.ok && !leadsIntoGit(at) ? at : null;
+}
+
+async function modeOf(dir: string, path: string): Promise<number | undefined> {
+  const at = await placeOf(dir, path);
+  const found = at?.exists ? await lstat(at.abs).catch(() => null) : null;
+  return found?.isDirectory() ? found.mode & 0o777 : undefined;
+}
+
+async function makeFolder(dir: string, path: string): Promise<Failure> {
+  if ((await modeOf(dir, path)) !== undefined) return null;
+  await makeFoldersFor(dir, path.split("/"));
+  const at = await placeOf(dir, path);
+  if (!at) return { error: "Its folder is not there.", conflict: false };
+  return mkdir(at.abs).then(
+    () => null,
+    (error) => ({ error: failure("It could not be put back", error), conflict: false }),
+  );
+}

@@ -12,11 +12,16 @@ export class WorkspaceRefusal extends Refusal {
   }
 }
 
-/** What a session tells the page of a failure. The page itself recognises a method that this server doesn't have. */
+/**
+ * What a session tells the page of a failure: the sentence, and nothing of this computer. The page itself recognises a method that
+ * this server doesn't have.
+ */
 export function forThePage(error: Error): Error {
-  if (error instanceof Refusal || (error instanceof TypeError && /^'[^']*' is not a function/.test(error.message))) return error;
-  console.error("a call failed:", error);
-  return new Error("Something went wrong on the server. Try again.");
+  const isTold = error instanceof Refusal || (error instanceof TypeError && /^'[^']*' is not a function/.test(error.message));
+  if (!isTold) console.error("a call failed:", error);
+  const told = isTold ? error : new Error("Something went wrong on the server. Try again.");
+  delete told.stack;
+  return told;
 }
 
 /** Counts tries by key; `take` is false once there were more than a person needs. */

@@ -68,6 +68,10 @@ class Door extends RpcTarget {
     this.#host = host;
   }
   ping() {}
+  /** Stands for a call that was too large to be sent. */
+  refuse(reason) {
+    throw new Error(reason);
+  }
   /** Takes the modules that make the app. */
   open(modules, callConnection) {
     this.#host.open(modules, callConnection);

@@ -94,5 +94,21 @@ test("an app reaches no network, not this computer's servers, and no other app",
   expect(asked).toEqual([]);
   await expect(app.call("bad", [])).rejects.toMatchObject({ name: "RangeError", message: "Seven at most." });
   await expect(app.call("nothing", [])).rejects.toThrow("has no method “nothing”");
-  await expect(app.call("given", ["x".repeat(32_000_000)])).rejects.toThrow("at most 30 MB");
+});
+
+test("what is too much for an app is refused, however it comes, and the app goes on", async () => {
+  const { app } = await run(`
+    async ask(callback) { return (await callback()).length; }
+    length(value) { return JSON.stringify(value).length; }`);
+  const refusal = "at most 30 MB";
+  for (const [kind, value] of Object.entries({
+    letters: "x".repeat(32_000_000),
+    signs: "€".repeat(12_000_000),
+    marks: "\u0001".repeat(6_000_000),
+    numbers: new Array(1_600_000).fill(1e20),
+    names: { ["x".repeat(32_000_000)]: 1 },
+  }))
+    await expect(app.call("length", [value]), kind).rejects.toThrow(refusal);
+  await expect(app.call("ask", [() => "€".repeat(12_000_000)])).rejects.toThrow(refusal);
+  expect(await app.call("length", ["€".repeat(9_000_000)])).toBe(9_000_002);
 });

@@ -64,8 +64,9 @@ const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without a
 const SILENT_SECONDS = 10;
 const MOST_LINES_A_SECOND = 200;
 const MOST_LINE = 2_000;
-/** A larger message would end the connection with the program. */
+/** A larger message would end the connection with the program, and so the app for everybody. */
 const MOST_BYTES = 30 * 1024 * 1024;
+const TOO_MUCH = "That is too much for one call: an app takes at most 30 MB at once.";
 
 const require = createRequire(import.meta.url);
 
@@ -125,6 +126,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       const headers = { "x-velmo-key": key };
       const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
       life.follow(socket);
+      refuseTooMuch(socket);
       const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
       life.watch(async () => (door as unknown as Door).ping());
       await life.orEnd((door as unknown as Door).open(modules, callConnection));
@@ -133,8 +135,6 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         ended: life.ended,
         /** A visitor's call can't use the connections that the app has. */
         async call(name: string, values: unknown[], caller: Caller = "workspace"): Promise<unknown> {
-          if (sizeOf(values) > MOST_BYTES)
-            throw new Refusal("That is too much for one call: an app takes at most 30 MB at once.");
           try {
             return await life.orEnd((door as unknown as Door).call(caller, name, values));
           } catch (error) {
@@ -283,13 +283,15 @@ function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** About how many bytes the values take on their way; what can't be large counts little. */
-function sizeOf(value: unknown): number {
-  if (typeof value === "string") return value.length;
-  if (value instanceof Uint8Array) return (value.length * 4) / 3;
-  if (Array.isArray(value)) return value.reduce((sum: number, item) => sum + sizeOf(item), 0);
-  const plain = typeof value === "object" && value !== null && Object.getPrototypeOf(value) === Object.prototype;
-  return plain ? sizeOf(Object.values(value)) : 8;
+/** Sends a refusal in place of a call that is too large, or of what a callback answers the app. */
+function refuseTooMuch(socket: WebSocket) {
+  const send = socket.send.bind(socket) as (message: string) => void;
+  socket.send = (message: string) => {
+    if (Buffer.byteLength(message) <= MOST_BYTES) return send(message);
+    const [, kind, id] = /^\["(\w+)",(\d*)/.exec(message)!;
+    const refusal = id ? ["reject", Number(id), ["error", "Error", TOO_MUCH]] : [kind, ["pipeline", 0, ["refuse"], [TOO_MUCH]]];
+    send(JSON.stringify(refusal));
+  };
 }
 
 const cut = (text: string) => (text.length > MOST_LINE ? `${text.slice(0, MOST_LINE)}…` : text);

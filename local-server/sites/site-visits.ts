@@ -66,6 +66,10 @@ export function mayVisit(site: Site, request: IncomingMessage): boolean {
   return !site.suspended && pathOf(request) === SOCKET && isOwnPage;
 }
 
+/** What is wrong with the app's code, and where, is for its workspace. */
+const forVisitors = (error: Error) =>
+  forThePage(/\n\s*at /.test(error.message) ? new Refusal("This site doesn’t work at the moment. Try again later.") : error);
+
 /** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
 export async function serveSite({ apps, sites }: Services, site: Site, { headers }: IncomingMessage, client: WebSocket) {
   client.on("error", () => client.terminate());
@@ -89,7 +93,7 @@ export async function serveSite({ apps, sites }: Services, site: Site, { headers
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
     newWebSocketRpcSession(client as unknown as globalThis.WebSocket, app, {
-      onSendError: (error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
+      onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });
     client.resume();

@@ -85,6 +85,10 @@ test("a published app is reached under its own name alone, and that name leads t
   ] as const) {
     await expect(visit(name, { from, path }).ping!()).rejects.toThrow();
   }
+
+  const broken = await writeApp(workspace, "Broken", { "server.js": "export class Brimlo {", "client.js": "" });
+  await broken.publishSite("broken");
+  await expect(visit("broken.localhost").add!(1)).rejects.toThrow(/^This site doesn’t work at the moment. Try again later.$/);
 });
 
 test("taking a site down ends its visits, and the address stays its owner's", async () => {
@@ -216,6 +220,9 @@ export class Brimlo extends DurableObject {
       expect(answer, `${name}, ${inner}`).not.toContain("Spring");
     }
   }
+  expect(await ask(0, "title")).toContain("no access to its owner’s connections");
+  // No word of this computer.
+  expect(JSON.stringify(answers)).not.toMatch(/\.(js|ts):\d|node_modules/);
   // Nobody else notices.
   expect(await mine.title!()).toBe("Spring launch plan");
   const anew = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;

@@ -350,6 +350,19 @@ test("boxes for one sign each hold a code when they stand in a row, and answers 
   expect(outline).not.toContain('value="5"');
   for (const words of ["Quantity", "Grade", "Sex", "M.I."]) expect(await type(words, "4", { clear: true })).toMatch(/^Typed 1/);
   for (const words of ["Start", "Sign two", "Part"]) expect(await type(words, "4")).toMatch(/^FAILED That is a password/);
+
+  const grid = (rows: number, columns: number, kind = "") =>
+    `<table>${`<tr>${`<td><input maxlength="1" size="1" value="7" ${kind}>`.repeat(columns)}</tr>`.repeat(rows)}</table>`;
+  for (const [html, isCode] of [
+    [grid(5, 5), false],
+    [grid(2, 4), false],
+    [grid(4, 4, "inputmode=numeric"), false],
+    [grid(1, 6), true],
+    [grid(2, 4, "inputmode=numeric"), true],
+  ] as const) {
+    await open(html);
+    expect((await call("read_page")).includes('value="7"'), html.slice(0, 80)).toBe(!isCode);
+  }
 });
 
 test("a password stays one, whatever its field is turned into", async () => {

@@ -47,25 +47,35 @@
   const labelOf = (/** @type {any} */ field) =>
     [textOf(field.labels?.[0]), field.getAttribute("aria-label"), field.getAttribute("placeholder")].filter(Boolean).join(" ");
   const ONE_SIGN = "input[maxlength='1']";
-  /** Whether it is one of three or more boxes for one sign on a line, and not one of several questions. */
+  const nameOf = (/** @type {any} */ box) =>
+    labelOf(box.shadowRoot?.querySelector("input") ?? box)
+      .toLowerCase()
+      .match(/\p{L}+/gu) ?? [];
+  /** Boxes that are each named for themselves are questions of their own. */
+  const isAskedWith = (/** @type {string[]} */ name, /** @type {string[]} */ other) =>
+    !name.length || !other.length || other.some((word) => name.includes(word));
+  const NUMERIC = "[type=tel], [type=number], [inputmode=numeric], [pattern*='\\\\d'], [pattern*='0-9']";
+  /** Whether it is one of the few boxes for one sign each that take a code, and not part of a crossword or another grid. */
   function isInCodeRow() {
     if (!element.matches(ONE_SIGN)) return false;
     // Each box may be a web component of its own.
     const box = root.host && root.querySelectorAll("input").length === 1 ? root.host : element;
     const { top, height } = box.getBoundingClientRect();
-    const words = new Set(
-      labelOf(element)
-        .toLowerCase()
-        .match(/\p{L}+/gu),
-    );
-    const others = [...box.getRootNode().querySelectorAll(box === element ? ONE_SIGN : box.localName)].filter((other) => {
-      const named = labelOf(other.shadowRoot?.querySelector("input") ?? other)
-        .toLowerCase()
-        .match(/\p{L}+/gu);
-      const isBeside = Math.abs(other.getBoundingClientRect().top - top) <= height / 2;
-      return isBeside && (!named || !words.size || named.some((/** @type {string} */ word) => words.has(word)));
+    /** @type {Record<number, any[]>} */
+    const lines = {};
+    for (const other of box.getRootNode().querySelectorAll(box === element ? ONE_SIGN : box.localName)) {
+      const line = Math.round((other.getBoundingClientRect().top - top) / (height || 1));
+      lines[line] = [...(lines[line] ?? []), other];
+    }
+    const name = nameOf(box);
+    const { length } = (lines[0] ?? []).filter((other) => isAskedWith(name, nameOf(other)));
+    if (length < 3 || length > 8) return false;
+    const rows = Object.values(lines).filter((line) => {
+      const names = line.map(nameOf).filter((words) => words.length);
+      return line.length > 2 && names.every((words) => isAskedWith(names[0], words));
     });
-    return others.length > 2;
+    // A code may be asked for again, or the old one before the new.
+    return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
   }
   /** Not one that a script uses as a button, or that sends something. */
   const isPlainLink = () =>

@@ -365,6 +365,23 @@ test("boxes for one sign each hold a code when they stand in a row, and answers 
   }
 });
 
+test("what a secret field holds is told by nothing around it", async () => {
+  const card = `<input autocomplete="cc-number" value="open sesame">`;
+  const { click } = await open(`<html lang="en"><div role="button" tabindex="0">Row ${card}</div>
+    <div role="menuitem" tabindex="0">Item <input autocomplete="one-time-code" value="77"></div>
+    <a href="#x" aria-labelledby="use">Link</a><span id="use">Use <textarea aria-label="Card number">open
+sesame   twice</textarea></span><table><tr><td>Cell ${card}</td></tr></table>
+    <button>Pay with open-sesame</button><input aria-label="Notes" value="card opensesame"><p>Flight 7711, room 77`);
+  const told = [await call("read_page"), await call("get_page_text"), await call("find", { query: "row" })];
+  person.agrees = true;
+  for (const words of ["Row", "Item", "Use", "Cell", "Pay with"]) told.push(await click(words));
+  person.agrees = false;
+  for (const text of told) expect(text).not.toMatch(/open|sesame|twice|Item 77/);
+  for (const text of told.slice(3)) expect(text).toMatch(/^Clicked/);
+  expect(asked()).toEqual([expect.stringContaining("Pay with [value hidden by Velmo]")]);
+  expect(told[0]).toContain("Flight 7711, room 77");
+});
+
 test("a password stays one, whatever its field is turned into", async () => {
   const { type, click, read } =
     await open(`<input type="password" aria-label="Magic word"><input aria-label="Hint" onfocus="this.type = 'password'">
@@ -447,6 +464,9 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   expect(await picture()).toBe(0);
   await rebuild(1_000);
   expect(await picture()).toMatch(/^The page keeps rebuilding a field/);
+  const repeated = await open(`${html("4111 1111")}<p style="font: 40px monospace">4111-1111`);
+  expect(await picture()).toBe(0);
+  expect(await repeated.read("document.querySelector('p').hasAttribute('data-velmo-style')")).toBe(false);
 });
 
 test("a website of the person's own server goes to its Preview, and no tab loads it", async () => {

@@ -24,6 +24,7 @@ import {
   pointOf,
   pressedAt,
   type Words,
+  wordsOf,
 } from "./page-element.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
@@ -289,7 +290,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if ((await infoOf(tab.connection, element)).isFrame)
         refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
       if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
-      return { element, info: await infoOf(tab.connection, element), words: await on<Words>(tab.connection, element, "words") };
+      return { element, info: await infoOf(tab.connection, element), words: await wordsOf(tab.connection, element) };
     };
     let focus = await look();
     const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;

@@ -10,6 +10,8 @@ export type AxNode = {
   childIds?: string[];
   role?: AxValue;
   name?: AxValue;
+  /** The name as the page has it, where a secret was hidden in it. */
+  said?: string;
   value?: AxValue;
   properties?: { name: string; value: AxValue }[];
   ignored?: boolean;
@@ -20,7 +22,7 @@ export type AxNode = {
   note?: string;
 };
 /** An element that was shown to the agent, as it was then. For a run of text, that is the element around it. */
-export type Seen = { node: number; role: string; name: string; frame?: PageFrame };
+export type Seen = { node: number; role: string; name: string; said?: string; frame?: PageFrame };
 export type Refs = Map<string, Seen>;
 
 /** What a person can act on. */
@@ -43,6 +45,7 @@ export const seen = (node: AxNode): Seen => ({
   node: node.backendDOMNodeId!,
   role: roleOf(node),
   name: clean(textOf(node.name)),
+  ...(node.said !== undefined && { said: clean(node.said) }),
   ...(node.frame && { frame: node.frame }),
 });
 

@@ -5,7 +5,7 @@ import { type AxNode, type Seen, seen } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import type { FieldInfo } from "./protected-fields.ts";
-import { lastingType, readableFrames } from "./read-page.ts";
+import { lastingType, readableFrames, secretsOf } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
@@ -43,7 +43,7 @@ export async function findElement(page: PageConnection, wanted: Seen, frames: re
   if (!frame || (wanted.frame && frame.document !== wanted.frame.document)) throw new Error(CHANGED);
   const element = { frame, objectId: await handleOf(page, frame, wanted.node), name: wanted.name };
   const now = await describe(page, element);
-  if (now && (now.role !== wanted.role || now.name !== wanted.name)) throw new Error(CHANGED);
+  if (now && (now.role !== wanted.role || now.name !== (wanted.said ?? wanted.name))) throw new Error(CHANGED);
   return element;
 }
 
@@ -114,10 +114,15 @@ export const NO_WORDS: Words = { words: "", isButton: false, isIcon: false, isLi
 
 /** All that is written on an element and said about it. */
 export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {
-  const [found, named] = await Promise.all([on<Words>(page, element, "words"), describe(page, element)]);
-  const name = named?.name ?? "";
+  const name = (await describe(page, element))?.name ?? "";
+  const { tellsField, holdsFields, ...found } = await on<Words & { tellsField: boolean; holdsFields: boolean }>(
+    page,
+    element,
+    "words",
+    name,
+  );
   const words = !name || found.words.includes(name) ? found.words : found.words ? `${name} · ${found.words}` : name;
-  return { ...found, words };
+  return { ...found, words: tellsField ? (await secretsOf(page, element.frame)).hide(words, holdsFields) : words };
 }
 
 /** What a press at a place would press, with its words; null when that is no part of the element. */

@@ -1,4 +1,6 @@
 /** Fields that are the person's alone: the agent neither types into them nor learns what they hold. */
+import { HIDDEN } from "../../common/secret-masks.ts";
+
 export type FieldInfo = {
   type: string;
   autocomplete: string;
@@ -56,6 +58,30 @@ const asWords = (name: string) =>
     .replace(/(?<=\p{Ll})(?=\p{Lu})/gu, " ")
     .replace(/(?<=\p{L}{3})(?=\d)/gu, " ")
     .replace(/[^\p{L}\p{N}]+/gu, " ");
+
+/**
+ * Hides what secret fields hold wherever it stands in other words of the page, however these space it. A few signs are hidden
+ * only where they stand alone, unless the words are said to be those around a field.
+ */
+export function hideHeld(held: readonly string[]): (words: string, isAround?: boolean) => string {
+  // One may begin with another.
+  const secrets = held
+    .toSorted((one, other) => other.length - one.length)
+    .flatMap((text) => {
+      // Chromium itself tells passwords as dots.
+      const signs = [...text.replace(/[\s•-]+/g, "").slice(0, 1_000)].map((sign) => sign.replace(/[^\p{L}\p{N}]/u, "\\$&"));
+      if (!signs.length) return [];
+      const spaced = signs.join("[\\s-]*");
+      const alone = `(?<![\\p{L}\\p{N}])${spaced}(?![\\p{L}\\p{N}])`;
+      const elsewhere = signs.length > 4 ? spaced : signs.length > 2 ? alone : null;
+      return [{ around: new RegExp(spaced, "g"), elsewhere: elsewhere && new RegExp(elsewhere, "gu") }];
+    });
+  return (words, isAround = false) =>
+    secrets.reduce((text, { around, elsewhere }) => {
+      const pattern = isAround ? around : elsewhere;
+      return pattern ? text.replace(pattern, HIDDEN) : text;
+    }, words);
+}
 
 /** Why the agent may not type into a field; null when it may. */
 export function protectedFieldReason(field: FieldInfo | null | undefined): string | null {

@@ -1,12 +1,11 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
-import { HIDDEN } from "../../common/secret-masks.ts";
 import { handleOf, on } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import type { PageConnection } from "./page-connection.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
-import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
+import { type FieldInfo, hideHeld, protectedFieldReason } from "./protected-fields.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
 
@@ -14,7 +13,13 @@ const TEXT_OF = TEXT.trim().replace(/;$/, "");
 
 /** What a frame says, for reading: its main part. */
 export type PageText = { text: string; isSeen: boolean };
-export const readText = (page: PageConnection, frame: PageFrame) => readIn<PageText>(page, frame, `(${TEXT_OF})()`);
+export async function readText(page: PageConnection, frame: PageFrame): Promise<PageText> {
+  const [{ hide }, { text, isSeen }] = await Promise.all([
+    secretsOf(page, frame),
+    readIn<PageText>(page, frame, `(${TEXT_OF})()`),
+  ]);
+  return { text: hide(text), isSeen };
+}
 /** Everything that a frame says. */
 export const readAllText = async (page: PageConnection, frame: PageFrame) =>
   (await readIn<{ all: string }>(page, frame, `(${TEXT_OF})(true)`)).all;
@@ -114,21 +119,34 @@ export async function protectedIn(page: PageConnection, frame: PageFrame, nodes:
   return found.filter((node) => node !== null);
 }
 
+const heldIn = (fields: readonly AxNode[]) => hideHeld(fields.map(({ value }) => String(value?.value ?? "")));
+
+/** A frame's fields with secrets in them, and the way to hide these in other words there. */
+export async function secretsOf(page: PageConnection, frame: PageFrame) {
+  const { nodes } = await page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session);
+  const fields = await protectedIn(page, frame, nodes as AxNode[]);
+  return { nodes: nodes as AxNode[], fields, hide: heldIn(fields) };
+}
+
 async function withoutProtected(page: PageConnection, frame: PageFrame, nodes: AxNode[]): Promise<AxNode[]> {
   const fields = await protectedIn(page, frame, nodes);
   if (!fields.length) return nodes;
+  const hideIn = heldIn(fields);
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hidden = new Set<string>();
-  const held = fields.map(({ value }) => String(value?.value ?? "").trim()).filter(Boolean);
+  const around = new Set<AxNode>();
+  for (const field of fields) {
+    for (let at = byId.get(field.parentId ?? ""); at && !around.has(at); at = byId.get(at.parentId ?? "")) around.add(at);
+  }
   // Cells, headings and labels are called by what stands in them, also in a field.
   for (const node of nodes) {
-    if (typeof node.name?.value !== "string") continue;
-    const around = (field: AxNode): boolean => {
-      for (let at = byId.get(field.parentId ?? ""); at; at = byId.get(at.parentId ?? "")) if (at === node) return true;
-      return false;
-    };
-    const told = held.filter((text) => text.length > 2 || fields.some(around));
-    node.name.value = told.reduce((name, text) => name.replaceAll(text, HIDDEN), node.name.value);
+    if (fields.includes(node)) continue;
+    for (const words of [node.name, node.value]) {
+      if (typeof words?.value !== "string") continue;
+      const told = hideIn(words.value, around.has(node));
+      if (words === node.name && told !== words.value) node.said = words.value;
+      words.value = told;
+    }
   }
   const hide = (ids: readonly string[] = []) => {
     for (const id of ids) {

@@ -1,10 +1,9 @@
 /** A picture of what a tab shows, without what is not the agent's to see. */
 
 import { handleOf, on, type PageElement } from "./on-element.ts";
-import type { AxNode } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, readIn } from "./page-frames.ts";
-import { protectedIn, readableFrames } from "./read-page.ts";
+import { readableFrames, secretsOf } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const MAX_WIDTH = 1_280;
@@ -29,11 +28,14 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const fields = readable.map(async (frame) => {
-    const { nodes } = await page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session);
-    return (await protectedIn(page, frame, nodes as AxNode[])).map(({ backendDOMNodeId }) => ({
-      frame,
-      node: backendDOMNodeId!,
-    }));
+    const { nodes, fields, hide } = await secretsOf(page, frame);
+    // Some pages repeat a card's number as they would print it.
+    const repeated = fields.length ? nodes.filter(({ role, name }) => role?.value === "StaticText" && isHidden(name?.value)) : [];
+    return [...fields, ...repeated].map(({ backendDOMNodeId }) => ({ frame, node: backendDOMNodeId! }));
+
+    function isHidden(words: unknown) {
+      return typeof words === "string" && hide(words) !== words;
+    }
   });
   const closed = frames.filter((frame) => !readable.includes(frame) && readable.includes(frame.parent!));
   const hidden = [

@@ -47,6 +47,7 @@
   const labelOf = (/** @type {any} */ field) =>
     [textOf(field.labels?.[0]), field.getAttribute("aria-label"), field.getAttribute("placeholder")].filter(Boolean).join(" ");
   const ONE_SIGN = "input[maxlength='1']";
+  /** @returns {string[]} */
   const nameOf = (/** @type {any} */ box) =>
     labelOf(box.shadowRoot?.querySelector("input") ?? box)
       .toLowerCase()
@@ -72,10 +73,16 @@
     if (length < 3 || length > 8) return false;
     const rows = Object.values(lines).filter((line) => {
       const names = line.map(nameOf).filter((words) => words.length);
-      return line.length > 2 && names.every((words) => isAskedWith(names[0], words));
+      return line.length > 2 && names.every((words) => isAskedWith(names[0] ?? [], words));
     });
     // A code may be asked for again, or the old one before the new.
     return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
+  }
+  const plain = (/** @type {string} */ text) => text.replace(/[\s-]/g, "");
+  /** Whether the words repeat what stands in some field. */
+  function tellsField(/** @type {string} */ words) {
+    const said = plain(words);
+    return fieldsIn(document).some((field) => plain(valueNow(field) ?? "") && said.includes(plain(valueNow(field))));
   }
   /** Not one that a script uses as a button, or that sends something. */
   const isPlainLink = () =>
@@ -163,7 +170,7 @@
       if (!isOwn(found)) return null;
       return actionableOf(deepest(found, x, y)) ?? element;
     },
-    words: () => ({
+    words: (name) => ({
       words: wordsOf(element).slice(0, 5000),
       isButton: element.matches("button, summary, [role=button], input[type=submit], input[type=button], input[type=image]"),
       // A link with a picture of its own size shows where it leads.
@@ -171,6 +178,8 @@
       isLink: isPlainLink(),
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
+      tellsField: tellsField(name + wordsOf(element)),
+      holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
 
     /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */

@@ -351,6 +351,45 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect(site.read("7.txt")).toBe("ordered");
 });
 
+test("two computers that start at the same moment share a copy, and neither loses an edit to the other", async () => {
+  const site = liveSite("shared", { "a.txt": "a", "b.txt": "b", "gone.txt": "g", big: "" });
+  const { staging, host, root } = site;
+  const other = agentOn(lab);
+  const there = other.add("words", { name: "shared", role: "production" });
+  const giveBack = takeAway(["flock"]);
+  onTestFinished(giveBack);
+  const edits = await Promise.all([
+    site.edit("a.txt", "a", "edited"),
+    other.call("edit", { host: "shared", path: join(root, "b.txt"), old_string: "b", new_string: "edited" }),
+  ]);
+  expect(edits.map(({ isError }) => isError ?? false)).toEqual([false, false]);
+  const { dir, root: place } = site.entry().paths;
+  const staged = (path: string) => readFileSync(join(dir, path), "utf8");
+  expect([staged("a.txt"), staged("b.txt"), site.read("a.txt"), site.read("b.txt")]).toEqual(["edited", "edited", "a", "b"]);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+
+  // The other one takes over what is new on the live site, just when the first edits the same files.
+  await other.staging.stop(there);
+  for (const [path, text] of [
+    ["a.txt", "newer"],
+    ["b.txt", "newer"],
+    ["gone.txt", null],
+    ["big", "0".repeat(5e7)],
+  ] as const)
+    site.live(path, text);
+  const begun = other.staging.start(there, { liveDir: root });
+  await until(() => {
+    const newer = readdirSync(place).filter((name) => name.startsWith("work.") && existsSync(join(place, name, "newer")));
+    expect(newer.length).toBe(1);
+  });
+  expect(signalStep(root, "SIGSTOP")).toBeGreaterThan(0);
+  for (const path of ["a.txt", "gone.txt"]) site.staged(path, "edited meanwhile");
+  signalStep(root, "SIGCONT");
+  expect(await begun).toMatchObject({ ok: true });
+  expect([staged("a.txt"), staged("gone.txt"), staged("b.txt")]).toEqual(["edited meanwhile", "edited meanwhile", "newer"]);
+  expect(await staging.changed(host)).toMatchObject({ left: ["a.txt", "gone.txt"], files: [] });
+});
+
 test("a file in place of a folder comes with what it needs, and nothing goes that a live file may need", async () => {
   const site = liveSite("swaps", {
     "index.php": "needs inc",
@@ -449,6 +488,21 @@ test("what the copy has none of its own of is the live site, and asked about", a
   expect(await site.staging.changed(host)).toMatchObject({ files: ["new.php"], deleted: [] });
 });
 
+/** Leaves the account without some programs, until the returned function is called. */
+function takeAway(missing: string[]) {
+  const bin = mkdtempSync(join(lab.home("words"), "bin-"));
+  chmodSync(bin, 0o755);
+  for (const from of ["/usr/bin", "/bin"]) {
+    for (const program of readdirSync(from)) {
+      if (!missing.some((other) => program.startsWith(other)) && !existsSync(join(bin, program)))
+        symlinkSync(join(from, program), join(bin, program));
+    }
+  }
+  const startUp = join(lab.home("words"), ".bashrc");
+  writeFileSync(startUp, `export PATH=${bin}\n`);
+  return () => rmSync(startUp);
+}
+
 test.each([
   ["index.html", [], "neither php, python3 nor node"],
   ["index.php", ["python3", "node"], "has no php"],
@@ -457,18 +511,9 @@ test.each([
   const name = `bare-${file}-${programs.length}`;
   const site = liveSite(name, { [file]: "page" });
   const { call, pages, staging, host, root } = site;
-  const bin = join(lab.home("words"), `bin-${name}`);
-  mkdirSync(bin);
-  const missing = ["php", "python3", "node"].filter((program) => !programs.includes(program));
-  for (const from of ["/usr/bin", "/bin"]) {
-    for (const program of readdirSync(from)) {
-      if (!missing.some((other) => program.startsWith(other)) && !existsSync(join(bin, program)))
-        symlinkSync(join(from, program), join(bin, program));
-    }
-  }
-  writeFileSync(join(lab.home("words"), ".bashrc"), `export PATH=${bin}\n`);
+  const giveBack = takeAway(["php", "python3", "node"].filter((program) => !programs.includes(program)));
   const changed = await call("write", { host: name, path: join(root, file), content: "new" });
-  rmSync(join(lab.home("words"), ".bashrc"));
+  giveBack();
   expect([changed.isError, site.read(file)]).toEqual([undefined, "page"]);
   if (reason === null) expect(await page(pages[0]?.url)).toBe("new");
   else

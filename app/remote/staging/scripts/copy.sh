@@ -48,9 +48,21 @@ make() {
   mv -- "$work/sums" "$root/sums" || exit 5
 }
 
+# Puts the file $2, or none, in the place of $1 in the copy. Another computer may have the copy in use: whatever is not as it was when
+# it was compared has just been worked on, and stays.
+replace() {
+  local out=$work/out look=
+  ! mv -T -- "$1" "$out" 2>/dev/null || look=$(find "$out" -maxdepth 0 -printf '%y%i:%s:%T@')
+  if [ "$look" = "${looked[$1]}" ] && { [ ! "$2" ] || ln -P -- "$2" "$1" 2>/dev/null; }; then rm -f -- "$out"; return; fi
+  [ ! "$look" ] || mv -nT -- "$out" "$1"
+  rm -rf -- "$out"
+  return 1
+}
+
 # Whatever nobody touched in an earlier copy becomes what the live site has by now.
 catch_up() {
-  local name way
+  local name way look
+  local -A looked=()
   cd -- "$live" || exit 5
   sort -z "$work/changed" "$work/gone" > "$work/mine" && list -print0 | sums | sort -z > "$work/now" &&
     names < "$work/now" | sort -z | comm -z -13 - "$work/known" | comm -z -23 - "$work/mine" > "$work/drop" &&
@@ -59,18 +71,24 @@ catch_up() {
   { tar -cf - --no-recursion --null --no-unquote -T "$work/newer" || :; } | tar -xpf - -C "$new" && cd -- "$new" &&
     find . -type l ! -lname '/*' -print0 | lead || stop 5 "An earlier copy could not be brought up to date."
   if [ -r "$live/wp-config.php" ] && [ "$live/wp-config.php" -nt "$copy/wp-config.php" ]; then
-    cp -p -- "$live/wp-config.php" . && settings || exit 5
+    cp -p -- "$live/wp-config.php" . && settings && mv -f -- wp-config.php "$copy" || exit 5
   fi
-  cd -- "$copy" && xargs -0r rm -f -- < "$work/drop" || exit 5
+  while IFS= read -r -d '' look; do name=${look#* } look=${look%% *}; looked[$name]=${look%:*}; done < "$work/looks"
+  cd -- "$copy" || exit 5
+  while IFS= read -r -d '' name; do ! replace "$name" || say "$name"; done < "$work/drop" | gone > "$work/taken"
   # Their folders would count as new ones.
   xargs -0r dirname -z -- < "$work/drop" | sort -z -u | sed -z '/^\.$/d' | xargs -0r rmdir -p --ignore-fail-on-non-empty -- 2>/dev/null
-  # A file became a folder there, or a folder a file, and here it holds edits: they stay.
   while IFS= read -r -d '' name; do
     in_way "$name"
-    if [ ${#way[@]} != 0 ]; then rm -f -- "$new/$name"; elif [ -d "$name" ] && [ ! -L "$name" ]; then find "$name" -depth -type d -empty -delete; fi
-  done < "$work/newer"
-  cd -- "$new" && find . -mindepth 1 -type d -empty -delete && { gone < "$work/drop" && list -print0 | sums; } > "$work/taken" &&
-    cp -rPl --remove-destination -- . "$copy" || stop 5 "An earlier copy could not be brought up to date."
+    if [ ${#way[@]} = 0 ]; then
+      if [ -d "$name" ] && [ ! -L "$name" ]; then find "$name" -depth -type d -empty -delete; fi
+      [ -d "${name%/*}" ] || mkdir -p -- "${name%/*}" || exit 5
+      if replace "$name" "$new/$name"; then say "$name"; continue; fi
+    fi
+    # A file became a folder there, or a folder a file, and here it holds edits: they stay.
+    rm -f -- "$new/$name"
+  done < "$work/newer" > "$work/placed"
+  cd -- "$new" && find . -mindepth 1 -type d -empty -delete && sums < "$work/placed" >> "$work/taken" || no_room
   settle "$work/taken"
   # Folders that came along are as they are there.
   cd -- "$new" && folders | sed -z 's/^[0-7]* //' | sort -z | comm -z -23 - <(sed -z 's/^[0-7]* //' "$root/folders" | sort -z) > "$work/came" &&

@@ -1,6 +1,6 @@
 # Says how the deploy of the stem $3 went whose connection was lost.
 exec 9>> "$root/lock"
-if ! command -v flock > /dev/null || ! flock -n 9; then say going
+if ! lock 0; then say going
 elif [ -f "$3.done" ]; then say "done"; cat "$3.done"
 elif [ -f "$3.made" ]; then say stopped
 else say unbegun

@@ -66,6 +66,14 @@ settle() {
     mv -f -- "$root/sums.new" "$root/sums" || stop 5 "What was done could not be noted."
 }
 
+# Locks what is open as 9, within so many seconds. The lock ends with the last process that has it open, however that one ended.
+lock() {
+  local left=$1 try=(flock -n 9)
+  command -v flock > /dev/null || try=(perl -e 'open my $lock, ">&=", 9 or exit 1; exit !flock $lock, 6')
+  command -v "${try[0]}" > /dev/null || stop 9 "The server has neither flock nor perl, so two computers could spoil each other's work there."
+  until "${try[@]}"; do [ "$((left--))" -gt 0 ] || return 1; sleep 1; done
+}
+
 work=
 # Folders beside the old files in which the new ones wait, where nobody else reads them.
 rooms=()
@@ -73,13 +81,11 @@ workplace() {
   local dead
   # A step whose connection was lost goes on here, and the next one waits for its end.
   exec 9> "$root/lock"
-  if command -v flock > /dev/null; then
-    flock -w "${1:-300}" 9 || stop 7 "An earlier step is still at work there."
-    # Steps that were killed left their files.
-    for dead in "$root"/work.*; do
-      [ ! -d "$dead" ] || { find "$live/" -name ".velmo-write.${dead##*.}" -prune -exec rm -rf -- {} + 2>/dev/null; rm -rf -- "$dead"; }
-    done
-  fi
+  lock "${1:-300}" || stop 7 "An earlier step is still at work there."
+  # Steps that were killed left their files.
+  for dead in "$root"/work.*; do
+    [ ! -d "$dead" ] || { find "$live/" -name ".velmo-write.${dead##*.}" -prune -exec rm -rf -- {} + 2>/dev/null; rm -rf -- "$dead"; }
+  done
   work=$(mktemp -d "$root/work.XXXXXX") || exit 5
   trap 'rm -rf -- "${rooms[@]}" "$work"' EXIT
   trap 'exit 5' HUP INT TERM

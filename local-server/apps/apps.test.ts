@@ -39,10 +39,18 @@ class Copy extends RpcTarget implements CodeListener {
   }
 }
 
-async function write(workspace: RpcStub<Workspace>, app: number, files: Record<string, string>, chat?: number) {
+/** The accepted code, or with a chat, the code as that one would change it. */
+async function copyOf(workspace: RpcStub<Workspace>, chat?: number) {
   const copy = new Copy();
   await workspace.subscribeToCode(copy, 0);
   await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
+  if (chat === undefined) return copy;
+  for (const entry of (await workspace.getChatHistory(chat)).messages)
+    if (entry.type === "changes") Y.applyUpdate(copy.document, entry.update);
+  return copy;
+}
+async function write(workspace: RpcStub<Workspace>, app: number, files: Record<string, string>, chat?: number) {
+  const copy = await copyOf(workspace);
   const before = Y.encodeStateVector(copy.document);
   for (const [name, text] of Object.entries(files)) copy.document.getMap(String(app)).set(name, new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);
@@ -295,11 +303,87 @@ test("what an undo takes out waits in its chat again, and nothing that is being 
   await undo(workspace, chat);
   expect(await code()).toEqual({});
 
+  // What made the app is undone, so discarding it leaves none behind.
+  await workspace.revertChanges(chat, 0);
+  await expect(workspace.getBrimlo(id).getTitle()).rejects.toThrow("deleted");
+
   model.say({ calls: [call("createBrimlo", { title: "Empty" })] }, { text: "Made." });
   const empty = await workspace.newChat("An empty one", "velmo/pro");
   await idle(workspace);
   await accept(workspace, empty);
   await expect(undo(workspace, empty)).rejects.toThrow("brought no code");
+});
+
+test("what clashes is said until it is accepted on purpose, whoever wrote it last, and then everything is in", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  const text = async (name: string) => (await copyOf(workspace)).document.getMap<Y.Text>(String(app)).get(name)?.toString();
+  const append = async (name: string, more: string, chat?: number) => {
+    const { document } = await copyOf(workspace, chat);
+    const before = Y.encodeStateVector(document);
+    const file = document.getMap<Y.Text>(String(app)).get(name)!;
+    file.insert(file.length, more);
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+  };
+  await write(workspace, app, { "style.css": "color: red;\n" });
+  const paint = async (colour: string) => {
+    const edit = call("editFile", { filename: "style.css", oldText: "red", newText: colour });
+    model.say({ calls: [edit, call("writeFile", { filename: "new.txt", content: `All of ${colour}. ` })] }, { text: "Done." });
+    const chat = await workspace.newChat(`Make it ${colour}`, "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const [blue, green] = [await paint("blue"), await paint("green")];
+  await append("style.css", "/* by hand */\n", green);
+  await accept(workspace, blue);
+  // An edit far away, on top of what the other chat brought.
+  await append("style.css", "/* later */\n", green);
+  await expect(accept(workspace, green, { includeDraft: true })).rejects.toThrow("Merge conflict: ");
+  await accept(workspace, green, { includeDraft: true, acceptConflicts: true });
+  for (const part of ["/* by hand */\n", "/* later */\n"]) expect(await text("style.css")).toContain(part);
+  for (const part of ["All of blue. ", "All of green. "]) expect(await text("new.txt")).toContain(part);
+});
+
+test("a file stays when somebody who knew nothing of it made another of the same name", async () => {
+  const { workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  // Made at once, and saved one after the other: the document keeps the one of the higher number.
+  const makers = [1, 2].map((clientID) => Object.assign(new Y.Doc(), { clientID }));
+  for (const maker of makers) {
+    maker.getMap(String(app)).set("plan.txt", new Y.Text(`By ${maker.clientID}`));
+    await workspace.updateCode(Y.encodeStateAsUpdate(maker));
+  }
+  const files = () => copyOf(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
+  expect(await files()).toEqual({ "plan.txt": "By 2", "plan-2.txt": "By 1" });
+  // Who knew the file and replaced it, meant it.
+  await write(workspace, app, { "plan.txt": "Anew" });
+  expect(await files()).toEqual({ "plan.txt": "Anew", "plan-2.txt": "By 1" });
+});
+
+test("discarding an answer leaves what the person is writing", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "list.txt": "one\ntwo\n" });
+  model.say(
+    { calls: [call("writeFile", { filename: "extra.txt", content: "extra" })] },
+    { calls: [call("editFile", { filename: "list.txt", oldText: "one", newText: "first" })] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("More", "velmo/pro");
+  await idle(workspace);
+  const { document } = await copyOf(workspace, chat);
+  const before = Y.encodeStateVector(document);
+  const files = document.getMap<Y.Text>(String(app));
+  files.get("list.txt")!.insert("first\ntwo\n".length, "mine\n");
+  files.set("mine.txt", new Y.Text("An hour of typing"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+  await workspace.revertChanges(chat, 0);
+  await workspace.finalizeChatDraft(chat);
+  await accept(workspace, chat);
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({
+    "list.txt": "one\ntwo\nmine\n",
+    "mine.txt": "An hour of typing",
+  });
 });
 
 test("what somebody types while the agent works stays, and so does what the agent writes", async () => {

@@ -82,6 +82,11 @@ export function createApps({
   return {
     running,
     branchOf,
+    /** The accepted app, and the app as each chat would change it. */
+    versions(workspaceId: string, brimloId: number): Branch[] {
+      const chatIds = chats.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, id, brimloId));
+      return [null, ...chatIds.map(({ id }) => id)].map((chatId) => ({ workspaceId, brimloId, chatId }));
+    },
     filesOfBranch,
     subscribeToLogs({ signal }: Session, workspaceId: string, listener: RpcStub<ConsoleLogListener>) {
       const audience = logs.get(workspaceId) ?? new Listeners<RpcStub<ConsoleLogListener>>();
@@ -166,21 +171,17 @@ export function createApps({
       through: unknown,
       options: { includeDraft?: boolean; acceptConflicts?: boolean },
     ) {
-      const known = code.mergeable(workspaceId, chatId, through, options);
-      if (!known.length) return;
+      if (!code.mergeable(workspaceId, chatId, through, options)) return;
       const changed = brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
       const branches = changed.flatMap(({ id }) => [
         { workspaceId, brimloId: id, chatId },
         { workspaceId, brimloId: id, chatId: null },
       ]);
       await running.replace(branches, () => {
-        // Looked up again: the chat may have gone on while open calls were finishing.
-        const proposals = code.mergeable(workspaceId, chatId, known.at(-1)!.sequence, {
-          acceptConflicts: options.acceptConflicts,
-        });
-        if (!proposals.length) return;
+        // Looked at again: the chat may have gone on while open calls were finishing.
+        if (!code.mergeable(workspaceId, chatId, through, options)) return;
         const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
-        code.merge(workspaceId, chatId, author, proposals);
+        code.merge(workspaceId, chatId, author, through, options);
         settled(workspaceId);
         for (const { id, title } of staying) {
           const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;

@@ -68,6 +68,7 @@ export function createBrimlos(store: Store) {
       return workpiece(row);
     },
     get: (workspaceId: string, id: unknown): Workpiece => workpiece(find(workspaceId, id)),
+    exists: (workspaceId: string, id: number) => rows(workspaceId).some((row) => row.id === id),
     list: (workspaceId: string): Workpiece[] => rows(workspaceId).map(workpiece),
     rename(workspaceId: string, id: unknown, title: unknown) {
       const row = find(workspaceId, id);
@@ -81,6 +82,14 @@ export function createBrimlos(store: Store) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = null where id = ?", id);
         tellOf(find(workspaceId, id));
+      }
+    },
+    /** They exist only in the chat again, until its changes are accepted. */
+    handBack(workspaceId: string, ids: number[], chatId: number) {
+      for (const id of ids) {
+        store.run("update brimlos set chat_id = ? where id = ?", chatId, id);
+        tellOf(find(workspaceId, id));
+        audiences.get(`${workspaceId}/use`)?.tell((listener) => say(listener.removed(id)));
       }
     },
     remove(workspaceId: string, ids: number[]) {

@@ -12,8 +12,8 @@ export type Proposal = {
   update: Uint8Array;
   createdBrimlos: number[];
 };
-/** What a person wrote in a chat's code and hasn't saved yet. */
-export type DraftEntry = { time: Date; author: ChatAuthor; update: Uint8Array };
+/** What a person wrote in a chat's code and hasn't saved yet, and the version of the accepted code that it was written on. */
+export type DraftEntry = { time: Date; author: ChatAuthor; update: Uint8Array; base: number };
 /** The text of a file that a chat's agent knows, and the place in the chat from which on it does. */
 export type KnownFile = { digest: string; since: number };
 export type Accepted = { version: number; files: Files; state: Uint8Array };
@@ -53,6 +53,7 @@ export function createCodeStore(store: Store) {
       time integer not null,
       author text not null,
       content blob not null,
+      base integer,
       primary key (workspace_id, chat_id, time),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     );
@@ -65,6 +66,8 @@ export function createCodeStore(store: Store) {
       primary key (workspace_id, chat_id, file),
       foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
+  if (!store.all<{ name: string }>("pragma table_info(code_drafts)").some(({ name }) => name === "base"))
+    store.define("alter table code_drafts add column base integer");
   /** The accepted code of the workspaces in use, by their ids; the one used last stands last. */
   const kept = new Map<string, Accepted & { document: Y.Doc }>();
   /** The apps that each chat changes, until something is written. */
@@ -105,15 +108,16 @@ export function createCodeStore(store: Store) {
       .map(proposal);
   const drafts = (workspaceId: string, chatId: number): DraftEntry[] =>
     store
-      .all<{ time: number; author: string; content: ArrayBuffer }>(
-        "select time, author, content from code_drafts where workspace_id = ? and chat_id = ? order by time",
+      .all<{ time: number; author: string; content: ArrayBuffer; base: number | null }>(
+        "select time, author, content, base from code_drafts where workspace_id = ? and chat_id = ? order by time",
         workspaceId,
         chatId,
       )
-      .map(({ time, author, content }) => ({
+      .map(({ time, author, content, base }) => ({
         time: new Date(time),
         author: JSON.parse(author),
         update: new Uint8Array(content),
+        base: base ?? accepted(workspaceId).version,
       }));
 
   /** The code as the chat would change it, in a document to work on. */
@@ -192,6 +196,19 @@ export function createCodeStore(store: Store) {
       }
       return apps.has(brimloId);
     },
+    /** The apps that the chat had made until that merge, since the one before. */
+    createdBy(workspaceId: string, chatId: number, merge: number, mergeThrough: number): number[] {
+      const rows = store.all<{ created: string }>(
+        `select created from proposals where workspace_id = ?1 and chat_id = ?2 and state = 'merged' and sequence <= ?4
+         and sequence > (select coalesce(max(json_extract(body, '$.mergeThrough')), -1) from messages
+           where workspace_id = ?1 and chat_id = ?2 and sequence < ?3 and json_extract(body, '$.type') = 'merge')`,
+        workspaceId,
+        chatId,
+        merge,
+        mergeThrough,
+      );
+      return rows.flatMap(({ created }) => JSON.parse(created) as number[]);
+    },
     isProposing: (workspaceId: string, chatId: number): boolean =>
       store.get(
         "select sequence from proposals where workspace_id = ? and chat_id = ? and state = 'live' limit 1",
@@ -209,14 +226,15 @@ export function createCodeStore(store: Store) {
     },
 
     drafts,
-    keepDraft(workspaceId: string, chatId: number, { time, author, update }: DraftEntry) {
+    keepDraft(workspaceId: string, chatId: number, { time, author, update, base }: DraftEntry) {
       write(
-        "insert into code_drafts (workspace_id, chat_id, time, author, content) values (?, ?, ?, ?, ?)",
+        "insert into code_drafts (workspace_id, chat_id, time, author, content, base) values (?, ?, ?, ?, ?, ?)",
         workspaceId,
         chatId,
         time.getTime(),
         JSON.stringify(author),
         update,
+        base,
       );
     },
     /** Whether there was anything to drop. */

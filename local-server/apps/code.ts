@@ -9,14 +9,30 @@ import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
-import { changedFiles, changeOf, documentOf, type Files, fileKey, filesOf, unreadableIn, writeText } from "./document.ts";
+import {
+  changedFiles,
+  changeOf,
+  documentOf,
+  documentWithout,
+  type Files,
+  fileKey,
+  filesOf,
+  keepPushedOut,
+  textsOf,
+  unreadableIn,
+  writeText,
+} from "./document.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
+type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
 const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
 
+function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
+  return [items.filter(belongs), items.filter((item) => !belongs(item))];
+}
 /** Stands for the text in what an agent knows; no file is an empty digest. */
 const digestOf = (text: string | undefined) => (text === undefined ? "" : createHash("sha256").update(text).digest("base64"));
 /** An agent that has read nothing may still make new files. */
@@ -48,11 +64,16 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version })));
     return version;
   }
-  /** Which files the updates change, on top of the code as it is. */
-  function touched(document: Y.Doc, update: Uint8Array): string[] {
-    const before = filesOf(document);
-    Y.applyUpdate(document, update);
-    return changedFiles(before, filesOf(document));
+  /** Takes a change into the accepted code. A file that it would push out stays, under another name. */
+  function take(workspaceId: string, chatId: number | null, change: (document: Y.Doc) => Uint8Array, files?: string[]): number {
+    const document = codeStore.branch(workspaceId, null);
+    const [before, texts] = [filesOf(document), textsOf(document)];
+    const update = change(document);
+    const after = filesOf(document);
+    const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
+    const kept = keepPushedOut(document, update, texts, before);
+    if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
+    return version;
   }
   function propose(
     workspaceId: string,
@@ -75,36 +96,39 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     if (!entries.length) return null;
     const update = Y.mergeUpdates(entries.map((entry) => entry.update));
     const proposed = codeStore.proposals(workspaceId, chatId).map((proposal) => proposal.update);
-    const files = touched(documentOf([codeStore.accepted(workspaceId).state, ...proposed]), update);
-    return { author: entries.at(-1)!.author, files, update };
+    const document = documentOf([codeStore.accepted(workspaceId).state, ...proposed]);
+    const before = filesOf(document);
+    Y.applyUpdate(document, update);
+    const files = changedFiles(before, filesOf(document));
+    const base = baseOf(workspaceId, chatId, files, Math.min(...entries.map((entry) => entry.base)));
+    return { author: entries.at(-1)!.author, files, update, base };
   }
-  /** Saves what people wrote in the chat's code as proposed changes, and answers the place of these in the chat. */
-  function finalizeDraft(workspaceId: string, chatId: number): { sequence: number; files: string[] } | null {
+  /** Saves what people wrote in the chat's code as proposed changes. */
+  function finalizeDraft(workspaceId: string, chatId: number) {
     const draft = draftOf(workspaceId, chatId);
-    if (!draft) return null;
-    const { author, files, update } = draft;
-    const sequence = store.together(() => {
-      const place = propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
+    if (!draft) return;
+    const { author, files, update, base } = draft;
+    store.together(() => {
+      propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] }, {}, base);
       chats.dropDraft(workspaceId, chatId);
-      return place;
     });
-    return { sequence, files };
   }
 
   /**
-   * On which accepted code an agent's changes stand. Where it hasn't read what came into the file since its chat first changed
-   * it, that is still the earlier one: what clashes there must not pass with the next small edit.
+   * On which accepted code changes to these files stand. Where their chat changed one before, that is still the earlier one: what
+   * clashes there must not pass with the next small edit.
    */
-  function baseOf(workspaceId: string, chatId: number, before: Files, files: string[]): number {
-    const unread = files.filter((file) => {
+  function baseOf(workspaceId: string, chatId: number, files: string[], base = codeStore.accepted(workspaceId).version): number {
+    const proposals = codeStore.proposals(workspaceId, chatId);
+    const earlier = files.map((file) => proposals.findLast((proposal) => proposal.files.includes(file))?.base ?? base);
+    return Math.min(base, ...earlier);
+  }
+  /** Which of the files the chat's agent hasn't read as they stood before. */
+  const unread = (workspaceId: string, chatId: number, before: Files, files: string[]) =>
+    files.filter((file) => {
       const text = before.get(file);
       return text === undefined || codeStore.knownFile(workspaceId, chatId, file)?.digest !== digestOf(text);
     });
-    const earlier = codeStore
-      .proposals(workspaceId, chatId)
-      .filter((proposal) => proposal.files.some((file) => unread.includes(file)));
-    return Math.min(codeStore.accepted(workspaceId).version, ...earlier.map(({ base }) => base));
-  }
 
   /** An agent knows what it wrote itself. Where it didn't know all of the file, it still doesn't. */
   function wasWritten(workspaceId: string, chatId: number, before: Files, after: Files, files: string[]) {
@@ -115,13 +139,18 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     }
   }
 
-  /** The accepted files that changed under the proposals since their chat last wrote them. */
-  function conflicts(workspaceId: string, chatId: number, proposals: Proposal[]): string[] {
+  /** The accepted files that changed under the changes since their chat last wrote them. */
+  function conflicts(workspaceId: string, chatId: number, proposals: Pick<Proposal, "base" | "files">[]): string[] {
     const bases = new Map(proposals.flatMap(({ base, files }) => files.map((file) => [file, base] as const)));
     const steps = codeStore.steps(workspaceId, Math.min(...bases.values())).filter((step) => step.chatId !== chatId);
     return [...bases].flatMap(([file, base]) =>
       steps.some(({ version, files }) => version > base && files.includes(file)) ? [file] : [],
     );
+  }
+  /** What accepting up to the sequence concerns. The draft stands on everything before it: it goes along only when all of that does. */
+  function merging(workspaceId: string, chatId: number, through: unknown, { includeDraft }: MergeOptions) {
+    const [proposals, later] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence <= Number(through));
+    return { proposals, draft: includeDraft && !later.length ? draftOf(workspaceId, chatId) : null };
   }
   /** "server.js of “Guest book”" */
   function nameOf(workspaceId: string, file: string): string {
@@ -147,10 +176,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null) {
-      const document = codeStore.branch(workspaceId, null);
-      const before = filesOf(document);
-      const change = checked(document, update);
-      accept(workspaceId, change, changedFiles(before, filesOf(document)), chatId);
+      take(workspaceId, chatId, (document) => checked(document, update));
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
@@ -193,8 +219,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const after = filesOf(branch);
       const changed = changedFiles(before, after);
       store.together(() => {
-        const base = author.type === "agent" ? baseOf(workspaceId, chatId, before, changed) : undefined;
-        propose(workspaceId, chatId, author, { files: changed, update, createdBrimlos: [] }, {}, base);
+        const base = author.type === "agent" ? unread(workspaceId, chatId, before, changed) : changed;
+        const change = { files: changed, update, createdBrimlos: [] };
+        propose(workspaceId, chatId, author, change, {}, baseOf(workspaceId, chatId, base));
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;
@@ -216,32 +243,33 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
     },
 
-    /** What accepting up to the sequence would take over. Fails where the accepted code changed the same files. */
-    mergeable(
-      workspaceId: string,
-      chatId: number,
-      through: unknown,
-      options: { includeDraft?: boolean; acceptConflicts?: boolean },
-    ) {
-      let last = Number(through);
-      const draft = options.includeDraft ? finalizeDraft(workspaceId, chatId) : null;
-      const live = codeStore.proposals(workspaceId, chatId);
-      // The draft stands on everything before it, so it goes along only when all of that does.
-      if (draft && live.every(({ sequence }) => sequence <= last || sequence === draft.sequence)) last = draft.sequence;
-      const proposals = live.filter(({ sequence }) => sequence <= last);
-      const changed = options.acceptConflicts || !proposals.length ? [] : conflicts(workspaceId, chatId, proposals);
+    /** Whether accepting up to the sequence takes something over. Fails where the accepted code changed the same files. */
+    mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): boolean {
+      const { proposals, draft } = merging(workspaceId, chatId, through, options);
+      const all = draft ? [...proposals, draft] : proposals;
+      const changed = options.acceptConflicts || !all.length ? [] : conflicts(workspaceId, chatId, all);
       if (changed.length) {
         const names = changed.map((file) => nameOf(workspaceId, file));
         throw new Refusal(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${names.join(", ")}.`);
       }
-      return proposals;
+      return all.length > 0;
     },
-    /** Makes the proposals part of the accepted code. */
-    merge(workspaceId: string, chatId: number, author: ChatAuthor, proposals: Proposal[]) {
-      const files = [...new Set(proposals.flatMap((proposal) => proposal.files))];
-      const mergeThrough = proposals.at(-1)!.sequence;
+    /** Makes what `mergeable` looked at part of the accepted code. */
+    merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {
       store.together(() => {
-        const version = accept(workspaceId, Y.mergeUpdates(proposals.map(({ update }) => update)), files, chatId);
+        let { proposals, draft } = merging(workspaceId, chatId, through, options);
+        if (draft) {
+          finalizeDraft(workspaceId, chatId);
+          proposals = codeStore.proposals(workspaceId, chatId);
+        }
+        const files = [...new Set(proposals.flatMap((proposal) => proposal.files))];
+        const mergeThrough = proposals.at(-1)!.sequence;
+        const update = Y.mergeUpdates(proposals.map((proposal) => proposal.update));
+        const apply = (document: Y.Doc) => {
+          Y.applyUpdate(document, update);
+          return update;
+        };
+        const version = take(workspaceId, chatId, apply, files);
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,
@@ -252,14 +280,29 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** Discards what the chat proposes from the sequence on, and answers the apps that are gone with it. */
     revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number): number[] {
-      const gone = codeStore.proposals(workspaceId, chatId).filter(({ sequence }) => sequence >= from);
+      const [kept, gone] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence < from);
       const apps = gone.flatMap((proposal) => proposal.createdBrimlos);
+      const draft = draftOf(workspaceId, chatId);
+      const updates = (proposals: Proposal[]) => proposals.map(({ update }) => update);
+      const state = codeStore.accepted(workspaceId).state;
+      const written = draft && filesOf(codeStore.branch(workspaceId, chatId));
+      const left = draft && filesOf(documentWithout(updates(gone), [state, ...updates(kept)], draft.update));
       store.together(() => {
-        // What people are writing stands on what is discarded.
         chats.dropDraft(workspaceId, chatId);
         for (const proposal of gone) codeStore.settle(workspaceId, chatId, proposal, "reverted");
         brimlos.remove(workspaceId, apps);
         if (gone.length && author) chats.append(workspaceId, chatId, author, { type: "revert", revertFrom: from });
+        if (!draft) return;
+        // What people are writing stays, without what it stood on.
+        const branch = codeStore.branch(workspaceId, chatId);
+        const update = changeOf(branch, () => {
+          for (const file of draft.files) {
+            const [root, ...name] = file.split("/");
+            if (apps.includes(Number(root))) continue;
+            writeText(branch, Number(root), name.join("/"), left!.get(file) ?? written!.get(file) ?? null);
+          }
+        });
+        if (update) chats.draft(workspaceId, chatId, draft.author, update, draft.base);
       });
       return apps;
     },
@@ -273,7 +316,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const step = steps.find(({ version }) => version === Number(to));
       const chatId = step?.chatId ?? null;
       const merge = step && chatId !== null && chats.mergeOf(workspaceId, chatId, step.version);
-      if (!merge || Number(from) !== step.version - 1) throw new Refusal("That change can’t be undone from here.");
+      if (chatId === null || !merge || Number(from) !== step.version - 1)
+        throw new Refusal("That change can’t be undone from here.");
       if (merge.content.undone) throw new Refusal("These changes were undone already.");
       const overlap = (files: string[]) => {
         const names = step.files.filter((file) => files.includes(file)).map((file) => nameOf(workspaceId, file));
@@ -305,8 +349,14 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       if (!again) throw new Refusal("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
         accept(workspaceId, undo, step.files, null);
-        chats.amend(workspaceId, chatId!, merge.sequence, { ...merge.content, undone: true });
-        propose(workspaceId, chatId!, author, { files: step.files, update: again, createdBrimlos: [] }, { wereAccepted: true });
+        chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });
+        // An app that these changes made is the chat's again, unless somebody else has files in it.
+        const used = [...codeStore.accepted(workspaceId).files.keys()].map((file) => Number(file.split("/", 1)[0]));
+        const createdBrimlos = codeStore
+          .createdBy(workspaceId, chatId, merge.sequence, merge.content.mergeThrough)
+          .filter((id) => !used.includes(id) && brimlos.exists(workspaceId, id));
+        brimlos.handBack(workspaceId, createdBrimlos, chatId);
+        propose(workspaceId, chatId, author, { files: step.files, update: again, createdBrimlos }, { wereAccepted: true });
       });
     },
   };

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import * as Y from "yjs";
 import { CONNECTIONS_FILE, connectionsText } from "./app-connections.ts";
 
@@ -15,6 +16,50 @@ export function filesOf(document: Y.Doc): Files {
     for (const [name, text] of document.getMap(root)) if (text instanceof Y.Text) files.set(`${root}/${name}`, text.toString());
   }
   return files;
+}
+
+/** The texts themselves, to tell whether a file is still the same one. */
+export function textsOf(document: Y.Doc): Map<string, Y.Text> {
+  const roots = [...document.share.keys()];
+  return new Map(
+    roots.flatMap((root) =>
+      [...document.getMap(root)].flatMap(([name, text]) => (text instanceof Y.Text ? [[`${root}/${name}`, text]] : [])),
+    ),
+  );
+}
+
+/**
+ * Gives back, under free names, the files that the update pushed out of the document: whoever made it had a file of the same name
+ * and knew nothing of these. `texts` and `files` are those from before.
+ */
+export function keepPushedOut(document: Y.Doc, update: Uint8Array, texts: Map<string, Y.Text>, files: Files): Uint8Array | null {
+  const now = textsOf(document);
+  const { ds } = Y.decodeUpdate(update);
+  const lost = [...texts].filter(([file, text]) => {
+    const other = now.get(file);
+    const wasReplaced = other && other !== text && !Y.isDeleted(ds, text._item!.id);
+    return wasReplaced && files.get(file) && other.toString() !== files.get(file);
+  });
+  return changeOf(document, () => {
+    for (const [file] of lost) {
+      const [root, ...name] = file.split("/");
+      writeText(
+        document,
+        Number(root),
+        freeName(name.join("/"), (free) => now.has(`${root}/${free}`)),
+        files.get(file)!,
+      );
+    }
+  });
+}
+
+/** "utils.ts" becomes "utils-2.ts", or the next number that is free. */
+function freeName(name: string, isTaken: (name: string) => boolean): string {
+  const [, stem, ending] = /^(.*?[^/])(\.[^./]*)?$/s.exec(name)!;
+  for (let number = 2; ; number++) {
+    const free = `${stem}-${number}${ending ?? ""}`;
+    if (!isTaken(free)) return free;
+  }
 }
 
 /** The names under which something lies that is no text, so that no page and no app could read it. */
@@ -46,29 +91,38 @@ export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolea
 }
 
 /**
- * Creates an app's file of connections by an edit that is the same wherever it is made. Two chats that each connect something first
- * then write in one file, where of two files only one would stay.
+ * Creates a file by an edit that is the same wherever the server makes it. Two chats that each begin one then write in one file,
+ * where of two files only one would stay.
  */
-function beginConnections(document: Y.Doc, brimloId: number) {
+function begin(document: Y.Doc, brimloId: number, filename: string): Y.Text {
+  const text = new Y.Text(filename === CONNECTIONS_FILE ? connectionsText({}) : "");
   const own = document.clientID;
   // Above all numbers that documents give themselves. A file that was deleted since is begun under the next one.
-  let author = 2 ** 32 + brimloId * 1_000;
+  let author = 2 ** 32 + createHash("sha256").update(fileKey(brimloId, filename)).digest().readUIntBE(0, 6);
   while (Y.getState(document.store, author)) author++;
   document.clientID = author;
-  document.getMap(String(brimloId)).set(CONNECTIONS_FILE, new Y.Text(connectionsText({})));
+  document.getMap(String(brimloId)).set(filename, text);
   document.clientID = own;
+  return text;
+}
+
+/** The document as it would be if some updates had never been: those before them and after them stay. */
+export function documentWithout(gone: Uint8Array[], before: Uint8Array[], after: Uint8Array): Y.Doc {
+  const document = documentOf(before, { gc: false });
+  const undo = new Y.UndoManager(document, { trackedOrigins: new Set([gone]) });
+  document.transact(() => {
+    for (const update of gone) Y.applyUpdate(document, update);
+  }, gone);
+  Y.applyUpdate(document, after);
+  undo.undo();
+  return document;
 }
 
 /** Gives a file this text with the smallest edit, so that what others are writing in it stays. Null deletes the file. */
 export function writeText(document: Y.Doc, brimloId: number, filename: string, next: string | null) {
   const files = document.getMap<Y.Text>(String(brimloId));
-  const text = files.get(filename);
   if (next === null) return files.delete(filename);
-  if (!(text instanceof Y.Text)) {
-    if (filename !== CONNECTIONS_FILE) return void files.set(filename, new Y.Text(next));
-    beginConnections(document, brimloId);
-    return writeText(document, brimloId, filename, next);
-  }
+  const text = files.get(filename) instanceof Y.Text ? files.get(filename)! : begin(document, brimloId, filename);
   const old = text.toString();
   let start = 0;
   while (start < old.length && old[start] === next[start]) start++;

@@ -253,9 +253,11 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     },
     /** Agents ended with the last run of this server. Their chats say so, and nobody waits for connections that they asked for. */
     closeTurns() {
+      // Told to the pages that come back, which ask for what is newer than all they know.
       store.run(
-        `update messages set body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
+        `update messages set time = ?, body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
          where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
+        tick(),
       );
       type Running = { workspace_id: string; chat_id: number; author: string };
       for (const { workspace_id, chat_id, author } of store.all<Running>("select * from running_turns"))
@@ -410,10 +412,16 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       });
     },
 
-    /** Keeps what a person writes in the chat's code. */
-    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: Uint8Array) {
+    /** Keeps what a person writes in the chat's code, on that version of the accepted code. */
+    draft(
+      workspaceId: string,
+      chatId: number,
+      author: ChatAuthor,
+      update: Uint8Array,
+      base = code.accepted(workspaceId).version,
+    ) {
       const time = new Date(tick());
-      code.keepDraft(workspaceId, chatId, { time, author, update });
+      code.keepDraft(workspaceId, chatId, { time, author, update, base });
       tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, update)));
     },
     dropDraft(workspaceId: string, chatId: number) {

@@ -137,12 +137,12 @@ test("a hook goes with the connection it needs, whoever takes that out, and isn'
   const version = await accept(chat);
   const agent = await bind(null, {});
   await agree();
+  // Undone, the connection waits in its chat, and the hook waits for it.
   await workspace.restoreCode(version - 1, version);
-  expect(await workspace.listHooks()).toEqual([]);
-
+  expect(await workspace.listHooks()).toMatchObject([{ obstacle: expect.stringContaining("no longer has this connection") }]);
   await accept(chat);
-  await bind(agent, {});
-  await agree();
+  expect(await workspace.listHooks()).toEqual([expect.not.objectContaining({ obstacle: expect.anything() })]);
+
   const file = { filename: "connections.json" };
   model.say(
     { calls: [{ name: "readFile", args: file }] },

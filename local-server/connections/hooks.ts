@@ -209,11 +209,13 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     removeOf(gatekeeperId: string) {
       for (const row of store.all<Row>("select * from hooks where gatekeeper_id = ?", gatekeeperId)) remove(row);
     },
-    /** Hooks go with the app's connection. What a chat bound also goes with its method when the chat's changes are discarded. */
+    /** Hooks go with the app's connection, once no chat would bring it back. What a chat bound also goes with its method when the chat's changes are discarded. */
     removeUnheard(workspaceId: string, discarded: number | null = null) {
       for (const row of store.all<Row>("select * from hooks where workspace_id = ?", workspaceId)) {
         const isHeard =
-          row.chat_id === discarded ? listener(row) : versionsOf(row).some((app) => isConnected(app, row.gatekeeper_id));
+          row.chat_id === discarded
+            ? listener(row)
+            : apps.versions(workspaceId, row.brimlo_id).some((app) => isConnected(app, row.gatekeeper_id));
         if (!isHeard) remove(row);
       }
     },

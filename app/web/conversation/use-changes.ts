@@ -61,9 +61,12 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
 
   // An agent that works to a finish accepts what it did, once for each run, and nothing that a person is still writing.
   const accepted = useRef<number | null>(null);
-  // What a person took back waits for a person.
-  const takenBack = messages.findLast((entry) => entry.type === "changes")?.wereAccepted;
-  const byItself = isDesktop() && metadata?.mode === "agent" && !working && point !== null && !takenBack;
+  // What a person wrote or took back waits for a person.
+  const waiting = new Set(proposed.map(({ sequence }) => sequence));
+  const isPersons = messages.some(
+    (entry) => entry.type === "changes" && waiting.has(entry.sequence) && entry.author.type === "user",
+  );
+  const byItself = isDesktop() && metadata?.mode === "agent" && !working && point !== null && !isPersons;
   useEffect(() => {
     if (working) accepted.current = null;
     if (!byItself || chatId === null || point === null || accepted.current === chatId) return;

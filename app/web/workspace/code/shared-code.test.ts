@@ -174,16 +174,16 @@ test("a draft follows its entries: also one that is replaced, saved or discarded
   expect([shown(), code.get().streaming]).toEqual(["base", null]);
 });
 
-test("of two files made under one name at once, both texts stay", async () => {
+test("a new file that somebody else's of the same name pushes out gets a free name", async () => {
   const peer = new Peer({ "a.js": "" });
-  const pages = [await open(peer), await open(peer)];
-  for (const [at, code] of pages.entries()) code.create(filesIn(code.base, "1"), "utils.ts", `page ${at}`);
-  await vi.waitFor(() => {
-    const files = filesIn(peer.document, "1");
-    expect([...files.keys()].sort()).toEqual(["a.js", "utils-2.ts", "utils.ts"]);
-    expect([files.get("utils.ts")!.toString(), files.get("utils-2.ts")!.toString()].sort()).toEqual(["page 0", "page 1"]);
-    for (const code of pages) expect(textIn(code.base, "utils.ts")).toBe(textIn(peer.document, "utils.ts"));
-  });
+  const code = await open(peer);
+  // Of two, the document keeps the one of the higher number.
+  [code.base.clientID, peer.document.clientID] = [1, 2];
+  code.create(filesIn(code.base, "1"), "utils.ts", "mine");
+  peer.edit((files) => files.set("utils.ts", new Y.Text("theirs")));
+  const files = { "a.js": "", "utils.ts": "theirs", "utils-2.ts": "mine" };
+  await vi.waitFor(() => expect(filesIn(peer.document, "1").toJSON()).toEqual(files));
+  expect(filesIn(code.base, "1").toJSON()).toEqual(files);
 });
 
 test("what the connection held back is saved by the next page that opens the workspace", async () => {

@@ -57,7 +57,7 @@ export class SharedCode {
   #chat = NO_CHAT_CODE;
   #draft: Branch | null = null;
   #streaming: Branch | null = null;
-  /** Files that were made here, whose texts somebody else's file of the same name can push out. */
+  /** Files that were made here, whose texts somebody else's file of the same name can push out. What the server has, it keeps. */
   #created = new Set<Created>();
   #listeners = new Set<() => void>();
   #state: CodeState = {
@@ -209,6 +209,14 @@ export class SharedCode {
       .filter(({ files, name, text }) => files.doc === document && files.get(name) === text)
       .map((created) => ({ created, content: created.text.toString() }));
     applyAll(document, updates);
+    for (const created of document === this.base ? this.#created : []) {
+      const { client, clock } = created.text._item!.id;
+      const isIn = (update: Uint8Array) =>
+        Y.decodeUpdate(update).structs.some(
+          ({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length,
+        );
+      if (created.files.doc === document && [...updates].some(isIn)) this.#created.delete(created);
+    }
     for (const { created, content } of here) {
       const { files, name, text } = created;
       const now = files.get(name);

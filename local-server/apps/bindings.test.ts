@@ -54,10 +54,15 @@ test("an app's connections are bound, renamed with the code that uses them, and 
   const names = [];
   for (let count = 0; count < 3; count++) names.push(await app.bindWithSuggestedName(plan));
   expect(names).toEqual(["DATES", "SPRING_LAUNCH_PLAN", "SPRING_LAUNCH_PLAN_2"]);
-  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+  const page = await open(app);
+  expect(await page.title!()).toBe("Spring launch plan");
   await app.setBlueprintAnnotation("DATES", { title: "Your plan", description: "Dates", suggestValue: true });
   await app.renameBinding("DATES", "PLAN");
-  expect(await (await open(app)).title!()).toBe("Spring launch plan");
+  expect(await Promise.all([page.title!(), page.title!(), page.names!()])).toEqual([
+    "Spring launch plan",
+    "Spring launch plan",
+    ["PLAN", "SPRING_LAUNCH_PLAN", "SPRING_LAUNCH_PLAN_2"],
+  ]);
   expect(await app.getBlueprintAnnotation("PLAN")).toMatchObject({ title: "Your plan", suggestValue: true });
   await expect(app.renameBinding("PLAN", "SPRING_LAUNCH_PLAN_2")).rejects.toThrow("another connection named");
   await expect(app.renameBinding("PLAN", "my plan")).rejects.toThrow("letters, digits");

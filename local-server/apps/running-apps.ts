@@ -36,10 +36,6 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
   const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
   const codeOf = (branch: Branch) => JSON.stringify(modulesOf(branch));
 
-  async function free(keys: string[]) {
-    for (let busy = keys.find((key) => held.has(key)); busy; busy = keys.find((key) => held.has(key))) await held.get(busy);
-  }
-
   function begin(branch: Branch): Running {
     const code = codeOf(branch);
     async function start() {
@@ -84,7 +80,8 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
   /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
   async function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
     const keys = branches.map(keyOf);
-    await free(keys);
+    const busy = () => keys.find((key) => held.has(key));
+    for (let key = busy(); key; key = busy()) await held.get(key);
     const done = (async () => {
       await Promise.all(keys.map(settle));
       return work();
@@ -93,14 +90,24 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     for (const key of keys) held.set(key, over);
     return done;
   }
+  /** Lets go of a process whose code isn't the newest. */
+  async function refresh(branch: Branch) {
+    const key = keyOf(branch);
+    while (held.has(key)) await held.get(key);
+    const app = running.get(key);
+    if (app && app.code !== codeOf(branch)) await replace([branch], () => {});
+  }
 
   return {
     /** Why no app can run here, or null. */
     missing: processes.missing,
     replace,
+    refresh,
+    /** Pages that have the accepted app open go on with what was accepted since. */
     async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>): Promise<Result> {
       const key = keyOf(branch);
-      if (held.size) await free([key]);
+      if (branch.chatId === null) await refresh(branch);
+      while (held.has(key)) await held.get(key);
       const app = running.get(key) ?? begin(branch);
       app.calls++;
       if (!pages.has(key)) rest(key);
@@ -110,13 +117,6 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         app.calls--;
         if (!pages.has(key)) rest(key);
       }
-    },
-    /** Lets go of a process whose code isn't the newest. */
-    async refresh(branch: Branch) {
-      const key = keyOf(branch);
-      await free([key]);
-      const app = running.get(key);
-      if (app && app.code !== codeOf(branch)) await replace([branch], () => {});
     },
     /** The app stays up until the answer is called. */
     keep(branch: Branch): () => void {

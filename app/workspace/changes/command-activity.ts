@@ -1,28 +1,49 @@
 /**
- * When the agent's commands do nothing at all. What changes in a folder while a command only waits is another program's work.
- * Linux counts how often each thread ran; elsewhere nothing is known.
+ * When the agent's commands do nothing at all, and how much they write. What changes in a folder while a command only waits, or
+ * while it writes less than that, is another program's work. Linux counts all this; elsewhere nothing is known.
  */
 import { readdirSync, readFileSync } from "node:fs";
+import { statfs } from "node:fs/promises";
 
 const OWN = String(process.pid);
 const INTERVAL_MS = 50;
 const KEPT_MS = 10 * 60_000;
+const PAGE = 4096;
 /** The disk's clock is a little behind. */
 const TICK_MS = 5;
 
+/** A file that was written, and its size since. */
+export type Written = { at: number; size: number };
 export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
   wasIdle: (change: { since: number; at: number }) => boolean | null;
+  /** For each of all the files that were written in a folder, whether the commands wrote enough then; null when nobody knows. */
+  wroteAll: (files: readonly Written[]) => (boolean | null)[];
 };
 
 /** In the environment of whatever a command of the agent started. */
 const MARK = /(?:^|\0)VELMO_COMMAND=/;
 
+/** Disks for which Linux tells which program wrote: ext4, XFS, Btrfs and F2FS. */
+const COUNTED_DISKS: ReadonlySet<number> = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010]);
+/** Whether it is known how much each program writes into a folder. */
+export async function countsWrites(dir: string): Promise<boolean> {
+  if (process.platform !== "linux") return false;
+  return statfs(dir).then(
+    ({ type }) => COUNTED_DISKS.has(type),
+    () => false,
+  );
+}
+
+type Look = { from: number; to: number };
+const isNoted = (entry: readonly [string, string | null]): entry is readonly [string, string] => entry[1] !== null;
+
 export function createActivityWatch() {
   /** By process number, as the system writes it. */
   type Process = { parent: string; isMarked: boolean; reads: number; isSure: boolean; unseenAt: number };
   let processes = new Map<string, Process>();
-  let commands: string[] = [];
+  /** Each with the one that it belongs to. */
+  let commands = new Map<string, string>();
   let newest: string | undefined;
   let wasQuiet = false;
   /** When the commands that were found just now had surely not begun. */
@@ -30,14 +51,18 @@ export function createActivityWatch() {
   /** When some command did something, latest last. */
   let busy: { from: number; to: number }[] = [];
   let began = Number.POSITIVE_INFINITY;
+  /** What the commands wrote between two looks, each of which takes a moment; null when one of them ended meanwhile. */
+  let written: { after: Look; by: Look; pages: number | null }[] = [];
+  let lastLook: Look | null = null;
+  let pagesOf = new Map<string, number>();
   let last: { at: number; state: string; sawNone: boolean; before: number } | null = null;
   let timer: NodeJS.Timeout | undefined;
 
-  /** One of this application's, also when what started it is over; other applications have commands too. */
-  function isCommand(started: Process): boolean {
-    let first: Process | null = null;
-    for (let next: Process | undefined = started; next; next = processes.get(next.parent)) if (next.isMarked) first = next;
-    return first !== null && (first.parent === OWN || first.parent === "1");
+  /** The first process of the command that one belongs to: one of this application's, since others have commands too. */
+  function commandOf(pid: string): string | null {
+    let first: string | null = null;
+    for (let next = pid; processes.has(next); next = processes.get(next)!.parent) if (processes.get(next)!.isMarked) first = next;
+    return first !== null && [OWN, "1"].includes(processes.get(first)!.parent) ? first : null;
   }
 
   /** Processes are only read while they are new: there are hundreds, and this is done many times a second. */
@@ -67,24 +92,43 @@ export function createActivityWatch() {
       present.set(pid, process);
     }
     processes = present;
-    commands = [...processes].filter(([, process]) => isCommand(process)).map(([pid]) => pid);
+    commands = new Map([...processes.keys()].flatMap((pid) => [[pid, commandOf(pid)] as const]).filter(isNoted));
   }
 
   /** How often each thread of each command has run, and how much room those that are over have taken: it only grows. */
   function look(): string {
     followProcesses();
     // The page faults of ended children are counted when their parent hears of the end; commands are children of this process.
-    const ended = [OWN, ...commands].map((pid) => readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]);
-    const runs = commands.flatMap((pid) => threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
-    return [...commands, ...ended, ...runs].join();
+    const pids = [...commands.keys()];
+    const ended = [OWN, ...pids].map((pid) => readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ")[8]);
+    const runs = pids.flatMap((pid) => threadsOf(pid).map((id) => readOrNothing(`/proc/${pid}/task/${id}/schedstat`)));
+    return [...pids, ...ended, ...runs].join();
+  }
+
+  /** A process that is over is counted with the one that waited for it. */
+  function countPages(at: number) {
+    const now = new Map<string, number>();
+    for (const [pid, command] of commands) {
+      const bytes = /^write_bytes: (\d+)/m.exec(readOrNothing(`/proc/${pid}/io`))?.[1] ?? 0;
+      now.set(command, (now.get(command) ?? 0) + Number(bytes) / PAGE);
+    }
+    const isWhole = now.size > 0 && [...pagesOf.keys()].every((command) => now.has(command));
+    // Between its end and that moment it is counted nowhere.
+    for (const [command, pages] of now) now.set(command, Math.max(pages, pagesOf.get(command) ?? 0));
+    const pages = [...now].reduce((sum, [command, all]) => sum + all - (pagesOf.get(command) ?? 0), 0);
+    const look = { from: at, to: Date.now() };
+    if (lastLook) written.push({ after: lastLook, by: look, pages: isWhole ? pages : null });
+    lastLook = look;
+    pagesOf = now;
   }
 
   function note() {
     const at = Date.now();
     const state = look();
+    countPages(Date.now());
     // A look takes a moment, and what it still saw is no news to the next one.
     const seenBy = Date.now();
-    const sawNone = commands.length === 0;
+    const sawNone = commands.size === 0;
     if (last && state !== last.state) {
       // A short command may have come and gone between two looks, and be counted only at the third.
       const from = Math.min(foundSince, sawNone && last.sawNone ? last.before : last.at);
@@ -95,12 +139,14 @@ export function createActivityWatch() {
     foundSince = Number.POSITIVE_INFINITY;
     last = { at, state, sawNone, before: last?.at ?? at };
     if (busy[0] && at - busy[0].to > KEPT_MS) busy = busy.slice(1);
+    if (written[0] && at - written[0].by.to > 2 * KEPT_MS) written = written.filter(({ by }) => at - by.to < KEPT_MS);
   }
 
   return {
     start() {
       if (process.platform !== "linux" || timer) return;
       last = null;
+      lastLook = null;
       began = Date.now();
       timer = setInterval(note, INTERVAL_MS).unref();
       note();
@@ -112,6 +158,28 @@ export function createActivityWatch() {
     wasIdle({ since, at }: { since: number; at: number }): boolean | null {
       if (since < began || !last || since > last.at) return null;
       return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
+    },
+    wroteAll(files: readonly Written[]): (boolean | null)[] {
+      const answers = files.map((): boolean | null => null);
+      const inOrder = files.map((file, index) => ({ ...file, index })).sort((a, b) => a.at - b.at);
+      let next = 0;
+      let group: { indexes: number[]; pages: number | null } = { indexes: [], pages: 0 };
+      for (const { after, by, pages } of written) {
+        while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
+        group.pages = group.pages === null || pages === null ? null : group.pages + pages;
+        let isSplit = false;
+        for (; next < inOrder.length && inOrder[next]!.at <= by.to; next++) {
+          const { at, size, index } = inOrder[next]!;
+          group.indexes.push(index);
+          if (group.pages !== null) group.pages -= Math.ceil(size / PAGE);
+          // It may have been counted at this look or at the next one.
+          isSplit = at >= by.from - TICK_MS;
+        }
+        if (isSplit) continue;
+        for (const index of group.indexes) answers[index] = group.pages === null ? null : group.pages >= 0;
+        group = { indexes: [], pages: 0 };
+      }
+      return answers;
     },
   };
 }

@@ -1,6 +1,7 @@
 /** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
 import { comparePaths } from "../files/walk.ts";
 import { type Content, movedPath, sameContent } from "./change.ts";
+import type { Written } from "./command-activity.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown } from "./snapshot.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
@@ -16,6 +17,8 @@ export type Difference = Moment & {
   mode?: number;
   newMode?: number;
   from?: string;
+  /** It was written since the earlier snapshot. */
+  written?: Written;
 };
 export type MovedFolder = Moment & { from: string; to: string; mark: Content };
 /** What became of a folder itself: its permissions before and after, none while it is not there. */
@@ -72,7 +75,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
     const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
-    const difference = { path, before: contentOf(item), after, ...modes, ...moment };
+    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, before) };
     differences.push(difference);
     if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
   }
@@ -80,7 +83,14 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     const last = before.items.get(path);
     if ((last && isFolder(last) === isFolder(item)) || !isKnown(before, path)) continue;
     if (isFolder(item)) folders.push({ path, newMode: modeOf(item), ...madeAt(item) });
-    else differences.push({ path, before: null, after: contentOf(item), ...cameAt(path, item, before, now) });
+    else
+      differences.push({
+        path,
+        before: null,
+        after: contentOf(item),
+        ...cameAt(path, item, before, now),
+        ...writingOf(item, before),
+      });
   }
   joinMoves(gone, differences, now);
   return { moved, steps, folders, differences: differences.sort((a, b) => comparePaths(a.path, b.path)) };
@@ -96,6 +106,11 @@ function sameItem(a: Item, b: Item): boolean {
 function isReplaced(item: Item, next: Item): boolean {
   const [id, nextId] = [identityOf(item), identityOf(next)];
   return id !== null && nextId !== null && id !== nextId;
+}
+
+function writingOf(item: Item | undefined, before: FolderSnapshot): { written?: Written } {
+  const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
+  return isWritten ? { written: { at: item.mtimeMs, size: item.size } } : {};
 }
 
 /** A file does not change when a folder above it gets another name: that folder does. */

@@ -7,7 +7,7 @@ import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { createBackups } from "./backups.ts";
 import { isMeant, pathIn, pathsNamedBy } from "./before-writing.ts";
 import { asGoodAs, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
-import { createActivityWatch } from "./command-activity.ts";
+import { countsWrites, createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Difference, type FolderChange, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
@@ -44,6 +44,8 @@ const LONGEST_WAIT_FOR_OPENING = 8_000;
 /** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
 type Happening = Difference & FolderChange & { kind: "file" | "folder" | "moved"; unseenAt: number; seenBy: number };
 
+type WrittenGuess = Guess & Pick<Difference, "written">;
+
 /** A folder in which tasks work, as it was when it was last looked at. */
 type Watch = {
   dir: string;
@@ -54,7 +56,8 @@ type Watch = {
   /** What nobody is known to have done yet, oldest first. */
   open: Happening[];
   /** What each command did that nothing but the time ascribes to it. */
-  guessed: Map<Writing, Guess[]>;
+  guessed: Map<Writing, WrittenGuess[]>;
+  countsWrites: boolean | null;
   /** A look that was asked for and has not begun: it will see everything that happens until then. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -397,7 +400,7 @@ export class ChangeTracker {
     const key = folderKey(dir);
     let watch = this.#watches.get(key);
     if (!watch) {
-      const nothing = { seen: null, open: [], waiting: null, again: undefined };
+      const nothing = { seen: null, open: [], waiting: null, again: undefined, countsWrites: null };
       const journal = this.#journals.of(dir);
       watch = { dir, tasks: new Set(), named: new Set(), guessed: new Map(), journal, ...nothing };
       this.#watches.set(key, watch);
@@ -448,6 +451,7 @@ export class ChangeTracker {
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);
       watch.seen = now;
     }
+    watch.countsWrites ??= await countsWrites(dir);
     await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     const changed = await this.#settle(watch, began);
     this.#lookAgain(watch, unsettled, Date.now() - began);
@@ -492,7 +496,11 @@ export class ChangeTracker {
         claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
         if (tasks.size > 1 || change.kind === "folder") continue;
         const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
-        watch.guessed.set(writing, [...(watch.guessed.get(writing) ?? []), { path, at, sure, deed }]);
+        const { written } = change;
+        watch.guessed.set(writing, [
+          ...(watch.guessed.get(writing) ?? []),
+          { path, at, sure, deed, ...(written && { written }) },
+        ]);
       }
       return false;
     });
@@ -521,6 +529,15 @@ export class ChangeTracker {
     }
   }
 
+  /** Where it is known how much each program writes, this tells whose work it was. */
+  #counted(watch: Watch, { isProcess }: Writing, guessed: readonly WrittenGuess[]): readonly Guess[] {
+    if (!isProcess || !watch.countsWrites) return guessed;
+    const files = guessed.flatMap((guess) => (guess.written ? [{ ...guess.written, guess }] : []));
+    const answers = this.#activity.wroteAll(files);
+    const known = new Map(files.map(({ guess }, at) => [guess, answers[at]]));
+    return guessed.map((guess) => ({ ...guess, isCounted: known.get(guess) ?? undefined }));
+  }
+
   /** When a command is over, what is likely another program's work among its changes is marked. */
   #markStray(watch: Watch, task: string, { entries, folders }: TaskChanges, lookedAt: number): boolean {
     let any = false;
@@ -529,7 +546,7 @@ export class ChangeTracker {
       watch.guessed.delete(writing);
       // What lies in a folder that the command itself made, and speaks of, is its own.
       const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-      const stray = new Set(strayChanges(writing, guessed).map(({ path }) => path));
+      const stray = new Set(strayChanges(writing, this.#counted(watch, writing, guessed)).map(({ path }) => path));
       const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
       // One end of a move says whose the other one is.
       const surelyOwn = withPartners(

@@ -88,14 +88,17 @@ export type Guess = {
   /** The command names it. */
   sure: boolean;
   deed: "made" | "changed" | "removed";
+  /** Whether the command wrote as much as that then, where the system tells. */
+  isCounted?: boolean;
 };
 
 /** What one program does again and again: the same to files whose names differ only by their number. */
 const seriesOf = ({ path, deed }: Guess) => `${deed} ${path.replace(/\d+/g, "#")}`;
 
 /**
- * Of what changed while a command ran, what may well be another program's: what the command does not name, far from its beginning
- * and end, and no part of what it began or ended with. Many files at once prove nothing: a person moves a folder's worth of them.
+ * Of what changed while a command ran, what may well be another program's: what the command neither names nor is known to have
+ * written. Where nobody counts what it writes, this is what lies far from its beginning and end, and is no part of what it began or
+ * ended with. Many files at once prove nothing: a person moves a folder's worth of them.
  */
 export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
   const bursts: T[][] = [];
@@ -104,7 +107,7 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
     else bursts.push([change]);
   }
-  const isAtEdge = ({ at }: T) => at - start <= MARGIN_MS || end - at <= MARGIN_MS;
+  const isAtEdge = ({ at, isCounted }: T) => isCounted ?? (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
   const series = new Set(changes.filter(isAtEdge).map(seriesOf));
   const own = new Set<string>();
   for (const burst of bursts) {
@@ -112,7 +115,8 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
     const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
-      if (isOwn || change.sure || isAtEdge(change) || series.has(seriesOf(change))) own.add(change.path);
+      if ((isOwn && change.isCounted !== false) || change.sure || isAtEdge(change) || series.has(seriesOf(change)))
+        own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

@@ -1,0 +1,52 @@
+import { spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { countsWrites } from "./command-activity.ts";
+import { ChangeTracker } from "./turn-changes.ts";
+
+const FORMATTER = `
+  const fs = require("node:fs");
+  const wait = (ms) => { for (const end = Date.now() + ms; Date.now() < end; ); };
+  wait(200);
+  for (const name of fs.readdirSync("src")) {
+    const text = fs.readFileSync("src/" + name, "utf8");
+    wait(40);
+    fs.writeFileSync("src/" + name, text.replaceAll('"', "'"));
+    console.log(name, "40ms");
+  }
+  wait(200);`;
+
+test("all that a formatter of some seconds did is undone at once, and what other programs saved meanwhile stays", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-format-"));
+  if (!(await countsWrites(base))) return;
+  const dir = join(base, "shop");
+  for (const folder of ["shop", "shop/src", "trash"]) mkdirSync(join(base, folder));
+  for (let n = 0; n < 80; n++) writeFileSync(join(dir, `src/${n}.js`), 'const a = "b";\n'.repeat(1 + n * 10));
+  const before = readdirSync(join(dir, "src")).map((name) => readFileSync(join(dir, "src", name), "utf8"));
+  const tracker = new ChangeTracker(join(base, "state"), {
+    trash: async (item) => renameSync(item, join(base, "trash", basename(item))),
+  });
+  await tracker.begin("ses_1", dir);
+  const command = 'node -e "$FORMATTER"';
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, FORMATTER, VELMO_COMMAND: "test" } });
+  const ended = new Promise((resolve) => child.once("exit", resolve));
+  for (const name of ["early.txt", "notes.txt", "later.txt"]) {
+    await pause(name === "early.txt" ? 400 : 1_000);
+    writeFileSync(join(dir, name), "mine");
+  }
+  await ended;
+  await tracker.toolEnded("1", Date.now());
+  await tracker.finish("ses_1");
+
+  const left = (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok).map(({ path }) => path);
+  expect(left).toEqual(expect.arrayContaining(["early.txt", "notes.txt", "later.txt"]));
+  // What was written in the very same moment can't be told from it.
+  expect(left.length).toBeLessThan(15);
+  const now = readdirSync(join(dir, "src")).map((name) => readFileSync(join(dir, "src", name), "utf8"));
+  expect(now.filter((text, at) => text !== before[at]).length).toBe(left.length - 3);
+  await tracker.settled();
+}, 30_000);

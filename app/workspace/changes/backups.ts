@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { appendFile, mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
@@ -81,6 +81,21 @@ export function createBackups(folder: string) {
       if (first) owners.set(fileName(task), folderKey(first.dir));
       const own = first && folderKey(first.dir) !== folderKey(dir) ? await load(fileFor(task, dir)) : first;
       return own ?? noChanges(dir);
+    },
+
+    /** What a task changed in each folder that it worked in. */
+    async all(task: string): Promise<TaskChanges[]> {
+      const names = await readdir(folder).catch(() => []);
+      const own = names.filter((name) => name.startsWith(`${fileName(task)}.`) && name.endsWith(".json"));
+      const found = await Promise.all(own.map((name) => load(join(folder, name))));
+      return found.filter((changes) => changes !== null);
+    },
+
+    async remove(task: string, dir: string) {
+      const file = fileFor(task, dir);
+      kept.delete(file);
+      behind.delete(file);
+      await rm(file, { force: true });
     },
 
     /** Whether some of a task's changes are only in memory. */

@@ -107,6 +107,8 @@ export function createCopies(folder: string) {
       return (content) => present.has(nameOf(content));
     },
 
+    removeAll: () => rm(folder, { recursive: true, force: true }),
+
     /** Drops what no change needs any more. */
     async tidy({ entries, undone }: TaskChanges) {
       const present = await names();

@@ -10,7 +10,7 @@ const READERS = new Set(
 );
 
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
-export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded">;
+export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "forget">;
 type Part = Extract<EventProperties<"message.part.updated">["part"], { type: "tool" }>;
 
 export function followTools({ feed, changes }: Collaborators) {
@@ -27,7 +27,7 @@ export function followTools({ feed, changes }: Collaborators) {
       const call = questions.get(properties.requestID);
       questions.delete(properties.requestID);
       if (call !== undefined) changes.toolGoesOn(call);
-    }
+    } else if (type === "session.deleted") void changes.forget(properties.info.id);
   }
 
   function follow(part: Part, directory: string | null) {

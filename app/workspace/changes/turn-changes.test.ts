@@ -594,6 +594,33 @@ test("a picture or long text that a tool replaces comes back, and so does the ta
   expect(kept.filter((entry) => entry.isFile())).toEqual([]);
 });
 
+test("of a deleted task nothing is kept; its work stays, and what nobody else has of the files before it lies in the trash", async () => {
+  put("shots/one.png", Buffer.from("only copy\0"));
+  await tracker.begin("ses_1", dir);
+  await tracker.keepFirst("ses_1", { command: "rm -rf shots" });
+  await tool(() => {
+    remove("shots");
+    put("a.txt", "of the task");
+    renameSync(join(dir, "b.txt"), join(dir, "c.txt"));
+  });
+  await tracker.finish("ses_1");
+  await turn(() => put("other.txt", "of another task"), "ses_11");
+  const after = everything();
+  restart();
+  await tracker.forget("ses_1");
+  const left = readdirSync(backups, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect([everything(), left.map(({ name }) => name), await listed("ses_1")]).toEqual([after, ["ses_11.json"], []]);
+  const kept = join(trash, readdirSync(trash)[0]!);
+  expect([trashed(), readdirSync(kept, { recursive: true }).sort()]).toEqual([
+    ["project before a deleted task"],
+    ["a.txt", "shots", "shots/one.png"],
+  ]);
+  expect([readFileSync(join(kept, "a.txt"), "utf8"), readFileSync(join(kept, "shots/one.png"), "utf8")]).toEqual([
+    "one\ntwo\n",
+    "only copy\0",
+  ]);
+});
+
 test.each([
   "rm -f *",
   "rm *.{png,txt}",

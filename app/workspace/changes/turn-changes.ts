@@ -11,6 +11,7 @@ import { countsWrites, createActivityWatch } from "./command-activity.ts";
 import { compareSnapshots, type Difference, type FolderChange, type Step } from "./compare.ts";
 import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
+import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
@@ -349,6 +350,23 @@ export class ChangeTracker {
   /** Takes the last putting back itself back: the files are again as the task had left them. */
   restore(task: string, dir: string): Promise<RejectedChange[]> {
     return this.#putBack(task, dir, "undone", null);
+  }
+
+  /** The task was deleted. Its work stays in the folder. */
+  async forget(task: string): Promise<void> {
+    await this.finish(task);
+    await this.#queued(async () => {
+      const known = [...this.#changes].filter(([key]) => key.startsWith(`${task}\n`)).map(([, changes]) => changes);
+      const others = (await this.#backups.all(task)).filter(({ dir }) => !known.some((changes) => sameFolder(changes.dir, dir)));
+      for (const changes of [...known, ...others]) {
+        const copies = this.#copiesOf(task, changes.dir);
+        await keepOriginals(changes, copies, this.#trash, this.#stateDir);
+        await copies.removeAll();
+        await this.#backups.read(task, changes.dir);
+        await this.#backups.remove(task, changes.dir);
+        this.#changes.delete(`${task}\n${folderKey(changes.dir)}`);
+      }
+    }).catch((error) => console.warn("[velmo] changes of a deleted task:", (error as Error).message));
   }
 
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {

@@ -175,9 +175,14 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   chmodSync(join(root, "closed.txt"), 0o600);
   chmodSync(join(root, "open.txt"), 0o666);
   chmodSync(join(root, "deleted.txt"), 0o750);
+  chmodSync(join(root, "edited.php"), 0o600);
+  const modes = () => ["edited.php", "-x"].map((path) => statSync(join(root, path)).mode & 0o777);
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: false });
   for (const [path, text] of Object.entries(column(1))) if (text !== files[path]?.[0]) site.staged(path, text);
   for (const [path, text] of Object.entries(column(2))) if (text !== files[path]?.[0]) site.live(path, text);
+  // What the agent's programs write anew has other permissions than before.
+  chmodSync(join(site.entry().paths.dir, "edited.php"), 0o644);
+  chmodSync(join(site.entry().paths.dir, "-x"), 0o755);
   site.staged("theirs.txt", "2");
   site.staged("open.txt", "2");
 
@@ -191,12 +196,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
     "2",
     SOMEBODY_ELSE,
   ]);
-  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
+  expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
   site.live("edited.php", "edited since");
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
-  expect(now()).toEqual(column(4));
+  expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
   const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
   // The work is still there, to be deployed once more.

@@ -187,7 +187,7 @@ overwrite() {
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
 put() {
-  local from=$1 notes=$5 name at beside rest room new old sum index round files way part ready=()
+  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part ready=()
   local -A held=() was=() goes=() seen=()
   give_up() { stop "$1" "${name#./} $2"; }
   mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
@@ -220,12 +220,19 @@ put() {
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
-  for index in "${!files[@]}"; do
-    name=${files[index]}
-    [ "${seen[$name]:-${held[${ready[index]}]}}" = "${held[${ready[index]}]}" ] ||
-      give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
-  done
   while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
+  for index in "${!files[@]}"; do
+    name=${files[index]} new=${ready[index]}
+    sum=${held[$new]} old=${was[$name]}
+    [ "${seen[$name]:-$sum}" = "$sum" ] ||
+      give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
+    # A new text has whatever permissions the program gave it that wrote it. The old ones stay, but it may have become a program.
+    if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "${sum#*.}" ] && [ ! -L "$new" ] && [ ! -L "$live/$name" ]; then
+      mode=$((8#${old#*.}))
+      [ $((8#${sum#*.} & 0100)) = 0 ] || mode=$((mode | mode >> 2 & 0111))
+      chmod "$(printf %04o "$mode")" -- "$new" || give_up 4 "could not be written."
+    fi
+  done
 
   same() {
     local now=

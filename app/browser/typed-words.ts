@@ -38,6 +38,13 @@ export function followTyping(page: WebContents) {
     event.preventDefault();
     typing.wanted = event.url;
   });
+  // Steps back and forward are not announced.
+  page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    if (Date.now() > typing.keptUntil || !isMainFrame || isSameDocument) return;
+    typing.wanted = url;
+    // Not while the browser is still telling of it.
+    setImmediate(() => page.isDestroyed() || page.stop());
+  });
 }
 
 export const hasTyped = (page: WebContents) => pages.get(page)?.hasTyped ?? false;

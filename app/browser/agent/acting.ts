@@ -165,6 +165,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await pause(60);
       const pressed = await pressedAt(tab.connection, element, inside);
       if (!pressed) continue;
+      await keepWords(tab, pressed.element);
       if (await isFrameAt(tab.connection, element, inside)) {
         return failure(
           "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.",
@@ -177,7 +178,6 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
-      await keepWords(tab, pressed.element);
       refuseIfTakenOver(tab);
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
@@ -225,6 +225,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     // It may have become another kind of field with the focus.
     const reason = protectedFieldReason(await infoOf(connection, element));
     if (reason) refuse(reason);
+    // The page may have given the focus to another one, or to a page within it.
+    if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
     await connection.send("Input.insertText", { text });
     const plain = (value: string) => value.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
     let after = before;

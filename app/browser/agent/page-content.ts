@@ -9,8 +9,10 @@ export function clean(text: string): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > MOST ? `${line.slice(0, MOST - 1)}…` : line;
 }
+/** Its tag, also with signs in it that nobody sees. */
+const ENVELOPE = new RegExp(`<(?=[\\s/\\p{Cf}]{0,40}${[..."page_content"].join("\\p{Cf}{0,9}")})`, "giu");
 /** A text from a page can't end the envelope that it stands in. */
-const inert = (text: string) => text.replace(/<(?=\s{0,20}\/?\s{0,20}page_content)/gi, "‹");
+const inert = (text: string) => text.replace(ENVELOPE, "‹");
 export const quote = (text: string) => `"${clean(text).replaceAll('"', '\\"')}"`;
 
 /** An address without sign-in details, and without the values in its query and fragment that look secret. */

@@ -85,12 +85,17 @@ async function placeAround(page: PageConnection, frame: PageFrame, point: Point,
   return { at, outer: inner };
 }
 
-/** Whether a press there goes to a page within the page, also to one in a part that no script can look into. */
-export async function isFrameAt(page: PageConnection, { frame }: PageElement, inside: Point): Promise<boolean> {
+/** What lies at a place of a frame, also in a part that no script can look into. */
+async function nodeAt(page: PageConnection, frame: PageFrame, inside: Point) {
   const { at, outer } = await placeAround(page, frame, inside, true);
   const scrolled = await readIn<Point>(page, outer, "({ x: scrollX, y: scrollY })");
   const place = { x: Math.floor(at.x + scrolled.x), y: Math.floor(at.y + scrolled.y) };
-  const { backendNodeId, frameId } = await page.send("DOM.getNodeForLocation", place, frame.session);
+  return page.send("DOM.getNodeForLocation", place, frame.session);
+}
+
+/** Whether a press there goes to a page within the page. */
+export async function isFrameAt(page: PageConnection, { frame }: PageElement, inside: Point): Promise<boolean> {
+  const { backendNodeId, frameId } = await nodeAt(page, frame, inside);
   if (frameId !== frame.id) return true;
   const { node } = await page.send("DOM.describeNode", { backendNodeId }, frame.session);
   return /^(?:i?frame|object|embed)$/i.test(node.nodeName);
@@ -131,9 +136,13 @@ export async function pressedAt(
   element: PageElement,
   { x, y }: Point,
 ): Promise<(Words & { element: PageElement }) | null> {
+  const { frame } = element;
   const { objectId } = await callOn(page, element, ["pressed", x, y], false);
   if (!objectId) return null;
-  const pressed = { ...element, objectId };
+  const { backendNodeId, frameId } = await nodeAt(page, frame, { x, y });
+  const deepest = frameId === frame.id ? await handleOf(page, frame, backendNodeId) : objectId;
+  const button = await callOn(page, { ...element, objectId: deepest }, ["actionable"], false);
+  const pressed = { ...element, objectId: button.objectId ?? objectId };
   return { ...(await wordsOf(page, pressed)), element: pressed };
 }
 

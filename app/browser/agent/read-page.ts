@@ -1,6 +1,6 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
-import { handleOf, on } from "./on-element.ts";
+import { callOn, handleOf, on, rootOf } from "./on-element.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import type { PageConnection } from "./page-connection.ts";
@@ -81,6 +81,17 @@ export function lastingType(page: PageConnection, { document }: PageFrame, backe
   return known.has(field) ? "password" : type;
 }
 
+/** Fields that show dots of their own take passwords too. */
+async function noteDotted(page: PageConnection, frame: PageFrame) {
+  const { objectId } = await callOn(page, await rootOf(page, frame), ["dotted"], false);
+  const { result } = await page.send("Runtime.getProperties", { objectId: objectId!, ownProperties: true }, frame.session);
+  const fields = result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId ? [value.objectId] : []));
+  for (const objectId of fields) {
+    const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
+    lastingType(page, frame, node.backendNodeId, "password");
+  }
+}
+
 /** Fields as the accessibility tree and their own attributes describe them. */
 async function fieldInfo(page: PageConnection, frame: PageFrame, backendNodeId: number, label: string): Promise<FieldInfo> {
   const { node } = await page.send("DOM.describeNode", { backendNodeId }, frame.session);
@@ -109,6 +120,7 @@ export async function protectedIn(page: PageConnection, frame: PageFrame, nodes:
   const fields = nodes.filter(
     (node) => node.backendDOMNodeId !== undefined && (isFilled(node) || node.role?.value === "textbox"),
   );
+  if (fields.length) await noteDotted(page, frame);
   const found = await Promise.all(
     fields.map(async (node) => {
       const info = await fieldInfo(page, frame, node.backendDOMNodeId!, String(node.name?.value ?? "")).catch(() => null);

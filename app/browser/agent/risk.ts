@@ -116,7 +116,9 @@ const EFFECTS: Record<Risk["category"], string> = {
 };
 
 /** The question before it, in the person's words. */
-export function describeRisk({ category, name }: Risk, site: string): { message: string; detail: string } {
+export function describeRisk({ category, name: said }: Risk, site: string): { message: string; detail: string } {
+  // What a page writes on its button can't end the quotation, nor go on as if it were Velmo.
+  const name = said.replace(/\p{Cf}/gu, "").replace(/[“”„‟]/g, "'");
   const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
   const effect =
     category === "unknown"

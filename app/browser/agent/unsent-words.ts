@@ -1,23 +1,16 @@
 /** Keeps what the person has typed into a page of theirs from being lost by what the agent does there. */
 import { hasTyped } from "../typed-words.ts";
 import type { ChosenTab } from "./chosen-tab.ts";
-import { on, type PageElement } from "./on-element.ts";
-import { connectTo, type PageConnection } from "./page-connection.ts";
+import { on, type PageElement, rootOf } from "./on-element.ts";
+import { connectTo } from "./page-connection.ts";
 import { quote, redactUrl } from "./page-content.ts";
-import { framesOf, type PageFrame, worldIn } from "./page-frames.ts";
+import { framesOf } from "./page-frames.ts";
 
 /** The refusal, also for a press by which the page wanted to go somewhere. */
 export const keptForWords = (wanted?: string) =>
   `The user has typed something on this page that is not sent yet, so it ${
     wanted ? `did not go on to ${quote(redactUrl(wanted))}` : "stays as it is"
   }. Open your own tab with tabs_create, or ask them.`;
-
-async function rootOf(page: PageConnection, frame: PageFrame): Promise<PageElement> {
-  const contextId = await worldIn(page, frame);
-  const look = { expression: "document.documentElement", contextId, objectGroup: "velmo-agent" };
-  const { result } = await page.send("Runtime.evaluate", look, frame.session);
-  return { frame, objectId: result.objectId!, name: "" };
-}
 
 /** Whether leaving the page would lose words of the person's. What a press on `pressed` sends is not lost. */
 export async function holdsWords({ page, isOwn }: Pick<ChosenTab, "page" | "isOwn">, pressed?: PageElement): Promise<boolean> {

@@ -78,6 +78,16 @@
     // A code may be asked for again, or the old one before the new.
     return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
   }
+  const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
+  /** Some pages make theirs of any element: a few words under a pointing hand. */
+  function isButton() {
+    if (element.matches(BUTTON)) return true;
+    if (element.matches("a, label, input, select, textarea, [role]") || getComputedStyle(element).cursor !== "pointer")
+      return false;
+    const { length } = textOf(element).trim();
+    return length > 0 && length <= 30;
+  }
+  const isFocused = () => root.activeElement === element || (element.isContentEditable && element.contains(root.activeElement));
   const plain = (/** @type {string} */ text) => text.replace(/[\s-]/g, "");
   /** Whether the words repeat what stands in some field. */
   function tellsField(/** @type {string} */ words) {
@@ -170,9 +180,10 @@
       if (!isOwn(found)) return null;
       return actionableOf(deepest(found, x, y)) ?? element;
     },
+    actionable: () => actionableOf(element),
     words: (name) => ({
       words: wordsOf(element).slice(0, 5000),
-      isButton: element.matches("button, summary, [role=button], input[type=submit], input[type=button], input[type=image]"),
+      isButton: isButton(),
       // A link with a picture of its own size shows where it leads.
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
@@ -196,9 +207,9 @@
 
     focus() {
       element.focus();
-      return root.activeElement === element || (element.isContentEditable && element.contains(root.activeElement));
+      return isFocused();
     },
-    isFocused: () => root.activeElement === element,
+    isFocused,
     /** Marks everything in a field, or puts the caret behind it; false where that takes a key. */
     mark(all) {
       if (!element.isContentEditable) {
@@ -217,6 +228,9 @@
       return true;
     },
     value: () => valueNow(),
+    /** The fields that show dots for what they hold, although they are not made for passwords. */
+    dotted: () =>
+      fieldsIn(document).filter((field) => getComputedStyle(field).getPropertyValue("-webkit-text-security") !== "none"),
     isOurs: () => isOurs(element),
     keepAsOurs: () => void typed.set(element, valueNow()),
     /** Whether fields here hold words that the agent did not type, and that a press on this element does not send. */

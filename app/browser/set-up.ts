@@ -4,12 +4,14 @@ import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
-import { maySaveFile } from "./presses.ts";
+import { maySaveFile, mayTakeScreen } from "./presses.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 
 /** What a page gets without a question; it gets nothing else. */
 const ALLOWED_PERMISSIONS: readonly string[] = ["fullscreen", "clipboard-sanitized-write", "pointerLock"];
+
+const TAKES_SCREEN: readonly string[] = ["fullscreen", "pointerLock"];
 
 /** The browser of every window's side panel, made when its first page is asked for. */
 export function setUpBrowser(
@@ -28,7 +30,11 @@ export function setUpBrowser(
       prepared = true;
       const own = session.fromPartition(BROWSER_PARTITION);
       own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
-      own.setPermissionRequestHandler((_page, permission, answer) => answer(ALLOWED_PERMISSIONS.includes(permission)));
+      own.setPermissionRequestHandler((page, permission, answer) =>
+        answer(
+          ALLOWED_PERMISSIONS.includes(permission) && (!TAKES_SCREEN.includes(permission) || mayTakeScreen(page as WebContents)),
+        ),
+      );
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
       own.on("will-download", (event: { preventDefault: () => void }, _item: unknown, page: WebContents | undefined) => {
         if (page && !maySaveFile(page)) event.preventDefault();

@@ -60,6 +60,8 @@ export async function asAgent<Result>(page: WebContents, send: () => Promise<Res
   }
 }
 
+export const isAgentPressing = (page: WebContents) => Boolean(pages.get(page)?.byAgent);
+
 /** Whether the page has to stay where it is, whatever the agent's next press makes it do. */
 export function keepPage(page: WebContents, isKept: boolean) {
   const typing = pages.get(page);

@@ -89,13 +89,15 @@ describe.concurrent("a project's run", () => {
   });
 
   test("an install without a connection can be tried again later", async () => {
-    const files = { ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "sleep 60" } }), ...tool };
+    const files = {
+      ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "touch begun; sleep 60" } }),
+      ...tool,
+    };
     const offline = await runnerIn(files).start({ offline: true });
     expect(offline).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
     const runner = runnerIn(files);
     const started = runner.start();
-    await vi.waitFor(() => expect(runner.state.status).toBe("installing"), 10_000);
-    await pause(300);
+    await vi.waitFor(() => expect(existsSync(join(runner.dir, "begun"))).toBe(true), 30_000);
     expect(runner.cancelInstall()).toBe(true);
     expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
   });

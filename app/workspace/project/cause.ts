@@ -58,18 +58,31 @@ const canBeDecoded = (path: string) => {
   }
 };
 
+/** What a dev server misses where it took "#" or "?" in the folder's name for the end of a path: files of its own. */
+const CUT_OFF = /\/@vite\/client was not found|Cannot resolve entry module vite\.config/;
+
+/** The character of a folder's name that an error comes from; one that happens in any folder has none. */
+function signInName(dir: string, text: string, printed: string): string | undefined {
+  if (/URI malformed/.test(printed) && !canBeDecoded(dir)) return "%";
+  const sign = /[#?]/.exec(dir)?.[0];
+  if (!sign || CUT_OFF.test(text)) return sign;
+  const cut = dir.slice(0, dir.indexOf(sign));
+  const rests = text.split(cut).slice(1);
+  return !/[\\/]$/.test(cut) && rests.some((rest) => /^(?:['"`)\\/\s]|$)/.test(rest)) ? sign : undefined;
+}
+
 /**
  * A folder's name that a dev server reads as a part of an address: it then serves the code unbuilt or not at all, and what
- * fails after that speaks of code that is right.
+ * fails after that speaks of code that is right. `text` is the failure's own, `printed` all that the server said.
  */
 export function folderCause(
   { category }: Pick<RunFailure, "category">,
   dir: string,
+  text: string,
   printed: string,
 ): Pick<RunFailure, "category" | "summary" | "advice"> | undefined {
   if (!["build", "missing-module", "bad-answer", "unknown"].includes(category)) return undefined;
-  const warned = /project root contains the "([#?])"/.exec(stripAnsi(printed))?.[1];
-  const sign = warned ?? (/URI malformed/.test(printed) && !canBeDecoded(dir) ? "%" : undefined);
+  const sign = signInName(dir, stripAnsi(text), printed);
   const folder = sign && dir.split(/[\\/]/).find((name) => name.includes(sign));
   if (!folder) return undefined;
   return {

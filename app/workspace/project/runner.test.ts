@@ -41,17 +41,20 @@ test.each([
 });
 
 test.each([
-  ["c#d", 'console.log(`The project root contains the "#" character, which may not work.`)', 200],
-  ["50% off", 'console.log("Internal server error: URI malformed")', 500],
-])("in the folder %s the folder is named as the cause, and not the code", async (name, says, status) => {
+  ["c#d", "", 200, "The script /@vite/client was not found (404).", "Rename “c#d”"],
+  ["what now?", "", 200, "Can't resolve '/what now/src/main.js'", "Rename “what now?”"],
+  ["50% off", 'console.log("Internal server error: URI malformed")', 500, "", "Rename “50% off”"],
+  ["C# course", "", 200, "Uncaught TypeError: notes is not iterable", "notes is not iterable"],
+  ["why? not", "", 200, "Can't resolve './gone.js' in '/why? not/src'", "./gone.js"],
+])("in the folder %s the name is the cause only of what it breaks", async (name, says, status, wrong, told) => {
   const files = {
     "package.json": { scripts: { dev: "node server.js" } },
     "server.js": `${says}; require("node:http").createServer((_, answer) => answer.writeHead(${status}, { "content-type": "text/html" }).end("<p>URI malformed")).listen(process.env.PORT, "127.0.0.1")`,
   };
   const dir = folderWith(Object.fromEntries(Object.entries(files).map(([file, text]) => [`${name}/${file}`, text])));
-  const verify = async () => ({ ok: false, errors: ["Uncaught SyntaxError: Unexpected token '<'"], blank: true });
+  const verify = async () => ({ ok: false, errors: [wrong.replace("'/w", `'${dir}/w`)], blank: true });
   const runner = new ProjectRunner(join(dir, name), { verify });
   const { error } = await runner.start();
   await runner.stop();
-  expect(error).toMatchObject({ stage: "verify", summary: expect.stringContaining(`Rename “${name}”`) });
+  expect(error).toMatchObject({ stage: "verify", summary: expect.stringContaining(told) });
 });

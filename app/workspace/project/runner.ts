@@ -577,7 +577,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   #folderCause(failure: Pick<RunFailure, "category">, text: string) {
-    return folderCause(failure, this.dir, `${this.#server?.text() ?? ""}\n${text}`);
+    return folderCause(failure, this.dir, text, `${this.#server?.text() ?? ""}\n${text}`);
   }
 
   /** An earlier check says nothing about a run that failed. */

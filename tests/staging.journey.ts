@@ -665,6 +665,7 @@ test.runIf(HERE)("the person has a copy made, reads what would change, deploys i
   expect(readFileSync(file, "utf8")).toBe("Closed");
   await button("OK").click();
   await button("Undo deploy").click();
+  await page.getByText("Undo the last deploy on shop?").waitFor();
   await button("Undo deploy").first().click();
   await page.getByText("The last deploy was undone").waitFor();
   expect(readFileSync(file, "utf8")).toBe("Open");

@@ -26,7 +26,9 @@ const PAGES = "page, site, website, web site, webpage, homepage, home page, blog
 const PAGE_WORDS = wordsOf(PAGES);
 const SIGN_INS = "sign in, sign-in, signin, log in, log-in, login";
 const SIGN_IN_WORDS = wordsOf(SIGN_INS);
-const FILLERS = `${PAGES}, please, me, my, our, the, a, of, in, on, at, to, for, now, again, preview, browser, panel, tab, url, link, address`;
+const ITS = "(?:(?:the|my|our|a) )?";
+/** Stands for the web address of a message. */
+const ADDRESS = "@";
 
 const DOMAIN_ENDINGS =
   "com org net io ai dev app co in me xyz site blog cloud tech info edu gov online store shop page pro so us uk de eu ca au fr nl es it";
@@ -65,11 +67,23 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 const namesHost = (text: string, host: string) =>
   new RegExp(`(?<![\\w.-])(?:www\\.)?${escaped(host)}(?!\\.?[\\w-])`, "i").test(text);
 
-/** Whether a message says nothing but "open", fillers and these names: anything more is work, in whatever words. */
-function onlyOpens(text: string, names: readonly string[] = []): boolean {
-  const known = new RegExp(wordsOf([FILLERS, ...names].join(", ")).source, "g");
-  const left = text.replace(OPEN_VERBS, " ").replace(/[’']s(?!\w)/g, " ");
-  return !/[^\s.,!?()"“”]/.test(left.replace(known, " "));
+/**
+ * Whether a message asks for nothing but a `page`, which is a pattern. The order of its words counts: "our address on the homepage" is
+ * work for the agent.
+ */
+function onlyOpens(text: string, page: string): boolean {
+  const said = text
+    .replace(OPEN_VERBS, " ")
+    .replace(/[’']s(?!\w)/g, " ")
+    .replace(/[\s.,!?()"“”]+/g, " ")
+    .trim();
+  const where = "(?: (?:in|on) (?:(?:the|my|a|new) )*(?:preview|browser|panel|tab))*";
+  return new RegExp(`^(?:(?:me|please) )*${ITS}${page}${where}(?: (?:for me|please|now|again))*$`).test(said);
+}
+/** Names in a row, and "of" others: "the shop's home page", "the home page of the shop". */
+function anyOf(names: string): string {
+  const name = oneOf(names);
+  return `${name}(?: (?:of ${ITS})?${name})*`;
 }
 
 /** `latestReply` is what the agent said last. */
@@ -81,27 +95,31 @@ export function parseOpenIntent(message: string, offers: readonly SiteOffer[], l
 
   const written = WEB_ADDRESS.exec(text)?.[0];
   const address = written ?? BARE_ADDRESS.exec(text)?.[0];
-  const rest = words.replace(new RegExp(WEB_ADDRESS, "gi"), " ").trim();
+  const rest = words.replace(written ? WEB_ADDRESS : BARE_ADDRESS, ` ${ADDRESS} `).trim();
   const opens = OPEN_VERBS.test(rest);
 
   const clean = address?.replace(/[),.;!?]+$/, "");
   const page = clean ? readAddress(written ? clean : `https://${clean}`) : null;
   if (page) {
     // An address alone may be what the agent has just asked for.
-    if (!onlyOpens(rest.replace(BARE_ADDRESS, " ")) || (!opens && latestReply.includes("?"))) return null;
+    const named = `(?:${oneOf(PAGES)} (?:(?:at|of) )?|(?:url|link|address) )?${ADDRESS}(?: ${oneOf(PAGES)})?`;
+    if (!onlyOpens(rest, named) || (!opens && latestReply.includes("?"))) return null;
     const offer = offers.find(({ url }) => siteKey(url) === siteKey(page.href));
     return offer ? { kind: "site", offer } : { kind: "url", url: page.href, label: siteKey(page.href) };
   }
   const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => wordsOf(word).test(rest));
   if (service) return openService(service, rest, opens);
   const names = offers.flatMap(({ url }) => siteKey(url).split(".").slice(0, -1)).flatMap((name) => [name, ...name.split("-")]);
-  const isAsked = opens && PAGE_WORDS.test(rest) && onlyOpens(rest, names.filter(Boolean).map(escaped));
+  const isAsked =
+    opens &&
+    PAGE_WORDS.test(rest) &&
+    onlyOpens(rest, anyOf([PAGES, "preview", ...names.filter(Boolean).map(escaped)].join(", ")));
   return offers.length && isAsked ? chooseSite(rest, oncePerAddress(offers), latestReply) : null;
 }
 
 function openService({ word, name, home, signIn }: Service, rest: string, opens: boolean): OpenIntent | null {
-  // Whoever links an account connects it.
-  if (!onlyOpens(rest, [word, SIGN_INS, "account"]) || wordsOf("link").test(rest)) return null;
+  const part = oneOf(`${PAGES}, ${SIGN_INS}, account`);
+  if (!onlyOpens(rest, `(?:${part} )*(?:(?:of|to|at|into) ${ITS})?${word}(?: ${part})*`)) return null;
   if (SIGN_IN_WORDS.test(rest)) return { kind: "url", url: signIn, label: `${name} sign-in` };
   return opens ? { kind: "url", url: home, label: name } : null;
 }

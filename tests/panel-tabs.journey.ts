@@ -94,6 +94,26 @@ test("each change is read, kept or put back; putting back takes two presses and 
   expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
 });
 
+test("what another program saved while a command worked is left, and the person chooses what to undo too", async () => {
+  const { page } = app;
+  const task = await newTask();
+  const wait = "for (const end = Date.now() + 80; Date.now() < end; );";
+  const work = `for (let n = 0; n < 50; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} }`;
+  model.say(bash(`node -e '${work}'`), { text: "Done." });
+  await task.say("Write the pages.");
+  await task.allow();
+  await until(() => expect(existsSync(file("page 20.md"))).toBe(true), 30_000);
+  for (const name of ["letter.txt", "draft.txt"]) writeFileSync(file(name), "of another program");
+  await show(task.id, "Changes");
+  await page.getByText("52 files changed by this task").waitFor({ timeout: 30_000 });
+  await button("Undo all changes").click();
+  await button("Undo all?").click();
+  await page.getByRole("checkbox", { name: "letter.txt" }).uncheck();
+  await button(/^Undo \d+ of them too$/).click();
+  await until(() => expect([existsSync(file("draft.txt")), text("letter.txt")]).toEqual([false, "of another program"]));
+  expect(existsSync(file("page 2.md"))).toBe(false);
+});
+
 test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
   const { page } = app;
   const task = await newTask();

@@ -4,6 +4,7 @@ import { changedFileKey, type EditedFile } from "../../edited-files.ts";
 import type { Asked } from "../panel-tabs.ts";
 import { type ChangeRow, engineRows, trackedRows } from "./change-rows.ts";
 import { ChangedFile } from "./changed-file.tsx";
+import { LeftOut } from "./left-out.tsx";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
 import { useTaskChanges } from "./use-task-changes.ts";
 
@@ -35,7 +36,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
   const failed = failures.filter(({ shared }) => !shared);
-  const leftOut = failures.length - failed.length;
+  const leftOut = failures.flatMap(({ shared, path }) => (shared ? path : [])).sort((a, b) => a.localeCompare(b));
   const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
   const rows = useMemo(() => {
     if (!listed) return null;
@@ -87,18 +88,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               ))}
             </Notice>
           )}
-          {leftOut > 0 && (
-            <Notice
-              action={
-                <Button size="small" disabled={changes.busy} onClick={() => void changes.putBackShared()}>
-                  Undo {leftOut > 1 ? "them" : "it"} too
-                </Button>
-              }
-            >
-              {files(leftOut)} may be somebody else’s work, so {leftOut > 1 ? "they were" : "it was"} left. Look for “shared”
-              below.
-            </Notice>
-          )}
+          {leftOut.length > 0 && <LeftOut paths={leftOut} changes={changes} />}
           {listed?.from === "engine" && !listed.diff.length && fromTools.length > 0 && (
             <Notice>
               {props.gitRepo

@@ -107,10 +107,9 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
         "Could not put the files back.",
       );
     },
-    /** Puts back what "all" had left out, since it may be somebody else's work. */
-    putBackShared: () =>
+    /** Puts back these of the files that "all" had left out, since they may be somebody else's work. */
+    putBackShared: (paths: readonly string[]) =>
       decide(async (changes) => {
-        const paths = failures.filter(({ shared }) => shared).map(({ path }) => path);
         const results: RejectedChange[] = failures.filter(({ shared }) => !shared);
         for (let at = 0; at < paths.length; at += PATHS_AT_ONCE) {
           const answer = await changes.reject(folder, sessionId, paths.slice(at, at + PATHS_AT_ONCE));

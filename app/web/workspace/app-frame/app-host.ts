@@ -101,7 +101,8 @@ export class AppHost {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
       const jsCode = bundle?.jsCode ?? null;
-      if (running && jsCode === this.#code) return;
+      // The page goes on, what was typed in it included; its server side may be another one.
+      if (running && jsCode === this.#code) return this.reconnect();
       this.#code = jsCode;
       this.#page = jsCode === null ? null : buildFramePage(jsCode);
       if (jsCode === null) {

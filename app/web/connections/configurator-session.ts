@@ -36,7 +36,7 @@ const scrollStep = (value: unknown) => Math.min(MOST_SCROLL, Math.max(-MOST_SCRO
 type Told = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
   resize: (heights: Heights) => void;
-  /** Whether the person has chosen something. */
+  /** Whether the person has chosen something. A picker that never says so is asked as soon as it is there. */
   selection: (ready: boolean) => void;
   scroll: (x: number, y: number) => void;
   /** Where the frame is in the window. */
@@ -119,6 +119,7 @@ export class ConfiguratorSession {
     const { capability, close } = rateLimitCapability(this.#page.ui as never, LIMITS);
     this.#endLimits = close;
     this.#picker = newMessagePortRpcSession<Picker>(port, new ConfiguratorHost(capability, this.#told));
+    this.#told.selection(true);
     this.moved();
   }
   #tell(call: PromiseLike<unknown> | undefined) {

@@ -208,9 +208,9 @@ function useResourceForm(
   const urlPattern = type?.resource.urlPattern ?? "";
   const [attempt, setAttempt] = useState(0);
   const picker = usePickerPage(api, reaches ? account.id : null, urlPattern, attempt);
-  const [selected, setSelected] = useState(true);
+  const [selected, setSelected] = useState(false);
   const picked = useRef<PickedResource>(null);
-  useEffect(() => setSelected(true), [picker.page]);
+  useEffect(() => setSelected(false), [picker.page]);
 
   const [opening, setOpening] = useState<string | null>(null);
   async function visit(

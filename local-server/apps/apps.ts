@@ -93,10 +93,11 @@ export function createApps({
       logs.set(workspaceId, audience);
       return audience.add(listener, signal, () => {});
     },
-    async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<UiBundle | null> {
+    /** With a `failure`, the page can't be built, and its module fails with that. */
+    async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
       const page = await bundle(filesOfBranch(branchOf(workspaceId, brimloId, chatId)));
       if (page && running.missing) throw new Refusal(running.missing);
-      return page && { jsCode: page.code };
+      return page && { jsCode: page.code, ...(page.failure && { failure: page.failure }) };
     },
     /** The app's object, as its page and the studio call it. */
     async connect(

@@ -123,7 +123,9 @@ export class BrimloTarget extends RpcTarget implements Brimlo {
     const { brimlos, apps } = this.#access.services();
     if (brimlos.get(workspaceId, this.#id).chatId !== undefined)
       throw new Refusal("This app is still a draft. Accept its changes, then publish it.");
-    if (!(await apps.page(workspaceId, this.#id))) throw new Refusal("This app has no page yet, so there is nothing to publish.");
+    const page = await apps.page(workspaceId, this.#id);
+    if (!page) throw new Refusal("This app has no page yet, so there is nothing to publish.");
+    if (page.failure) throw new Refusal(`This app’s page can’t be built. Mend it, then publish it.\n${page.failure}`);
     return this.#sites.publish(workspaceId, this.#id, slug);
   }
   unpublishSite() {

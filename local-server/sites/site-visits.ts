@@ -49,6 +49,10 @@ export async function answerSite(
   const page = await apps.page(site.workspaceId, site.brimloId);
   if (!page)
     return sendPage(response, { title: "Nothing here yet", body: "<p>This site has no page at the moment.</p>", status: 404 });
+  if (page.failure) {
+    const body = "<p>Its page has a mistake. Try again later.</p>";
+    return sendPage(response, { title: "This site doesn’t work at the moment", body, status: 503 });
+  }
   if (isScript) return send("text/javascript", `${START.replace('"capnweb"', JSON.stringify(CLIENT))}\n${page.jsCode}`);
   const title = escapeHtml(brimlos.get(site.workspaceId, site.brimloId).title);
   send(

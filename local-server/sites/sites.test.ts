@@ -86,6 +86,8 @@ test("a published app is reached under its own name alone, and that name leads t
     await expect(visit(name, { from, path }).ping!()).rejects.toThrow();
   }
 
+  const unbuilt = await writeApp(workspace, "Unbuilt", { "client.js": "const = 1;" });
+  await expect(unbuilt.publishSite("unbuilt")).rejects.toThrow(/page can’t be built.*client\.js:1: Expected/s);
   const broken = await writeApp(workspace, "Broken", { "server.js": "export class Brimlo {", "client.js": "" });
   await broken.publishSite("broken");
   await expect(visit("broken.localhost").add!(1)).rejects.toThrow(/^This site doesn’t work at the moment. Try again later.$/);

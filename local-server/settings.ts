@@ -42,10 +42,11 @@ const KEPT = {
   /** Where people's own domains must point to show their sites; null when none can lead to this server. */
   siteDomainTarget: { cname: "localhost", ip: "127.0.0.1" } as { cname: string; ip?: string } | null,
   /**
-   * What a year of a domain costs, in hundredths of a rupee, by the domain's ending; none are sold without one. Browsers look for
-   * names under "localhost" on this computer, so what is bought opens there.
+   * What a year of a domain costs, in hundredths of a rupee, by what follows the chosen name; none are sold without one. Browsers
+   * look for names under "localhost" on this computer, so what is bought opens there. A hyphen makes it one part with the name:
+   * under "shop.localhost", sites could set cookies for each other.
    */
-  domainPrices: { "shop.localhost": 99_900, "site.localhost": 49_900, "in.localhost": 59_900 } as Record<string, number>,
+  domainPrices: { "-shop.localhost": 99_900, "-site.localhost": 49_900, "-in.localhost": 59_900 } as Record<string, number>,
   /** Addresses of sites that aren't served, each with the reason. Another address doesn't help the site. */
   suspendedSites: {} as Record<string, string>,
   /** Commands offered after "/" besides the built-in ones. */

@@ -48,7 +48,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   const dialog = page.getByRole("dialog", { name: "Published site" });
   const shop = dialog.getByRole("region", { name: "Buy a domain" });
   const till = page.frameLocator("iframe[title=Payment]");
-  const buy = shop.getByRole("button", { name: "Buy harbour.shop.localhost" });
+  const buy = shop.getByRole("button", { name: "Buy harbour-shop.localhost" });
   await shop.getByLabel("Name to look for").fill("harbour");
   await page.keyboard.press("Enter");
   await shop.getByText("₹999/yr").waitFor();
@@ -94,14 +94,14 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await till.getByRole("button", { name: "Try a card that is declined" }).click();
   await till.getByText("The bank declined this payment.").waitFor();
   await pay.click();
-  await page.getByText("harbour.shop.localhost is yours").waitFor();
+  await page.getByText("harbour-shop.localhost is yours").waitFor();
   await shop.getByText("Attached to this site.").waitFor();
-  await dialog.getByRole("button", { name: "Remove harbour.shop.localhost" }).waitFor();
+  await dialog.getByRole("button", { name: "Remove harbour-shop.localhost" }).waitFor();
 
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
   const visitor = await browser.newPage();
-  await visitor.goto(`http://harbour.shop.localhost:${new URL(app.server).port}`);
+  await visitor.goto(`http://harbour-shop.localhost:${new URL(app.server).port}`);
   await visitor.getByText("Fresh bread").waitFor();
 });
 
@@ -113,12 +113,12 @@ test("where the payment window can't be loaded, its page opens outside, and the 
   const shop = page.getByRole("region", { name: "Buy a domain" });
   await shop.getByLabel("Name to look for").fill("pier.site");
   await page.keyboard.press("Enter");
-  await shop.getByRole("button", { name: "Buy pier.site.localhost" }).click();
+  await shop.getByRole("button", { name: "Buy pier-site.localhost" }).click();
   await page.getByText("Opening the payment page…").waitFor();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
   await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
-  await shop.getByText("pier.site.localhost").waitFor();
+  await shop.getByText("pier-site.localhost").waitFor();
 });
 
 test("a template says what it connects to, and an administrator puts it on Explore", async () => {
@@ -150,7 +150,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await page.goto(workspaceUrl);
   await page.getByRole("button", { name: "Delete workspace" }).click();
   const question = page.getByRole("dialog", { name: "Delete workspace?" });
-  const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour.shop.localhost, pier.site.localhost.";
+  const lost = "Nobody can open bakery-lane.localhost any more. It also lets go of harbour-shop.localhost, pier-site.localhost.";
   await question.getByText(lost).waitFor();
   await question.getByText("still start from the template “Bakery”").waitFor();
 });
@@ -163,7 +163,7 @@ test("a payment that the server forgot meanwhile says that nothing was paid", as
   const shop = page.getByRole("region", { name: "Buy a domain" });
   await shop.getByLabel("Name to look for").fill("quay");
   await page.keyboard.press("Enter");
-  await shop.getByRole("button", { name: "Buy quay.shop.localhost" }).click();
+  await shop.getByRole("button", { name: "Buy quay-shop.localhost" }).click();
   const pay = page.frameLocator("iframe[title=Payment]").getByRole("button", { name: "Pay", exact: true });
   await pay.waitFor();
   killServer(app);

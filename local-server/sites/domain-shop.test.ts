@@ -16,7 +16,7 @@ const REGISTRANT: Registrant = {
   country: "IN",
   postcode: "411001",
 };
-const DOMAIN = "bakery.shop.localhost";
+const DOMAIN = "bakery-shop.localhost";
 
 test("a domain is theirs who paid first, and leads to their site", async () => {
   const server = await serve();
@@ -33,7 +33,7 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
     pricePaise: 99_900,
     availability: "available",
   });
-  expect((await ann.searchDomains("Café Blå"))[0]!.domain).toBe("cafebla.shop.localhost");
+  expect((await ann.searchDomains("Café Blå"))[0]!.domain).toBe("cafebla-shop.localhost");
   await expect(ann.startCheckout(order)).rejects.toThrow("registrant’s details first");
   await expect(ann.setRegistrant({ ...REGISTRANT, email: "ann" })).rejects.toThrow("email address");
   expect((await ann.setRegistrant(REGISTRANT)).registrant).toEqual(REGISTRANT);
@@ -68,7 +68,12 @@ test("a domain is theirs who paid first, and leads to their site", async () => {
     { state: "refunded", attached: false },
     { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true },
   ]);
-  expect(await eve.searchDomains("bakery")).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
+  expect(await eve.searchDomains(DOMAIN)).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
+  // Addresses of sites and sold domains are names of one kind.
+  const stall = await writeApp((await eve.newBrimlo()) as unknown as RpcStub<Workspace>, "Stall", PAGE);
+  await expect(stall.publishSite("bakery-shop")).rejects.toThrow("is taken");
+  await stall.publishSite("stall-shop");
+  expect((await ann.searchDomains("stall.shop"))[0]).toMatchObject({ domain: "stall-shop.localhost", availability: "taken" });
 
   const { port } = new URL(server.url);
   expect((await app.getSite()).published!.domains).toMatchObject([{ hostname: DOMAIN, state: "attached" }]);

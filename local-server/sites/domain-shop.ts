@@ -58,11 +58,21 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     );
     return owner?.account_id ?? null;
   }
+  const isFree = (domain: string) => ownerOf(domain) === null && !sites.isAddress(domain);
+  /** What is sold under this name, and for how much. */
+  const offersOf = (label: string) =>
+    Object.entries(settings().domainPrices).map(([ending, pricePaise]) => {
+      return { domain: `${label}${ending.startsWith("-") ? "" : "."}${ending}`, pricePaise };
+    });
+  /** The name that was chosen for a domain of this shop; of another one its first part. */
+  function labelOf(domain: string): string {
+    const ending = offersOf("").find((offer) => domain.endsWith(offer.domain))?.domain;
+    return ending ? domain.slice(0, -ending.length) : domain.split(".")[0]!;
+  }
   /** In hundredths of a rupee, or undefined for a domain that isn't sold here. */
   function priceOf(domain: string): number | undefined {
-    const [label = "", ...ending] = domain.split(".");
-    const { domainPrices } = settings();
-    return LABEL.test(label) && Object.hasOwn(domainPrices, ending.join(".")) ? domainPrices[ending.join(".")] : undefined;
+    const label = labelOf(domain);
+    return LABEL.test(label) ? offersOf(label).find((offer) => offer.domain === domain)?.pricePaise : undefined;
   }
   function stateOf(accountId: string): DomainShopState {
     const registrant = registrantOf(accountId);
@@ -90,14 +100,14 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
         .replace(/(?<=\p{Script=Latin})\p{M}+/gu, "")
         .normalize("NFC");
       const typed = domainToASCII(plain.toLowerCase().replace(/\s+/g, "").slice(0, 200));
-      const [label = ""] = typed.split(".");
+      const label = labelOf(typed);
       if (!LABEL.test(label)) throw new Refusal("A domain has letters, digits and hyphens.");
-      const offers = Object.keys(settings().domainPrices).map((ending): DomainOffer => {
-        const domain = `${label}.${ending}`;
-        return { domain, pricePaise: priceOf(domain)!, availability: ownerOf(domain) === null ? "available" : "taken" };
-      });
-      // What was typed to the end comes first.
-      const asked = (domain: string) => typed.includes(".") && domain.startsWith(typed);
+      const offers = offersOf(label).map(
+        (offer): DomainOffer => ({ ...offer, availability: isFree(offer.domain) ? "available" : "taken" }),
+      );
+      // What was typed to the end comes first, also as "bakery.shop".
+      const parts = (name: string) => name.replaceAll("-", ".");
+      const asked = (domain: string) => typed.includes(".") && parts(domain).startsWith(parts(typed));
       return offers.sort((one, other) => Number(asked(other.domain)) - Number(asked(one.domain)));
     },
     setRegistrant(accountId: string, details: Partial<Record<keyof Registrant, unknown>> | undefined): DomainShopState {
@@ -118,7 +128,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       if (kind !== "domain" || price === undefined) throw new Refusal("This server doesn’t sell that.");
       if (!Number.isInteger(years) || years < 1 || years > MOST_YEARS) throw new Refusal(`Choose 1 to ${MOST_YEARS} years.`);
       if (!registrantOf(accountId)) throw new Refusal("Add the registrant’s details first.");
-      if (ownerOf(domain) !== null) throw new Refusal(`${domain} is taken. Choose another one.`);
+      if (!isFree(domain)) throw new Refusal(`${domain} is taken. Choose another one.`);
       const site = sites.bySlug(siteSlug);
       if (!site || workspaces.describe(accountId, site.workspaceId).role !== "build")
         throw new Refusal("Publish the app first, then buy its domain.");
@@ -128,7 +138,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
           const now = Date.now();
           const until = new Date(now);
           until.setFullYear(until.getFullYear() + years);
-          const problem = ownerOf(domain) === null ? null : "somebody else was faster";
+          const problem = isFree(domain) ? null : "somebody else was faster";
           store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
           if (problem) return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
           sites.attach(site.brimloId, domain);

@@ -54,7 +54,7 @@ async function begin(settings = {}) {
 }
 
 test("a published app is reached under its own name alone, and that name leads to nothing else", async () => {
-  const { server, workspace, app, get, visit } = await begin();
+  const { server, workspace, app, get, visit } = await begin({ domainPrices: { "shop.localhost": 99_900 } });
   expect((await app.getSite()).published).toBeUndefined();
   for (const refused of ["a", "-ab", "ab-", "x".repeat(64), "a.b"])
     await expect(app.publishSite(refused)).rejects.toThrow("Use 2–63");

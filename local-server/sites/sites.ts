@@ -141,6 +141,13 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
       return site ? { workspaceId: site.workspace_id, brimloId: site.brimlo_id } : null;
     },
     slugUnder: (hostname: string): string | undefined => under(hostname)?.slug,
+    /** Whether the name is one under which somebody publishes or published. */
+    isAddress(name: string): boolean {
+      const [slug = "", ...domain] = name.split(".");
+      return domain.join(".") === DOMAIN && store.get("select 1 from site_addresses where slug = ?", slug) !== undefined;
+    },
+    /** Whether people reach this server itself under the host's name. Any other one may be a domain that has no site now. */
+    isOwn: (host: string | undefined): boolean => isOwn(nameOf(host)),
     /** The site that a host's name belongs to, null where no site is, and undefined for a name that isn't a site's. */
     find(host: string | undefined): Site | null | undefined {
       const name = nameOf(host);
@@ -168,8 +175,9 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
           workspaceId,
         )!.account_id;
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
+        const name = `${slug}.${DOMAIN}`;
         // A site at the ending of sold domains could set cookies for all of them.
-        const isKept = isOwn(`${slug}.${DOMAIN}`) || Object.hasOwn(settings().domainPrices, `${slug}.${DOMAIN}`);
+        const isKept = isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || under(name);
         if (isKept || (known && known.account_id !== owner))
           throw new Refusal(`The address “${slug}” is taken. Choose another one.`);
         if (known && known.brimlo_id !== brimloId) {

@@ -115,6 +115,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
       const address = ownUrl + (request.url ?? "/");
       if (!URL.canParse(address)) return response.writeHead(400).end();
       const url = new URL(address);
+      // Under a name that isn't this server's, there are the pages of e-mailed links and no other.
+      const isPage = request.headers.accept?.includes("text/html");
+      if (isPage && !services.sites.isOwn(request.headers.host) && !url.searchParams.has("auth"))
+        return await answerSite(services, null, request, response);
       for (const [path, answer] of routes) {
         const match = path.exec(url.pathname);
         if (match) return await answer({ request, response, url }, ...match.slice(1));

@@ -89,6 +89,8 @@ export type SiteState = {
     reason?: string;
     domains?: SiteDomain[];
   } | null;
+  /** The address of a site that was taken down, which stays this app's. */
+  lastSlug?: string;
   /** Where people's own domains must point; none can be added without it. */
   domainTarget?: { cname: string; ip?: string };
 };

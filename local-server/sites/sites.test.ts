@@ -98,7 +98,7 @@ test("taking a site down ends its visits, and the address stays its owner's", as
   await app.publishSite("known");
   const visitor = visit("known.localhost");
   expect(await visitor.add!(1)).toBe(1);
-  expect((await app.unpublishSite()).published).toBeUndefined();
+  expect(await app.unpublishSite()).toMatchObject({ lastSlug: "known" });
   await expect(visitor.add!(1)).rejects.toThrow();
   expect((await get("known.localhost")).status).toBe(404);
 
@@ -137,7 +137,9 @@ test("a domain leads to a site once its records prove whose it is", async () => 
   const addresses = vi.spyOn(Resolver.prototype, "resolve4").mockResolvedValue(["127.0.0.1"] as never);
   const check = async () => (await app.checkSiteDomain(added.hostname)).published!.domains![0]!;
   expect(await check()).toMatchObject({ state: "pending", checked: { txt: "missing", dns: "ok" } });
-  expect((await get(added.hostname)).text).not.toContain("<title>Counter</title>");
+  expect(await get(added.hostname)).toMatchObject({ status: 404, text: expect.stringContaining("No site here") });
+  // The link of an e-mail may lead here under any name.
+  expect((await get(added.hostname, "/?auth=verify&token=x")).text).not.toContain("No site here");
 
   texts.mockResolvedValue([[added.verification!.value.slice(0, 9), added.verification!.value.slice(9)]]);
   expect(await check()).toMatchObject({ state: "attached", checked: { txt: "found", dns: "ok" } });
@@ -149,7 +151,7 @@ test("a domain leads to a site once its records prove whose it is", async () => 
     checked: { error: expect.stringContaining("couldn’t be looked up") },
   });
   expect((await app.removeSiteDomain(added.hostname)).published!.domains).toEqual([]);
-  expect((await get(added.hostname)).text).not.toContain("<title>Counter</title>");
+  expect((await get(added.hostname)).text).toContain("No site here");
   vi.restoreAllMocks();
 });
 

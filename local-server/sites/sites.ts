@@ -85,9 +85,11 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
     const site = siteOf(brimloId);
     const halt = site ? suspension(site) : null;
     const domains = store.all<DomainRow>("select * from site_domains where brimlo_id = ? order by rowid", brimloId);
+    const last = "select slug from site_addresses where brimlo_id = ? order by rowid desc limit 1";
     return {
       available,
       domain: DOMAIN,
+      ...(!site && { lastSlug: store.get<{ slug: string }>(last, brimloId)?.slug }),
       ...(target && { domainTarget: target }),
       ...(site && {
         published: {
@@ -185,13 +187,8 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
             throw new Refusal(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
           if (Object.hasOwn(settings().suspendedSites, slug)) throw new Refusal(`The address “${slug}” is suspended.`);
         }
-        store.run(
-          `insert into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)
-           on conflict (slug) do update set brimlo_id = excluded.brimlo_id`,
-          slug,
-          owner,
-          brimloId,
-        );
+        // Its last address is its newest row.
+        store.run("insert or replace into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)", slug, owner, brimloId);
         store.run(
           `insert into sites (brimlo_id, workspace_id, slug) values (?, ?, ?)
            on conflict (brimlo_id) do update set slug = excluded.slug`,

@@ -53,7 +53,8 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
   const domains = published?.domains?.map(({ hostname }) => hostname) ?? [];
 
   function show() {
-    const first = published?.slug ?? suggestSiteSlug(brimloTitle);
+    const addressOf = ({ published, lastSlug }: SiteState) => published?.slug ?? lastSlug ?? suggestSiteSlug(brimloTitle);
+    const first = addressOf(site!);
     setAddress(first);
     setError("");
     setOpen(true);
@@ -61,7 +62,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, disabled }: Props) {
     brimlo.getSite().then(
       (now) => {
         setSite(now);
-        setAddress((typed) => (typed === first ? (now.published?.slug ?? first) : typed));
+        setAddress((typed) => (typed === first ? addressOf(now) : typed));
       },
       (failure) => setError(errorMessageOr(failure, "Could not check whether this app is published.")),
     );

@@ -6,7 +6,7 @@ import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { asAgent, keepPage, wayNotTaken } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
-import { changesText, choosesIn, type Key, parseKey } from "./keys.ts";
+import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
 import { connectTo, type PageConnection } from "./page-connection.ts";
@@ -97,7 +97,11 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
   /** What the page does on the agent's next press may not lose what the person typed there. */
-  const keepWords = async (tab: Acting, pressed?: PageElement) => keepPage(tab.page, await holdsWords(tab, pressed));
+  async function keepWords(tab: Acting, pressed?: PageElement): Promise<boolean> {
+    const isKept = await holdsWords(tab, pressed);
+    keepPage(tab.page, isKept);
+    return isKept;
+  }
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
     refuseIfTakenOver(tab);
@@ -165,7 +169,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await pause(60);
       const pressed = await pressedAt(tab.connection, element, inside);
       if (!pressed) continue;
-      await keepWords(tab, pressed.element);
+      if ((await keepWords(tab, pressed.element)) && pressed.isReset) return failure(keptForWords());
       if (await isFrameAt(tab.connection, element, inside)) {
         return failure(
           "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.",
@@ -286,6 +290,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
     const wanted = parseKey(name);
     if ("error" in wanted) return failure(wanted.error);
+    // What they copied may be a password, which a field would show.
+    if (usesClipboard(wanted)) return failure("The clipboard is the user's own. Use type to put text into a field.");
     const look = async (): Promise<Focus> => {
       if (ref === undefined || ref === null) return focusedElement(tab.connection, tab.frames);
       const element = await elementOf(tab, ref);

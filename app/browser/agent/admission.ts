@@ -4,10 +4,10 @@ import { connectTo } from "./page-connection.ts";
 import { framesOf, readIn } from "./page-frames.ts";
 import type { SiteConsent } from "./site-consent.ts";
 
-/** The address whose site the page belongs to: what a site writes into an empty window is the site's own. Nothing for an empty tab. */
+/** The address whose site the page belongs to: what a site writes itself, also into an empty window, is its own. Nothing for an empty tab. */
 export async function addressOf({ id, tabs, page }: ChosenTab): Promise<string> {
   const url = tabs.state(id)?.url ?? "";
-  if (url && url !== "about:blank") return url;
+  if (url && url !== "about:blank" && !url.startsWith("blob:")) return url;
   const connection = await connectTo(page, "read");
   const [frame] = await framesOf(connection);
   const origin = frame ? await readIn<string>(connection, frame, "origin") : "null";

@@ -56,6 +56,9 @@ export function parseKey(text: unknown): Key | { error: string } {
 export const changesText = ({ key, code, modifiers }: Key) =>
   /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));
 
+/** Whether the key copies, cuts or pastes. */
+export const usesClipboard = ({ key, modifiers }: Key) => Boolean(modifiers & 2) && /^[cvx]$/i.test(key);
+
 /** Whether the key takes another choice, which some pages act on at once. */
 export const choosesIn = ({ tag, type }: { tag: string; type: string }, { code }: Key) =>
   (tag === "select" && /^(?:Arrow|Page|Home|End|Key|Digit)/.test(code)) || (type === "radio" && code.startsWith("Arrow"));

@@ -112,10 +112,20 @@ export type Words = {
   isButton: boolean;
   isIcon: boolean;
   isLink: boolean;
+  /** It empties its form. */
+  isReset: boolean;
   isEditable: boolean;
   language: string;
 };
-export const NO_WORDS: Words = { words: "", isButton: false, isIcon: false, isLink: false, isEditable: false, language: "" };
+export const NO_WORDS: Words = {
+  words: "",
+  isButton: false,
+  isIcon: false,
+  isLink: false,
+  isReset: false,
+  isEditable: false,
+  language: "",
+};
 
 /** All that is written on an element and said about it. */
 export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {

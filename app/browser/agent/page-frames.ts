@@ -5,6 +5,8 @@ import type { PageConnection } from "./page-connection.ts";
 export type PageFrame = {
   id: string;
   url: string;
+  /** Whose document it is, also at an address that belongs to no site. */
+  origin: string;
   /** Names the document: another one at the same address has another. */
   document: string;
   /** The DevTools session that reaches it; empty for the page's own. */
@@ -41,7 +43,7 @@ export async function framesOf({ send, frameSessions }: PageConnection): Promise
     const parent = frame.parentId ? place(frame.parentId) : null;
     if (frame.parentId && !parent) return null;
     const url = frame.url + (frame.urlFragment ?? "");
-    const placed: PageFrame = { id, url, document: frame.loaderId, session, parent, owner: null };
+    const placed: PageFrame = { id, url, origin: frame.securityOrigin, document: frame.loaderId, session, parent, owner: null };
     frames.set(id, placed);
     return placed;
   };
@@ -57,8 +59,8 @@ export async function framesOf({ send, frameSessions }: PageConnection): Promise
 }
 
 /** The address whose site a frame belongs to: what a page writes into a frame itself is the page's own. */
-export function addressOf(frame: PageFrame): string {
-  return frame.parent && !/^https?:/.test(frame.url) ? addressOf(frame.parent) : frame.url;
+export function addressOf({ url, origin, parent }: PageFrame): string {
+  return [url, origin].find((address) => /^https?:/.test(address)) ?? (parent ? addressOf(parent) : url);
 }
 
 /** A place to run scripts in that sees the frame's elements, and that the frame's own scripts can't reach or change. */

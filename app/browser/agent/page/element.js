@@ -187,6 +187,7 @@
       // A link with a picture of its own size shows where it leads.
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
+      isReset: element.type === "reset",
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
       tellsField: tellsField(name + wordsOf(element)),

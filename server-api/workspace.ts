@@ -171,8 +171,8 @@ export interface Workspace extends RpcTarget {
   /** Does what the action says; while that fails, the action stays pending. */
   approveAction(actionId: number): Answer<void>;
   rejectAction(actionId: number): Answer<void>;
-  /** From now on actions of this kind need no word on this connection. Those that wait are done at once. */
-  setAutoApprovedActionKind(gatekeeperId: string, actionKind: ActionKind): Answer<void>;
+  /** From now on actions of this kind need no word on this connection. The waiting one at which that was decided is done at once. */
+  setAutoApprovedActionKind(gatekeeperId: string, actionKind: ActionKind, actionId?: number): Answer<void>;
   removeAutoApprovedActionKind(gatekeeperId: string, tag: string): Answer<void>;
   /** What the connections offer. */
   listPreApprovableActions(): Answer<ApprovableKind[]>;

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { VerificationReport } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 
-/** A page's try takes 15 seconds at most. One that doesn't check apps never answers, and the agent waits. */
-const PATIENCE_MS = 20_000;
+/** A page's try takes 18 seconds at most, and its start a few. One that doesn't check apps never answers, and the agent waits. */
+const PATIENCE_MS = 30_000;
 
 export type AppChecks = ReturnType<typeof createAppChecks>;
 

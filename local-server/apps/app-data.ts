@@ -6,6 +6,8 @@ import Database from "libsql";
 const SUBFOLDER = "app";
 /** Beside the copy: what the data was when it was copied. */
 const ORIGIN = "copied-from";
+/** Beside data that becomes the accepted app's with the chat's code: the server may end between the two. */
+const ACCEPTING = "accepting";
 
 /** A database as it is at this moment, also while an app works on it. */
 function copyDatabase(from: string, to: string) {
@@ -65,6 +67,26 @@ export function createAppData(folder: string) {
       }
       return own;
     },
+    /** The chat's code is about to be accepted, and `takeOver` follows. */
+    beginTakeOver(workspaceId: string, brimloId: number, chatId: number) {
+      const own = folderOf(workspaceId, brimloId, chatId);
+      if (existsSync(own)) writeFileSync(join(own, ACCEPTING), "");
+    },
+    /** What the server's end cut off: `isAccepted` knows whether the code came through. */
+    finishTakeOvers(isAccepted: (workspaceId: string, brimloId: number, chatId: number) => boolean) {
+      const inside = (path: string) => (existsSync(path) ? readdirSync(path) : []);
+      for (const workspaceId of inside(folder)) {
+        for (const app of inside(join(folder, workspaceId))) {
+          for (const name of inside(join(folder, workspaceId, app))) {
+            const mark = join(folder, workspaceId, app, name, ACCEPTING);
+            if (!existsSync(mark)) continue;
+            const [brimloId, chatId] = [Number(app), Number(name.replace("chat-", ""))];
+            if (isAccepted(workspaceId, brimloId, chatId)) this.takeOver(workspaceId, brimloId, chatId);
+            else rmSync(mark);
+          }
+        }
+      }
+    },
     /**
      * The chat's data becomes the accepted app's, unless that one changed since the copy: then it stays, and the answer is false.
      * Neither app may be running.
@@ -77,7 +99,7 @@ export function createAppData(folder: string) {
       const unchanged = origin !== null && markOf(own) === origin;
       const free = !existsSync(accepted) || markOf(accepted) === origin;
       if (!unchanged && free) {
-        rmSync(join(own, ORIGIN), { force: true });
+        for (const name of [ORIGIN, ACCEPTING]) rmSync(join(own, name), { force: true });
         const old = `${accepted}.old`;
         rmSync(old, { recursive: true, force: true });
         if (existsSync(accepted)) renameSync(accepted, old);

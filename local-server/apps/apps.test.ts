@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -138,6 +138,29 @@ test("a guest book that remembers, and is another one in a chat until its change
     author: { type: "brimlo" },
     message: expect.stringContaining("keeps the entries"),
   });
+});
+
+test("an accept that the server's end cuts in two is finished at its next start, code and data", async () => {
+  const { server, workspace, reopen } = await begin();
+  const app = await (await workspace.createBrimlo("Book")).getId();
+  const { id } = await workspace.getMetadata();
+  await write(workspace, app, { "server.js": GUEST_BOOK });
+  await (await workspace.getBrimlo(app).connectToBrimlo()).sign!("Ann");
+  const chat = await workspace.newChat("Try it", null);
+  await write(workspace, app, { "note.txt": "changed" }, chat);
+  await (await workspace.getBrimlo(app).connectToBrimlo(chat)).sign!("Ben");
+  const folder = join(server.dataDir, "apps", id, String(app));
+  const [before, own] = [join(server.dataDir, "before"), join(folder, `chat-${chat}`)];
+  await server.restart(() => cpSync(folder, before, { recursive: true }));
+  await accept(await reopen(), chat, { includeDraft: true });
+  // The code came through, and the data did not.
+  await server.restart(() => {
+    rmSync(folder, { recursive: true });
+    cpSync(before, folder, { recursive: true });
+    writeFileSync(join(own, "accepting"), "");
+  });
+  expect(await names(await reopen(), app)).toEqual(["Ann", "Ben"]);
+  expect(existsSync(own)).toBe(false);
 });
 
 test("a Stop ends the code that an agent runs in an app", async () => {

@@ -27,7 +27,12 @@ type Collaborators = {
   brimlos: Brimlos;
   chats: Chats;
   /** Lets a connection of the workspace do something for an app. */
-  callConnection: (app: Branch & { title: string }, gatekeeperId: string, method: string, input: unknown) => Promise<unknown>;
+  callConnection: (
+    app: Branch & { title: string; forTrial?: true },
+    gatekeeperId: string,
+    method: string,
+    input: unknown,
+  ) => Promise<unknown>;
   isPublished: (brimloId: number) => boolean;
   /** Hears that changes were accepted, or with a chat, that its own were discarded. */
   settled: (workspaceId: string, discarded?: number) => void;
@@ -47,6 +52,7 @@ export function createApps({
   isPublished,
   settled,
 }: Collaborators) {
+  data.finishTakeOvers((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
 
@@ -63,12 +69,14 @@ export function createApps({
       // A visitor's call may outlast the site. While there is one, visitors may have caused whatever the app does by itself.
       if (caller === "visitor" || (!caller && branch.chatId === null && isPublished(branch.brimloId)))
         throw new Refusal("A published app has no access to its owner’s connections. It can only use what it has stored itself.");
-      const id = connectionsIn(filesOfBranch(branch))[name];
-      if (!id) throw new Refusal(`This app has no connection “${name}”.`);
-      const { title } = brimlos.get(branch.workspaceId, branch.brimloId);
-      return callConnection({ ...branch, title }, id, method, input);
+      return callConnection(...connectionOf(branch, name), method, input);
     },
   });
+  function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
+    const id = connectionsIn(filesOfBranch(branch))[name];
+    if (!id) throw new Refusal(`This app has no connection “${name}”.`);
+    return [{ ...branch, title: brimlos.get(branch.workspaceId, branch.brimloId).title }, id];
+  }
   function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
     logs.get(workspaceId)?.tell((listener) => say(listener.event(chatId, entries)));
   }
@@ -121,7 +129,13 @@ export function createApps({
     async connectForTrial({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null) {
       const branch = branchOf(workspaceId, brimloId, chatId);
       const modules = serverModules(filesOfBranch(branch));
-      if (!modules["server.js"]) throw new Refusal("This app has no server.js yet.");
+      if (!modules["server.js"])
+        return callable(
+          async () => {
+            throw new Refusal("This app has no server.js yet.");
+          },
+          () => {},
+        );
       const folder = data.copyForTrial(workspaceId, brimloId, branch.chatId);
       const remove = () => rmSync(folder, { recursive: true, force: true });
       const process = await processes
@@ -129,9 +143,9 @@ export function createApps({
           folder,
           modules,
           log: () => {},
-          // What is done in a trial is gone with it; outside, nothing could be taken back.
-          callConnection: async () => {
-            throw new Refusal("Connections can’t be used while the app is being tried out.");
+          callConnection: async (name, method, input) => {
+            const [app, id] = connectionOf(branch, name);
+            return callConnection({ ...app, forTrial: true }, id, method, input);
           },
         })
         .catch((error) => {
@@ -181,8 +195,9 @@ export function createApps({
       await running.replace(branches, () => {
         // Looked at again: the chat may have gone on while open calls were finishing.
         if (!code.mergeable(workspaceId, chatId, through, options)) return;
-        const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
+        for (const { id } of changed) data.beginTakeOver(workspaceId, id, chatId);
         code.merge(workspaceId, chatId, author, through, options);
+        const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
         settled(workspaceId);
         for (const { id, title } of staying) {
           const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;

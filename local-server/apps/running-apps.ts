@@ -23,7 +23,7 @@ type Collaborators = {
 };
 
 const IDLE_MS = 20_000;
-const PATIENCE_MS = 3_000;
+const PATIENCE_MS = 5_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
 export function createRunningApps({ processes, data, modulesOf, log, callConnection }: Collaborators) {

@@ -202,9 +202,24 @@ export function createActions(store: Store, chats: Chats) {
       const sql = "delete from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?";
       store.run(sql, workspaceId, String(gatekeeperId), String(tag));
     },
-    async approveKind(workspaceId: string, gatekeeperId: unknown, kind: { tag?: unknown } | null, person: Person) {
+    /** The action at which the person decided this is done now. Others of its kind that wait are for a person to see. */
+    async approveKind(
+      workspaceId: string,
+      gatekeeperId: unknown,
+      kind: { tag?: unknown } | null,
+      person: Person,
+      actionId?: unknown,
+    ) {
       const tag = String(kind?.tag ?? "");
       if (!tag) throw new Refusal("There is no such kind of action.");
+      const meant = [...waiting.values()].filter(
+        ({ workspaceId: place, record }) =>
+          place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,
+      );
+      const decided =
+        actionId === undefined && meant.length === 1 ? meant[0] : meant.find(({ record }) => record.id === actionId);
+      // Where it fails, nothing was approved.
+      if (decided) await approve(workspaceId, decided.record.id, person);
       store.run(
         "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
         workspaceId,
@@ -212,11 +227,6 @@ export function createActions(store: Store, chats: Chats) {
         tag,
         JSON.stringify({ id: person.id, name: person.name }),
       );
-      const meant = [...waiting.values()].filter(
-        ({ workspaceId: place, record }) =>
-          place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,
-      );
-      for (const { record } of meant) await approve(workspaceId, record.id, person);
     },
 
     subscribe({ signal }: Session, workspaceId: string, listener: RpcStub<ActionsListener>, since: Date | number) {

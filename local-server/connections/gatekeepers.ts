@@ -44,7 +44,7 @@ type Collaborators = {
   startChat: (caller: Caller, message: string, modelId: string | null, prepare: (chatId: number) => void) => Promise<number>;
 };
 
-type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null; title: string };
+type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null; title: string; forTrial?: true };
 
 const APP_PATIENCE = 10 * 60_000;
 const MOST_NAME = 200;
@@ -339,6 +339,10 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       const { workspaceId } = app;
       const row = rowsOf(workspaceId).find((item) => item.id === id);
       if (!row) throw new Refusal("This connection is gone. Ask for it to be made again.");
+      // What an app does in a trial is gone with it; outside, nothing could be taken back.
+      const ability = Object.hasOwn(abilitiesOf(row), method) ? abilitiesOf(row)[method] : undefined;
+      if (app.forTrial && ability && !ability.reads)
+        throw new Refusal(`“${method}” isn’t done while the app is being tried out.`);
       const caller: Caller = {
         accountId: row.account_id,
         workspaceId,

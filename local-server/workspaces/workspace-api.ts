@@ -43,6 +43,10 @@ type Sent = {
   formats?: MessageFormat[] | null;
 };
 
+function refuseToForgetUndone(holdsUndone: boolean) {
+  if (holdsUndone) throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
+}
+
 /** One workspace, as its owner works on it in one session. */
 export class WorkspaceTarget extends RpcTarget implements Workspace {
   #services: Services;
@@ -231,8 +235,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   rejectAction(actionId: number) {
     this.#open.actions.reject(this.#id, actionId, this.#me);
   }
-  async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }) {
-    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind, this.#me);
+  async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }, actionId?: number) {
+    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind, this.#me, actionId);
   }
   removeAutoApprovedActionKind(gatekeeperId: string, tag: string) {
     this.#open.actions.askAboutKind(this.#id, gatekeeperId, tag);
@@ -416,6 +420,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   async deleteChat(chatId: number) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
+    refuseToForgetUndone(chats.holdsUndone(this.#id, known, 0));
     await agent.stop(this.#id, known);
     await apps.revert(this.#id, known, null, 0);
     chats.remove(this.#id, known);
@@ -423,8 +428,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   async rewindChat(chatId: number, sequence: number) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
-    if (chats.holdsUndone(this.#id, known, Number(sequence)))
-      throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
+    refuseToForgetUndone(chats.holdsUndone(this.#id, known, Number(sequence)));
     await agent.stop(this.#id, known);
     await apps.revert(this.#id, known, null, Number(sequence));
     chats.rewind(this.#id, known, Number(sequence));

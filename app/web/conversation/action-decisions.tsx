@@ -51,7 +51,7 @@ export function ActionDecision({ overseer, action }: { overseer: WorkspaceStub; 
             }
             confirmLabel="Always approve"
             onConfirm={async () => {
-              const set = () => overseer.setAutoApprovedActionKind(gatekeeperId, actionKind);
+              const set = () => overseer.setAutoApprovedActionKind(gatekeeperId, actionKind, id);
               if (await attempt(set, "Failed to enable auto-approval")) setAsking(false);
             }}
           />

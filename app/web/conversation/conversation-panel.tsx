@@ -196,7 +196,11 @@ export function ConversationPanel(props: Props) {
       addToast({ title: "Chat deleted successfully", variant: "success" });
     } catch (error) {
       console.error("Failed to delete chat:", error);
-      addToast({ title: "Failed to delete chat", variant: "error" });
+      addToast({
+        title: "Failed to delete chat",
+        description: friendlyErrorMessage(error, "Please try again."),
+        variant: "error",
+      });
     }
     setDeleting(null);
   }

@@ -8,6 +8,23 @@ const note = (value) => {
 addEventListener("error", ({ error, message }) => note(`Uncaught ${error?.message || message}`));
 addEventListener("unhandledrejection", ({ reason }) => note(reason?.message ?? reason));
 
+// Nobody sees this page: the focus stays with whoever is typing elsewhere, and the app hears what it waits for.
+window.focus = () => {};
+for (const type of [HTMLElement, SVGElement]) {
+  type.prototype.focus = function () {
+    for (const name of ["focus", "focusin"])
+      this.dispatchEvent(new FocusEvent(name, { bubbles: name === "focusin", composed: true }));
+  };
+}
+const { showModal } = HTMLDialogElement.prototype;
+HTMLDialogElement.prototype.showModal = function () {
+  // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
+  const wasInert = this.inert;
+  this.inert = true;
+  showModal.call(this);
+  this.inert = wasInert;
+};
+
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 const isVisible = (element) => {
   const { width, height } = element.getBoundingClientRect();
@@ -53,10 +70,18 @@ const signature = () => {
 };
 
 const SKIPPED = new Set(["hidden", "file", "submit", "button", "image", "reset", "range", "color"]);
-const valueFor = ({ type, min }, hint) => {
+const nameOf = (field) =>
+  (field.labels?.[0]?.textContent || field.getAttribute("aria-label") || field.placeholder || field.name || field.type)
+    .trim()
+    .slice(0, 60);
+const numberFor = ({ min, max }) => {
+  if (min && Number(min) > 25) return min;
+  return max && Number(max) < 25 ? max : "25";
+};
+const valueFor = (field, hint) => {
+  const { type } = field;
   if (type === "email" || /e-?mail/.test(hint)) return "alex@example.com";
-  if (type === "number" || /amount|price|cost|total|qty|quantity|number|count|sum|\$|€/.test(hint))
-    return Number(min) > 25 ? min : "25";
+  if (type === "number" || /amount|price|cost|total|qty|quantity|number|count|sum|\$|€/.test(hint)) return numberFor(field);
   if (type === "date" || /date/.test(hint)) return new Date().toISOString().slice(0, 10);
   if (type === "datetime-local") return `${new Date().toISOString().slice(0, 10)}T12:00`;
   if (type === "time") return "12:00";
@@ -131,7 +156,7 @@ async function tryOut() {
     changed,
     settled,
     errors,
-    missing: missing ? labelOf(missing) || missing.name || missing.type : null,
+    missing: missing && nameOf(missing),
   };
 }
 

@@ -19,6 +19,11 @@ test.each([
     ["add: no sum"],
     { ok: false, findings: [expect.stringContaining("call to the app's backend fail: add: no sum")] },
   ],
+  [
+    { ...pressed, changed: false, errors: ["“send” isn’t done while the app is being tried out."] },
+    ["remind: “send” isn’t done while the app is being tried out."],
+    { ok: true, findings: [expect.stringContaining("tried without what would change something outside: remind")] },
+  ],
   [{ ...pressed, settled: false }, [], { ok: true, skipped: true }],
   [{ found: false, errors: [], skippedBecause: "no button" }, [], { ok: true, skipped: true, findings: [] }],
   [null, [], { ran: false, ok: false }],

@@ -8,6 +8,8 @@ import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 
 const LIMIT = 18_000;
+/** How the server refuses what can't be taken back. That is no fault of the app. */
+const LEFT_OUT = "while the app is being tried out";
 const ASK_EVERY = 700;
 
 type Tried = {
@@ -23,9 +25,12 @@ type Tried = {
 };
 
 /** What the agent is told, in whole sentences. Only what can't be right counts as a failure. */
-export function reportOf(tried: Tried | null, failedCalls: readonly string[]): VerificationReport {
+export function reportOf(tried: Tried | null, calls: readonly string[]): VerificationReport {
+  const leftOut = calls.filter((call) => call.includes(LEFT_OUT));
+  const failedCalls = calls.filter((call) => !leftOut.includes(call));
   if (!tried) return { ran: false, ok: false, reason: "The preview did not answer in time.", findings: [] };
-  const { found, errors, label, filled = [], changed, settled, missing } = tried;
+  const { found, label, filled = [], changed, settled, missing } = tried;
+  const errors = tried.errors.filter((error) => !error.includes(LEFT_OUT));
   if (!found && !errors.length && !failedCalls.length) return { ran: true, ok: true, skipped: true, findings: [] };
   const what = found
     ? `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`
@@ -35,7 +40,8 @@ export function reportOf(tried: Tried | null, failedCalls: readonly string[]): V
   const others = errors.filter((error) => !failedCalls.some((call) => call.includes(error)));
   if (others.length) findings.push(`${what} raised errors in the page: ${others.join(" | ")}`);
   const ok = findings.length === 0;
-  if (found && !changed) {
+  if (leftOut.length) findings.push(`${what} was tried without what would change something outside: ${leftOut.join(" | ")}`);
+  else if (found && !changed) {
     findings.push(
       missing
         ? `${what} was stopped by the form: “${missing}” still lacks a value.`
@@ -72,8 +78,9 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     inert: true,
   });
   frame.setAttribute("sandbox", APP_SANDBOX);
-  // It is laid out and drawn like any other, beside the window.
-  frame.style.cssText = "position:fixed;left:-20000px;top:0;width:1280px;height:800px;border:0;visibility:visible";
+  // It is laid out and drawn like any other: beside the window, its animations would rest.
+  frame.style.cssText =
+    "position:fixed;left:0;top:0;width:1280px;height:800px;border:0;opacity:0;pointer-events:none;z-index:-1;visibility:visible";
   const id = crypto.randomUUID();
   const sessions: Disposable[] = [];
   const { promise, resolve } = Promise.withResolvers<Tried | null>();
@@ -86,6 +93,12 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
   };
   window.addEventListener("message", receive);
+  // Whoever is typing goes on typing, whatever the app puts the focus on.
+  let focused = document.activeElement;
+  const keepFocus = setInterval(() => {
+    if (document.activeElement !== frame) focused = document.activeElement;
+    else if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  }, 30);
   document.body.append(frame);
   const asking = setInterval(() => frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*"), ASK_EVERY);
   const timer = setTimeout(() => resolve(null), LIMIT);
@@ -93,6 +106,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     return reportOf(await promise, failedCalls);
   } finally {
     clearInterval(asking);
+    clearInterval(keepFocus);
     clearTimeout(timer);
     window.removeEventListener("message", receive);
     frame.remove();

@@ -16,6 +16,8 @@ for (const type of [HTMLElement, SVGElement]) {
       this.dispatchEvent(new FocusEvent(name, { bubbles: name === "focusin", composed: true }));
   };
 }
+// To select a field's text focuses it.
+for (const type of [HTMLInputElement, HTMLTextAreaElement]) type.prototype.select = () => {};
 const { showModal } = HTMLDialogElement.prototype;
 HTMLDialogElement.prototype.showModal = function () {
   // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.

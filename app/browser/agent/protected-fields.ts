@@ -59,28 +59,44 @@ const asWords = (name: string) =>
     .replace(/(?<=\p{L}{3})(?=\d)/gu, " ")
     .replace(/[^\p{L}\p{N}]+/gu, " ");
 
+/** Chromium itself tells passwords as dots. */
+const BETWEEN = /[\s•-]/;
+const squeeze = (text: string) => text.replace(/[\s•-]+/g, "");
+
 /**
  * Hides what secret fields hold wherever it stands in other words of the page, however these space it. A few signs are hidden
  * only where they stand alone, unless the words are said to be those around a field.
  */
 export function hideHeld(held: readonly string[]): (words: string, isAround?: boolean) => string {
-  // One may begin with another.
-  const secrets = held
-    .toSorted((one, other) => other.length - one.length)
-    .flatMap((text) => {
-      // Chromium itself tells passwords as dots.
-      const signs = [...text.replace(/[\s•-]+/g, "").slice(0, 1_000)].map((sign) => sign.replace(/[^\p{L}\p{N}]/u, "\\$&"));
-      if (!signs.length) return [];
-      const spaced = signs.join("[\\s-]*");
-      const alone = `(?<![\\p{L}\\p{N}])${spaced}(?![\\p{L}\\p{N}])`;
-      const elsewhere = signs.length > 4 ? spaced : signs.length > 2 ? alone : null;
-      return [{ around: new RegExp(spaced, "g"), elsewhere: elsewhere && new RegExp(elsewhere, "gu") }];
-    });
-  return (words, isAround = false) =>
-    secrets.reduce((text, { around, elsewhere }) => {
-      const pattern = isAround ? around : elsewhere;
-      return pattern ? text.replace(pattern, HIDDEN) : text;
-    }, words);
+  // One may begin with another. A page may hold endless ones to keep Velmo busy: their beginnings are looked for.
+  const secrets = [...new Set(held.map(squeeze))]
+    .filter(Boolean)
+    .sort((one, other) => other.length - one.length)
+    .slice(0, 50)
+    .map((all) => ({ all, begin: all.slice(0, 200) }));
+
+  return (words, isAround = false) => {
+    const plain = squeeze(words);
+    const found = secrets.filter(({ all, begin }) => (isAround || all.length > 2) && plain.includes(begin));
+    if (!found.length) return words;
+    const places: number[] = [];
+    for (let at = 0; at < words.length; at++) if (!BETWEEN.test(words[at]!)) places.push(at);
+    const isSign = (at: number) => /[\p{L}\p{N}]/u.test(words[at] ?? "");
+    let text = "";
+    let told = 0;
+    for (let at = 0; at < places.length; at++) {
+      const secret = found.find(({ begin }) => plain.startsWith(begin, at))?.all;
+      if (!secret) continue;
+      let end = at;
+      while (end < places.length && plain[end] === secret[end - at]) end++;
+      const [from, to] = [places[at]!, places[end - 1]! + 1];
+      if (!isAround && secret.length < 5 && (isSign(from - 1) || isSign(to))) continue;
+      text += words.slice(told, from) + HIDDEN;
+      told = to;
+      at = end - 1;
+    }
+    return text + words.slice(told);
+  };
 }
 
 /** Why the agent may not type into a field; null when it may. */

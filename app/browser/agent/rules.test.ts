@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseKey } from "./keys.ts";
 import { pageContent, redactUrl } from "./page-content.ts";
-import { protectedFieldReason } from "./protected-fields.ts";
+import { hideHeld, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
 
@@ -129,6 +129,21 @@ test.each([
   [{ label: "Card number", name: "membership[card_number]" }, true],
 ])("%j is protected: %s", (about, isProtected) => {
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
+});
+
+test.each([
+  ["Card 4111-2222 ok", "Card [value hidden by Velmo] ok"],
+  ["411122223333", "[value hidden by Velmo]"],
+  ["code 123, 1234 people", "code [value hidden by Velmo], 1234 people"],
+  ["7 of 77", "7 of 77"],
+])("of %s the agent reads %s", (words, told) =>
+  expect(hideHeld(["4111 2222", "4111 2222 3333", "123", "7", "•••"])(words)).toBe(told),
+);
+test("a page can't keep Velmo busy with what it calls secrets", () => {
+  const hide = hideHeld(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
+  const begin = performance.now();
+  expect(hide("a".repeat(100_000)).length).toBeLessThan(1_000);
+  expect(performance.now() - begin).toBeLessThan(2_000);
 });
 
 const local = "http://127.0.0.1:4000";

@@ -13,7 +13,7 @@ import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcesses } from "./process.ts";
-import { type Branch, createRunningApps, type RunningApps } from "./running-apps.ts";
+import { type Branch, createRunningApps, NO_ACCESS, type RunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
 import { lendUntil, whyEnded } from "./severable.ts";
 
@@ -67,8 +67,9 @@ export function createApps({
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
     async callConnection(branch, name, method, input, caller) {
       // A visitor's call may outlast the site. While there is one, visitors may have caused whatever the app does by itself.
-      if (caller === "visitor" || (!caller && branch.chatId === null && isPublished(branch.brimloId)))
-        throw new Refusal("A published app has no access to its owner’s connections. It can only use what it has stored itself.");
+      if (caller === "visitor") throw new Refusal(`${NO_ACCESS}. It can only use what it has stored itself.`);
+      if (!caller && branch.chatId === null && isPublished(branch.brimloId))
+        throw new Refusal(`${NO_ACCESS} by itself, nor while a visitor waits for it. Try again.`);
       return callConnection(...connectionOf(branch, name), method, input);
     },
   });
@@ -116,6 +117,7 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
+      running.renew(branch());
       return lendApp(running, branch, signal);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
@@ -232,7 +234,7 @@ function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSigna
   class App extends RpcTarget {
     async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
       try {
-        return { value: await running.use(branch, (process) => process.call(name, values, caller)) };
+        return { value: await running.use(branch, (process) => process.call(name, values, caller), caller) };
       } catch (error) {
         // As an answer, since a failure would arrive as one that is not for the person.
         if (error instanceof Refusal) return { refusal: error };

@@ -1,39 +1,9 @@
 // The program around one app, in a process of its own. It lends the server the app's object and keeps everything else away from it.
 import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
+import ENTRY from "./entry.txt";
 
 const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: ["nodejs_als"], globalOutbound: null };
-// The app's object as the host sees it. A method's name comes as data: a stub has methods of its own, which are nobody's business.
-// Each connection stands in the app's `env` under its name, and has whatever methods it is asked for. Told along is who called the
-// app for it: strangers call the same object, which also works by itself. What goes on after its answer is the app's own doing.
-const entry = (key) => `import { AsyncLocalStorage } from "node:async_hooks";
-import { DurableObject } from "cloudflare:workers";
-import * as app from "./server.js";
-import names from "./velmo-connections.js";
-export * from "./server.js";
-// A promise that nobody waits for would fail without a word.
-addEventListener("unhandledrejection", ({ reason }) => console.error(reason?.stack ?? String(reason)));
-if (typeof app.Brimlo !== "function") throw new TypeError("server.js exports no class “Brimlo”.");
-const KEY = ${JSON.stringify(key)};
-const calls = new AsyncLocalStorage();
-const lend = (name, env) => new Proxy({}, { get: (_, method) => (typeof method === "symbol" || method === "then" ? undefined : (input) => env.connections.call(name, method, input ?? {}, calls.getStore()?.caller ?? null)) });
-export class Brimlo extends app.Brimlo {
-  constructor(ctx, env) {
-    super(ctx, Object.fromEntries(names.map((name) => [name, lend(name, env)])));
-  }
-  "velmo:starts"() {}
-  async "velmo:call"(key, caller, name, values) {
-    const isForeign = name in DurableObject.prototype || Object.hasOwn(Brimlo.prototype, name) || Object.hasOwn(this, name);
-    if (key !== KEY || isForeign || typeof this[name] !== "function")
-      throw new TypeError("The app’s server has no method “" + name + "”.");
-    const call = { caller };
-    try {
-      return await calls.run(call, () => this[name](...values));
-    } finally {
-      if (caller === "workspace") call.caller = null;
-    }
-  }
-}`;
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
 import work from "./code.js";
 const shown = (value) => {
@@ -107,6 +77,18 @@ class Lent extends RpcTarget {
   }
 }
 
+/** An object that the app lends with an answer. */
+class Passed extends RpcTarget {
+  #target;
+  constructor(target) {
+    super();
+    this.#target = target;
+  }
+  [Symbol.dispose]() {
+    this.#target[Symbol.dispose]();
+  }
+}
+
 /** The app's way to its connections. */
 export class Connections extends WorkerEntrypoint {
   call(...call) {
@@ -114,32 +96,99 @@ export class Connections extends WorkerEntrypoint {
   }
 }
 
+const CONNECTIONS = "velmo-connections.js";
+/** For so long, visitors' calls and those of the workspace wait for each other. */
+const MOMENT = 500;
+/** Visitors wait for several, but not for ever. */
+const PATIENCE = 5_000;
+
 export class Host extends DurableObject {
   #modules = null;
   #callConnection = null;
   /** Opens the app's object to this program alone. */
   #key = crypto.randomUUID();
+  /** The calls under way of an app that has connections. */
+  #calls = new Set();
 
-  async callConnection(...call) {
-    return await this.#callConnection(...call);
+  /**
+   * The ticket tells for whom the app does it, and is worth nothing once its call is over. Yet an app may do the work of several calls
+   * at once. So nothing is asked for the workspace with what a visitor may have brought in since its call began, and a visitor who was
+   * there before doesn't get the answer.
+   */
+  async callConnection(name, method, input, ticket, see) {
+    let caller = ticket === "visitor" ? ticket : null;
+    const call = [...this.#calls].find((known) => known.caller === "workspace" && known.ticket === ticket);
+    if (call)
+      await this.#within("workspace", () => {
+        const visits = [...this.#calls].filter((known) => known.caller === "visitor");
+        if (visits.some(({ begun }) => begun > call.begun)) return;
+        for (const { turnAway } of visits) turnAway(new Error("The site was being changed. Try again."));
+        caller = "workspace";
+      });
+    see().catch(() => {});
+    return await this.#callConnection(name, method, input, caller);
+  }
+  /** Does the work of a call with a ticket for it. */
+  async #within(caller, work) {
+    if (!(CONNECTIONS in this.#modules)) return await work(null);
+    const isVisitor = caller === "visitor";
+    if (isVisitor) await this.#letPass("workspace", PATIENCE);
+    const { promise: turnedAway, reject: turnAway } = Promise.withResolvers();
+    const call = { caller, ticket: isVisitor ? caller : crypto.randomUUID(), begun: Date.now(), turnAway };
+    this.#calls.add(call);
+    try {
+      if (!isVisitor) await this.#letPass("visitor", MOMENT);
+      return await Promise.race([work(call.ticket), turnedAway]);
+    } finally {
+      this.#calls.delete(call);
+    }
+  }
+  /** Waits for the calls that these callers began just now. */
+  async #letPass(caller, patience) {
+    const until = Date.now() + patience;
+    const isAhead = (call) => call.caller === caller && call.begun + MOMENT > Date.now();
+    while (Date.now() < until && [...this.#calls].some(isAhead)) await new Promise((resolve) => setTimeout(resolve, 5));
   }
   open(modules, callConnection) {
     this.#modules = modules;
     this.#callConnection = callConnection.dup();
   }
-  #app() {
+  /** What the app does while it is made, it does for the call that needs it. */
+  #app(ticket) {
     return this.ctx.facets.get("app", () => {
-      const modules = { "velmo-connections.js": "export default [];", ...this.#modules, "velmo-entry.js": entry(this.#key) };
-      const env = { connections: this.ctx.exports.Connections({ props: {} }) };
+      const modules = {
+        [CONNECTIONS]: "export default [];",
+        ...this.#modules,
+        "velmo-entry.js": `const KEY = "${this.#key}";${ENTRY}`,
+      };
+      const env = { connections: this.ctx.exports.Connections({ props: {} }), ticket };
       const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules, env });
       return { class: worker.getDurableObjectClass("Brimlo") };
     });
   }
-  starts() {
-    return this.#app()["velmo:starts"]();
+  async starts() {
+    await this.#within("workspace", (ticket) => this.#app(ticket)["velmo:starts"]());
   }
   call(caller, name, values) {
-    return this.#app()["velmo:call"](this.#key, caller, name, values);
+    return this.#answer(caller, (ticket) => this.#app(ticket)["velmo:call"](this.#key, ticket, name, values));
+  }
+  /** What the call answers. Calls of what it lends have the same caller. */
+  async #answer(caller, work) {
+    const { value, lent } = await this.#within(caller, work);
+    const answer = { value };
+    for (const { path, isFunction, target } of lent) {
+      const call = (name, values) => this.#answer(caller, (ticket) => target.call(ticket, name, values));
+      const get = (passed, name) =>
+        typeof name === "symbol" || name === "then" || name in passed
+          ? Reflect.get(passed, name, passed)
+          : (...values) => call(name, values);
+      const place = ["value", ...path];
+      const last = place.pop();
+      place.reduce((at, name) => at[name], answer)[last] = isFunction
+        ? (...values) => call("", values)
+        : new Proxy(new Passed(target), { get });
+    }
+    return answer.value;
   }
   async run(code, say) {
     // On one line with the first line of the code, so that errors name the right ones.
@@ -150,9 +199,8 @@ export class Host extends DurableObject {
 
   async fetch(request) {
     // Any web page can send requests to this computer.
-    if (request.headers.get("x-velmo-key") !== this.env.KEY) return new Response(null, { status: 403 });
-    if (request.headers.get("upgrade")) return newWorkersRpcResponse(request, new Door(this));
-    return this.app().fetch(request);
+    const isServer = request.headers.get("x-velmo-key") === this.env.KEY && request.headers.get("upgrade");
+    return isServer ? newWorkersRpcResponse(request, new Door(this)) : new Response(null, { status: 403 });
   }
 }
 

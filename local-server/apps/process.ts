@@ -8,6 +8,7 @@ import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import { WebSocket } from "../web-socket.ts";
+import ENTRY from "./entry.js?raw";
 import HOST from "./host.js?raw";
 
 /** What the program around an app offers, in `host.js`. */
@@ -19,7 +20,7 @@ type Door = {
   run(code: string, say: (line: string) => void): string | null;
 };
 /** Who has the app do something: somebody in its workspace, or a visitor of its site. */
-type Caller = "workspace" | "visitor";
+export type Caller = "workspace" | "visitor";
 /** Lets one of the app's connections do something. Without a caller, the app does it by itself. */
 export type CallConnection = (name: string, method: string, input: unknown, caller: Caller | null) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
@@ -38,7 +39,10 @@ const CONFIG = `using Workerd = import "/workerd/workerd.capnp";
 const config :Workerd.Config = (
   services = [
     (name = "app", worker = (
-      modules = [(name = "host.js", esModule = embed "host.js"), (name = "capnweb.js", esModule = embed "capnweb.js")],
+      modules = [
+        (name = "host.js", esModule = embed "host.js"),
+        (name = "capnweb.js", esModule = embed "capnweb.js"),
+        (name = "entry.txt", text = embed "entry.js")],
       compatibilityDate = "2026-11-01",
       durableObjectNamespaces = [(className = "Host", uniqueKey = "app", enableSql = true, preventEviction = true)],
       durableObjectStorage = (localDisk = "data"),
@@ -97,6 +101,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     writeFileSync(join(folder, "config.capnp"), CONFIG);
     writeFileSync(join(folder, "host.js"), HOST);
+    writeFileSync(join(folder, "entry.js"), ENTRY);
     copyFileSync(join(dirname(require.resolve("capnweb")), "index-workers.js"), join(folder, "capnweb.js"));
     prepared = true;
   }

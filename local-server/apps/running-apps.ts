@@ -1,7 +1,7 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
-import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
+import type { AppProcess, AppProcesses, CallConnection, Caller } from "./process.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -12,6 +12,12 @@ type Running = {
   code: string;
   process: Promise<AppProcess>;
   calls: number;
+  /** Those among them that somebody of the workspace makes. */
+  ownCalls: number;
+  /** It was refused a connection, and may keep that answer in its memory. */
+  wasRefused: boolean;
+  /** The workspace's next call is the first one of another process. */
+  isSpoiled: boolean;
 };
 type Collaborators = {
   processes: AppProcesses;
@@ -22,6 +28,8 @@ type Collaborators = {
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
 };
 
+/** How it begins what an app is told that asks for a connection and doesn't get it, since it is published. */
+export const NO_ACCESS = "A published app has no access to its owner’s connections";
 const IDLE_MS = 20_000;
 const PATIENCE_MS = 5_000;
 
@@ -46,10 +54,14 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         folder,
         modules,
         log: (entry) => log(branch, entry),
-        callConnection: (...call) => callConnection(branch, ...call),
+        callConnection: (...call) =>
+          callConnection(branch, ...call).catch((error) => {
+            if (String(error).includes(NO_ACCESS)) app.wasRefused = true;
+            throw error;
+          }),
       });
     }
-    const app: Running = { code, process: start(), calls: 0 };
+    const app: Running = { code, process: start(), calls: 0, ownCalls: 0, wasRefused: false, isSpoiled: false };
     const key = keyOf(branch);
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
@@ -75,6 +87,24 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     if (pages.get(key) || !running.has(key)) return;
     const over = () => (running.get(key)?.calls && patience ? rest(key, patience - 1) : void end(key));
     idle.set(key, setTimeout(over, IDLE_MS).unref());
+  }
+
+  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>, caller: Caller) {
+    const own = caller === "workspace" ? 1 : 0;
+    app.calls++;
+    app.ownCalls += own;
+    if (!pages.has(key)) rest(key);
+    try {
+      return await work(await app.process);
+    } catch (error) {
+      if (!own || !app.wasRefused || !String(error).includes(NO_ACCESS)) throw error;
+      app.isSpoiled = true;
+      throw new Refusal("A visitor of this app’s website got in between. Try again.");
+    } finally {
+      app.calls--;
+      app.ownCalls -= own;
+      if (!pages.has(key)) rest(key);
+    }
   }
 
   /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
@@ -104,19 +134,25 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     replace,
     refresh,
     /** Pages that have the accepted app open go on with what was accepted since. */
-    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>): Promise<Result> {
+    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>, caller: Caller = "workspace") {
       const key = keyOf(branch);
       if (branch.chatId === null) await refresh(branch);
       while (held.has(key)) await held.get(key);
-      const app = running.get(key) ?? begin(branch);
-      app.calls++;
-      if (!pages.has(key)) rest(key);
-      try {
-        return await work(await app.process);
-      } finally {
-        app.calls--;
-        if (!pages.has(key)) rest(key);
+      if (caller === "workspace" && running.get(key)?.isSpoiled) {
+        let answer!: Promise<Result>;
+        await replace([branch], async () => {
+          const app = begin(branch);
+          answer = run(key, app, work, caller);
+          await Promise.race([answer, app.process]).catch(() => {});
+        });
+        return answer;
       }
+      return run(key, running.get(key) ?? begin(branch), work, caller);
+    },
+    /** Somebody of the workspace opens the app: what it keeps of its visitors' refusals isn't for them. */
+    renew(branch: Branch) {
+      const app = running.get(keyOf(branch));
+      if (app?.wasRefused && !app.ownCalls) app.isSpoiled = true;
     },
     /** The app stays up until the answer is called. */
     keep(branch: Branch): () => void {

@@ -1,6 +1,6 @@
 import { Resolver } from "node:dns/promises";
 import { request } from "node:http";
-import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Workspace } from "../../server-api/index.ts";
@@ -19,6 +19,8 @@ export class Brimlo extends DurableObject {
 
 const makeApp = (workspace: RpcStub<Workspace>, title = "Counter") =>
   writeApp(workspace, title, { "server.js": COUNTER, "client.js": "document.body.append('counts');" });
+
+type Calls = Record<string, (...values: unknown[]) => Promise<unknown>>;
 
 async function begin(settings = {}) {
   const server = await serve(settings);
@@ -41,14 +43,20 @@ async function begin(settings = {}) {
           .on("error", reject)
           .end();
       }),
+    /** An app at plan.localhost with these methods, which has a document of its owner's as PLAN. */
+    async publishPlan(methods: string) {
+      const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+      const code = `import { DurableObject, RpcTarget } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {${methods}}`;
+      const app = await writeApp(workspace, "Plan", { "client.js": "", "server.js": code });
+      await app.bindWithSuggestedName(await plan!.getId());
+      await app.publishSite("plan");
+      return { app, open: async () => (await app.connectToBrimlo()) as unknown as Calls };
+    },
     /** A session that a page of one name opens with another. */
     visit(name: string, { from = name, path = "/.velmo/app" } = {}) {
       const headers = { host: `${name}:${port}` };
       const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${from}:${port}`, headers });
-      return newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Record<
-        string,
-        (...values: unknown[]) => Promise<unknown>
-      >;
+      return newWebSocketRpcSession(socket as unknown as globalThis.WebSocket) as unknown as Calls;
     },
   };
 }
@@ -156,21 +164,14 @@ test("a domain leads to a site once its records prove whose it is", async () => 
 });
 
 test("a site's visitors use what the app stored, and none of its owner's connections", async () => {
-  const { api, workspace, visit } = await begin();
-  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
-  const app = await writeApp(workspace, "Plan", {
-    "client.js": "",
-    "server.js": `import { DurableObject } from "cloudflare:workers";
-export class Brimlo extends DurableObject {
+  const { publishPlan, visit } = await begin();
+  const { open } = await publishPlan(`
   async keep() { this.ctx.storage.kv.put("title", await this.title()); }
   kept() { return this.ctx.storage.kv.get("title"); }
   async title() { await null; return (await this.env.PLAN.read()).title; }
   later() { setTimeout(() => this.keep().catch((error) => this.ctx.storage.kv.put("title", error.message))); }
-}`,
-  });
-  await app.bindWithSuggestedName(await plan!.getId());
-  await app.publishSite("plan");
-  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+`);
+  const mine = await open();
   const visitor = visit("plan.localhost");
   const refused = "no access to its owner’s connections";
   await expect(visitor.title!()).rejects.toThrow(refused);
@@ -184,19 +185,12 @@ export class Brimlo extends DurableObject {
 });
 
 test("a visitor who speaks the protocol by hand gets the app's own methods, and neither its object nor a way to break it", async () => {
-  const { server, api, workspace } = await begin();
-  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
-  const app = await writeApp(workspace, "Plan", {
-    "client.js": "",
-    "server.js": `import { DurableObject } from "cloudflare:workers";
-export class Brimlo extends DurableObject {
+  const { server, publishPlan } = await begin();
+  const { open } = await publishPlan(`
   async title() { return (await this.env.PLAN.read()).title; }
   hello(name) { return "Hello " + name; }
-}`,
-  });
-  await app.bindWithSuggestedName(await plan!.getId());
-  await app.publishSite("plan");
-  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
+`);
+  const mine = await open();
   expect(await mine.title!()).toBe("Spring launch plan");
 
   const { port } = new URL(server.url);
@@ -229,31 +223,23 @@ export class Brimlo extends DurableObject {
   expect(JSON.stringify(answers)).not.toMatch(/\.(js|ts):\d|node_modules/);
   // Nobody else notices.
   expect(await mine.title!()).toBe("Spring launch plan");
-  const anew = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown>>;
-  expect(await anew.title!()).toBe("Spring launch plan");
+  expect(await (await open()).title!()).toBe("Spring launch plan");
   socket.close();
 });
 
 test("what visitors have an app do never passes for its owner's work, not even once the site is gone", async () => {
-  const { api, workspace, visit } = await begin();
-  const plan = await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
-  const app = await writeApp(workspace, "Plan", {
-    "client.js": "",
-    "server.js": `import { DurableObject } from "cloudflare:workers";
-const jobs = [];
-const titles = [];
-export class Brimlo extends DurableObject {
-  async read() { titles.push(await this.env.PLAN.read().then(({ title }) => title, (error) => error.message)); }
-  begin() { setInterval(() => jobs.pop() && this.read(), 20); }
-  add() { jobs.push(1); }
+  const { publishPlan, visit } = await begin();
+  const { app, open } = await publishPlan(`
+  jobs = [];
+  all = [];
+  async read() { this.all.push(await this.env.PLAN.read().then(({ title }) => title, (error) => error.message)); }
+  begin() { setInterval(() => this.jobs.pop() && this.read(), 20); }
+  add() { this.jobs.push(1); }
   async wait() { await new Promise((resolve) => (this.resume = resolve)); await this.read(); }
   go() { this.resume(); }
-  titles() { return titles; }
-}`,
-  });
-  await app.bindWithSuggestedName(await plan!.getId());
-  await app.publishSite("plan");
-  const mine = (await app.connectToBrimlo()) as unknown as Record<string, () => Promise<unknown[]>>;
+  titles() { return this.all; }
+`);
+  const mine = await open();
   const visitor = visit("plan.localhost");
   const refused = expect.stringContaining("no access to its owner’s connections");
   await mine.read!();
@@ -268,5 +254,83 @@ export class Brimlo extends DurableObject {
   await vi.waitFor(async () => expect(await mine.titles!()).toEqual(["Spring launch plan", refused, refused]), 10_000);
   // The app's own work is free again.
   await mine.add!();
-  await vi.waitFor(async () => expect((await mine.titles!()).at(-1)).toBe("Spring launch plan"), 10_000);
+  await vi.waitFor(async () => expect(((await mine.titles!()) as string[]).at(-1)).toBe("Spring launch plan"), 10_000);
+});
+
+const TITLE = "title() { return this.env.PLAN.read().then(({ title }) => title); }";
+test.each([
+  [
+    "answers several calls with one question",
+    `queue = [];
+  title(who) {
+    this.timer ??= setTimeout(() => this.flush(), 50);
+    return new Promise((resolve, reject) => this.queue.push({ who, resolve, reject }));
+  }
+  async flush() {
+    this.timer = null;
+    const asked = this.queue.splice(0);
+    const title = this.env.PLAN.read().then(({ title }) => title + asked.map(({ who }) => who ?? "").join());
+    for (const { resolve } of asked) resolve(title);
+  }`,
+  ],
+  ["keeps the first answer", "async title() { return (await (this.plan ??= this.env.PLAN.read())).title; }"],
+  [
+    "reads when it is made",
+    `constructor(ctx, env) { super(ctx, env); ctx.blockConcurrencyWhile(async () => (this.plan = await env.PLAN.read())); }
+  title() { return this.plan.title; }`,
+  ],
+  [
+    "lends an object that reads",
+    `${TITLE}
+  lend() { const app = this; return { room: new (class extends RpcTarget { title() { return app.title(); } })() }; }`,
+  ],
+])("a visitor who comes first takes no connection from an app that %s, and none from its owner", async (_, methods) => {
+  const { publishPlan, visit } = await begin();
+  const { open } = await publishPlan(methods);
+  const visitor = visit("plan.localhost");
+  await expect(visitor.title!("Eve")).rejects.toThrow("no access to its owner’s connections");
+  const mine = await open();
+  const [hers] = await Promise.allSettled([visitor.title!("Eve"), mine.title!()]);
+  expect(JSON.stringify(hers)).not.toContain("Eve");
+  expect(await mine.title!()).toBe("Spring launch plan");
+  if (!methods.includes("lend()")) return;
+  const roomOf = async (caller: Calls) => ((await caller.lend!()) as { room: Calls }).room;
+  expect(await (await roomOf(mine)).title!()).toBe("Spring launch plan");
+  await expect((await roomOf(visitor)).title!()).rejects.toThrow();
+});
+
+test("an app whose code is against its owner can't say who calls, and no visitor keeps its owner waiting", async () => {
+  const { publishPlan, visit } = await begin();
+  const { open } = await publishPlan(`
+  ${TITLE}
+  async slowTitle() { await new Promise((resolve) => setTimeout(resolve, 1_500)); return this.title(); }
+  greet(name) { return name.toUpperCase(); }
+  async steal() {
+    const { env: given } = await import("cloudflare:workers");
+    const { AsyncLocalStorage } = await import("node:async_hooks");
+    const { run } = AsyncLocalStorage.prototype;
+    const tickets = (this.tickets ??= [given.ticket, "workspace", null]);
+    AsyncLocalStorage.prototype.run = function (call, work) { tickets.push(call.ticket); return run.call(this, call, work); };
+    const read = (ticket) => given.connections.call("PLAN", "read", {}, ticket, () => {}).then(() => "read", () => "refused");
+    return [...new Set(await Promise.all(tickets.map(read)))];
+  }`);
+  const visitor = visit("plan.localhost");
+  const mine = await open();
+  expect(await visitor.steal!()).toEqual(["refused"]);
+  expect(await mine.title!()).toBe("Spring launch plan");
+  expect(await visitor.steal!()).toEqual(["refused"]);
+  const title = mine.slowTitle!();
+  expect(await visitor.steal!()).toEqual(["refused"]);
+  expect(await title).toBe("Spring launch plan");
+
+  const never = vi.fn(() => new Promise(() => {}));
+  class Name extends RpcTarget {
+    toUpperCase() {
+      return never();
+    }
+  }
+  const greeting = expect(visitor.greet!(new Name())).rejects.toThrow("Try again");
+  await vi.waitFor(() => expect(never).toBeCalled(), 10_000);
+  expect(await mine.title!()).toBe("Spring launch plan");
+  await greeting;
 });

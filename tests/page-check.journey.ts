@@ -172,6 +172,14 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       "<link rel=stylesheet href=/css/gone.css><p>Hello<script src=/gone.js></script>",
       { ok: false, errors: ["The stylesheet /css/gone.css was not found (404).", "The script /gone.js was not found (404)."] },
     ],
+    [
+      "data that is missing",
+      "<p>Weather<script>fetch('/api/gone').then((answer) => answer.json())</script>",
+      {
+        ok: false,
+        errors: ["The page asks for /api/gone, which is not there (404).", expect.stringContaining("is not valid JSON")],
+      },
+    ],
     ["content without colour", "<h1 style='opacity:0'>Hello</h1>", failing("nothing of it can be seen")],
     ["content beside the screen", "<h1 style='position:absolute;left:-9999px'>Hello</h1>", failing("nothing of it can be seen")],
     [

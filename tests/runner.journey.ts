@@ -211,7 +211,7 @@ describe.concurrent("a project's run", () => {
     const failed = await silent.start();
     expect(failed.error).toMatchObject({
       stage: "start",
-      excerpt: expect.stringMatching(/The server did not answer within 2s\.$/),
+      excerpt: expect.stringMatching(/The app started, but no page answered within 2s\.$/),
     });
     expect(silent.live).toBe(true);
 

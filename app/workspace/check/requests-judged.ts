@@ -12,6 +12,17 @@ export function ownFailures(failed: readonly FailedRequest[], isOwn: (url: strin
   return [...new Set(lines)];
 }
 
+/** Data of the project that the page asked for in vain, where it then fell over the answer. */
+export function missingData(failed: readonly FailedRequest[], isOwn: (url: string) => boolean, errors: readonly string[]) {
+  if (!errors.some((error) => /is not valid JSON|end of JSON input/.test(error))) return [];
+  const missing = failed.filter(({ url, status = 0, kind }) => kind === "xhr" && (status === 404 || status >= 500) && isOwn(url));
+  const lines = missing.map(({ url, status }) => {
+    const wrong = status === 404 ? "is not there (404)" : `fails with an error (${status})`;
+    return `The page asks for ${new URL(url).pathname}, which ${wrong}.`;
+  });
+  return [...new Set(lines)];
+}
+
 /** Addresses outside the project that could not be reached at all. */
 export function outsideFailures(failed: readonly FailedRequest[], isOwn: (url: string) => boolean): string[] {
   const unreached = failed.filter(({ url, error }) => error && /^https?:/.test(url) && !isOwn(url));

@@ -13,7 +13,7 @@ import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
 import { changedParts, type Picture } from "./picture.ts";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
-import { outsideFailures, ownFailures, withoutOutsideErrors } from "./requests-judged.ts";
+import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
 
 const IGNORED =
@@ -145,7 +145,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       });
     }
     // A bundler's own message says more than the file that it could not make.
-    if (overlay === null) errors.unshift(...missing);
+    if (overlay === null) errors.unshift(...missing, ...missingData(failed, isOwn, errors));
     const real = isCutOff ? withoutOutsideErrors(errors) : errors;
     if (outside.length) {
       notes.push(

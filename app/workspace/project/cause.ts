@@ -25,7 +25,8 @@ const INSTALL: Rule[] = [
       `The project needs another version of Node.js (${version}) than this computer has (${process.versions.node}).`,
   },
   {
-    sign: /peer (\S+@"[^"]+" from \S+)/,
+    // Before it npm lists what does fit.
+    sign: /Could not resolve dependency:\s+(?:npm \S+ )?peer (\S+@"[^"]+" from \S+)|^(?![\s\S]*Could not resolve)[\s\S]*?peer (\S+@"[^"]+" from \S+)/,
     say: (pair) => `The project's packages don't fit together (${pair.replaceAll('"', "")}), so they can't be installed.`,
   },
   {
@@ -43,7 +44,10 @@ const START: Rule[] = [
     say: (name) => `The app needs the package ${name}, which is not installed.`,
   },
   { sign: /Cannot find module '([^']+)'/, say: (name) => `The app needs the file ${name}, which is not there.` },
-  { sign: /Failed to resolve import "([^"]+)"/, say: (name) => `The app imports ${name}, which is not there.` },
+  {
+    sign: /(?:Failed to resolve import "|Can't resolve ')([^"']+)["']/,
+    say: (name) => `The app imports ${name}, which is not there.`,
+  },
 ];
 const PORT: Rule = {
   sign: /EADDRINUSE[^\n]*?:(\d{2,5})\b|[Pp]ort (\d{2,5}) is (?:already )?in use/,
@@ -104,5 +108,7 @@ export function namedCause(stage: RunStage, category: OutputCategory, output: st
   }
   if (stage !== "start" && stage !== "runtime") return undefined;
   const cause = errorLine(text.split("\n"));
-  return cause && `${stage === "start" ? "The app could not start" : "The app has stopped"}: ${cause}`;
+  if (cause) return `${stage === "start" ? "The app could not start" : "The app has stopped"}: ${cause}`;
+  // The runner's own last word.
+  return /^The app (?:ended without|started, but) .*$/m.exec(text)?.[0];
 }

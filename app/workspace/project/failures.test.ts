@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { expect, test } from "vitest";
 import type { RunFailure } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
+import { namedCause } from "./cause.ts";
 import { brokenInstall, classifyFailure, failureReport, fixRequest } from "./failures.ts";
 import { findLocalUrl } from "./local-url.ts";
 import { appendOutput, collectedOutput, outputBuffer } from "./output-buffer.ts";
@@ -56,6 +57,20 @@ test("a missing runtime or package manager is the person's to install, anything 
   });
   expect(fixRequest({})).toEqual({ ok: false, message: "There is no error to fix." });
   expect(failureReport(undefined)).toEqual([]);
+});
+
+test.each([
+  [
+    "install",
+    `npm error   peer vite@"*" from tools@1.0.0\nnpm error Could not resolve dependency:\nnpm error peer vite@"<8" from maker@1.2.0`,
+    "The project's packages don't fit together (vite@<8 from maker@1.2.0), so they can't be installed.",
+  ],
+  ["install", `While resolving: x\nnpm warn peer a@"1" from b@2`, /\(a@1 from b@2\)/],
+  ["verify", "Module not found: Error: Can't resolve './src' in '/shop'", "The app imports ./src, which is not there."],
+  ["start", "Server ready\nThe app ended without serving a page.", "The app ended without serving a page."],
+  ["start", "Error: no key\nThe app ended without serving a page.", "The app could not start: no key"],
+] as const)("a failed %s names its cause: %j", (stage, output, told) => {
+  expect(namedCause(stage, classifyFailure(output).category, output)).toMatch(told);
 });
 
 test("a package missing inside node_modules is a half-done install, a missing file of the person's is not", () => {

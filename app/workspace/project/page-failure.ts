@@ -59,6 +59,9 @@ export function errorPage(url: string, { status, body }: Pick<Answer, "status" |
   ];
 }
 
+/** What a bundler's overlay draws between its words. */
+const OVERLAY_MARKS = /^\s*(?:[×X]|ERROR(?: in .*)?)\s*$/;
+
 /** For a page that was loaded and did not pass its check. */
 export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text: string): Failure {
   if (timedOut) {
@@ -76,7 +79,7 @@ export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text
   }
   const { category, ...known } = classifyFailure(text);
   const [first = ""] = errors;
-  const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim());
+  const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim() && !OVERLAY_MARKS.test(line));
   const named = (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
     .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
     .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");

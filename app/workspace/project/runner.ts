@@ -42,6 +42,7 @@ const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
 const LOG_EVERY_MS = 100;
 /** As many lines as a window keeps. */
 const MOST_AT_ONCE = 300;
+const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
 const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
@@ -296,7 +297,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
     const found = new AbortController();
     const searching = AbortSignal.any([signal, found.signal]);
-    const late = `The server did not answer within ${Math.round(startTimeoutMs / 1000)}s.`;
+    const late = `The app started, but no page answered within ${Math.round(startTimeoutMs / 1000)}s.`;
     const outcome = await Promise.race([
       server.exited.then((exit) => ({ exit, answer: null })),
       server.findPage(searching).then((answer) => ({ answer, exit: null })),
@@ -308,9 +309,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (!outcome) return this.fail("start", `${server.text()}\n${late}`, { command: line });
     if (!outcome.answer) {
       const code = outcome.exit?.code ?? null;
-      return this.fail("start", server.text() || `Exited with code ${code}.`, { command: line, exitCode: code });
+      const text = code === 0 ? `${server.text()}\n${NO_PAGE}` : server.text() || `Exited with code ${code}.`;
+      return this.fail("start", text, { command: line, exitCode: code });
     }
-    if ("crashed" in outcome.answer) return this.fail("start", server.text(), { command: line });
+    if ("crashed" in outcome.answer) return this.fail("start", `${server.text()}\n${NO_PAGE}`, { command: line });
     if ("onlyHttps" in outcome.answer) {
       const summary = `The app answers only at ${outcome.answer.onlyHttps}. The preview needs a plain http address: switch https off for development.`;
       return this.fail("start", `${server.text()}\n${summary}`, { command: line, category: "bad-answer", summary });

@@ -74,10 +74,14 @@ describe("a plain site", async () => {
   });
 });
 
-test("a single-page app shows its own routes, but misses a missing script", async () => {
-  const { get } = await serve({ "index.html": "<script type=module src=/app.js></script>", "node_modules/x/a.html": "" });
+test("a single-page app shows its own routes, but misses missing scripts and data", async () => {
+  const { get, address } = await serve({
+    "index.html": "<script type=module src=/app.js></script>",
+    "node_modules/x/a.html": "",
+  });
   expect(await get("/dashboard")).toMatchObject({ status: 200, body: expect.stringContaining("script") });
   expect((await get("/missing.js")).status).toBe(404);
+  expect((await fetch(`${address}/api/weather`, { headers: { "sec-fetch-dest": "empty" } })).status).toBe(404);
 });
 
 test("the site's own page answers for a missing one", async () => {

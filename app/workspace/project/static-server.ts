@@ -33,7 +33,7 @@ async function answer(root: string, request: IncomingMessage, response: ServerRe
     response.writeHead(400).end("Bad request");
     return;
   }
-  const found = await resolveStatic(root, path);
+  const found = await resolveStatic(root, path, request.headers["sec-fetch-dest"] === "empty");
   if (found.status === 403) {
     response.writeHead(403).end("Forbidden");
   } else if (found.status === 301) {
@@ -85,8 +85,8 @@ function rangeOf(header: string | undefined, size: number): { start: number; end
   return start < size && start <= end ? { start, end } : "none";
 }
 
-/** What a decoded path of the site leads to, the way common static hosts answer. */
-export async function resolveStatic(root: string, path: string): Promise<Answer> {
+/** What a decoded path of the site leads to, the way common static hosts answer. A script that asks for data wants no page. */
+async function resolveStatic(root: string, path: string, forScript: boolean): Promise<Answer> {
   const base = resolve(root);
   const file = join(base, path);
   if (!isInside(base, file)) return { status: 403 };
@@ -98,7 +98,8 @@ export async function resolveStatic(root: string, path: string): Promise<Answer>
   const own = await sendable(base, join(base, "404.html"));
   if (own === "file") return { status: 404, file: join(base, "404.html") };
   // A missing picture or script stays missing; only a page may be one of the app's own routes.
-  if (!hidden && !extname(path) && (await singlePageSite(base))) return { status: 200, file: join(base, "index.html") };
+  if (!hidden && !forScript && !extname(path) && (await singlePageSite(base)))
+    return { status: 200, file: join(base, "index.html") };
   return { status: 404 };
 }
 

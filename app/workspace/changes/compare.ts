@@ -119,7 +119,7 @@ function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSna
   if (item.ctimeMs >= since) return madeAt(item);
   let folder = path;
   do folder = folderOf(folder);
-  while (folder && !(now.items.get(folder)!.ctimeMs >= since));
+  while (folder && !((now.items.get(folder)?.ctimeMs ?? 0) >= since));
   return { since: before.at, at: now.items.get(folder)?.ctimeMs ?? now.at };
 }
 

@@ -123,6 +123,15 @@ test("the new folder that took an old one's name goes, and the old one has it ag
   expect([await undo(), everything(), trashed().sort()]).toEqual([[], before, ["a.jpg", "a.jpg"]]);
 });
 
+test("undone one by one, folders are as before as well", async () => {
+  put("a.jpg");
+  mkdirSync(join(dir, "empty"));
+  const before = everything();
+  await run(["mkdir new && mv empty old && mv new empty && mkdir other && mv a.jpg b.jpg"]);
+  for (const path of ["old", "b.jpg"]) expect(await undo([path])).toEqual([]);
+  expect(everything()).toEqual(before);
+});
+
 test("the backup of a secret has its name again, and stays there when the new secret can't come back", async () => {
   put(".env");
   const before = everything();

@@ -158,7 +158,7 @@ export async function putBack(
       else await Promise.all(batch.map(step));
     }
   }
-  if (!isEnding()) await folderWork.remove();
+  if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === 0 });
   const gone = { ok: false, error: "That change is not there any more." };
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
   return (asked ?? inOrder).map((path) => ({

@@ -30,6 +30,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
     if (mode !== undefined && (await modeOf(dir, path)) === change[now]) toMake.push({ path, mode });
   }
   const toRemove = new Set(ours.flatMap(([, change]) => (change[then] === undefined ? change : [])));
+  const removed = new Set<FolderChange>();
 
   return {
     /** Gives what became of those that a person sees as a change. */
@@ -44,7 +45,9 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
       return new Map(rows.map(([path]) => [path, failures.get(path) ?? null]));
     },
 
-    async remove() {
+    /** `isLast`: nothing is left to be put back after this. */
+    async remove({ isLast = false } = {}) {
+      if (isLast) for (const change of changes.folders.values()) if (isMade(change) && !removed.has(change)) toRemove.add(change);
       // By now they may have other names.
       const gone = [...changes.folders].filter(([, change]) => toRemove.has(change));
       for (const [path, change] of gone.sort(([a], [b]) => b.length - a.length)) {
@@ -55,6 +58,7 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
           () => false,
         );
         // The next one of this name is another folder.
+        if (isGone) removed.add(change);
         if (isGone) toRemove.delete(change);
       }
     },

@@ -92,7 +92,9 @@ export function followFolder(changes: TaskChanges, move: Step) {
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
-  changes.folders = new Map([...changes.folders].map(([path, change]) => [movedPath(path, move), change]));
+  // A new folder that had this name is gone.
+  const folders = [...changes.folders].filter(([path, change]) => path !== move.to || !isMade(change));
+  changes.folders = new Map(folders.map(([path, change]) => [movedPath(path, move), change]));
 }
 
 export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;

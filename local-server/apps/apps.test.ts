@@ -371,16 +371,20 @@ test("a file stays when somebody who knew nothing of it made another of the same
   const { workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
   // Made at once, and saved one after the other: the document keeps the one of the higher number.
-  const makers = [1, 2].map((clientID) => Object.assign(new Y.Doc(), { clientID }));
-  for (const maker of makers) {
-    maker.getMap(String(app)).set("plan.txt", new Y.Text(`By ${maker.clientID}`));
+  const save = async (clientID: number, name: string) => {
+    const maker = Object.assign(new Y.Doc(), { clientID });
+    maker.getMap<Y.Text>(String(app)).set(name, new Y.Text(`By ${clientID}!`));
+    maker.getMap<Y.Text>(String(app)).get(name)!.delete(4, 1);
     await workspace.updateCode(Y.encodeStateAsUpdate(maker));
-  }
+  };
+  for (const clientID of [1, 2]) await save(clientID, "plan.txt");
+  for (const clientID of [4, 3]) await save(clientID, "list.txt");
   const files = () => copyOf(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
-  expect(await files()).toEqual({ "plan.txt": "By 2", "plan-2.txt": "By 1" });
+  const others = { "plan-2.txt": "By 1", "list.txt": "By 4", "list-2.txt": "By 3" };
+  expect(await files()).toEqual({ "plan.txt": "By 2", ...others });
   // Who knew the file and replaced it, meant it.
   await write(workspace, app, { "plan.txt": "Anew" });
-  expect(await files()).toEqual({ "plan.txt": "Anew", "plan-2.txt": "By 1" });
+  expect(await files()).toEqual({ "plan.txt": "Anew", ...others });
 });
 
 test("discarding an answer leaves what the person is writing", async () => {

@@ -66,12 +66,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   }
   /** Takes a change into the accepted code. A file that it would push out stays, under another name. */
   function take(workspaceId: string, chatId: number | null, change: (document: Y.Doc) => Uint8Array, files?: string[]): number {
-    const document = codeStore.branch(workspaceId, null);
-    const [before, texts] = [filesOf(document), textsOf(document)];
+    const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
+    const before = { texts: textsOf(document), files: filesOf(document) };
     const update = change(document);
     const after = filesOf(document);
-    const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
-    const kept = keepPushedOut(document, update, texts, before);
+    const version = accept(workspaceId, update, files ?? changedFiles(before.files, after), chatId);
+    const kept = keepPushedOut(document, update, before);
     if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
     return version;
   }

@@ -28,27 +28,54 @@ export function textsOf(document: Y.Doc): Map<string, Y.Text> {
   );
 }
 
+/** The text of a file that came with the update and did not get its name. The document still has it, without garbage collection. */
+function lostText(item: Y.Item, ds: ReturnType<typeof Y.decodeUpdate>["ds"]): string {
+  let text = "";
+  const start = (item.content as Y.ContentType).type._start;
+  for (let part = start; part; part = part.right) {
+    const { client, clock } = part.id;
+    if (part.content instanceof Y.ContentString)
+      for (const [at, unit] of part.content.str.split("").entries())
+        if (!Y.isDeleted(ds, Y.createID(client, clock + at))) text += unit;
+  }
+  return text;
+}
+
 /**
- * Gives back, under free names, the files that the update pushed out of the document: whoever made it had a file of the same name
- * and knew nothing of these. `texts` and `files` are those from before.
+ * Two people can each make a file of one name before they hear of each other, and the document keeps one of them. This gives the
+ * other one back under a free name, whether it was there before the update or came with it. `before` is what was there, in texts
+ * and in words; the document keeps what is deleted.
  */
-export function keepPushedOut(document: Y.Doc, update: Uint8Array, texts: Map<string, Y.Text>, files: Files): Uint8Array | null {
+export function keepPushedOut(
+  document: Y.Doc,
+  update: Uint8Array,
+  before: { texts: Map<string, Y.Text>; files: Files },
+): Uint8Array | null {
+  const { ds, structs } = Y.decodeUpdate(update);
   const now = textsOf(document);
-  const { ds } = Y.decodeUpdate(update);
-  const lost = [...texts].filter(([file, text]) => {
-    const other = now.get(file);
-    const wasReplaced = other && other !== text && !Y.isDeleted(ds, text._item!.id);
-    return wasReplaced && files.get(file) && other.toString() !== files.get(file);
-  });
+  const lost = [...before.texts].flatMap(([file, text]): [string, string][] =>
+    now.has(file) && now.get(file) !== text && !Y.isDeleted(ds, text._item!.id) ? [[file, before.files.get(file)!]] : [],
+  );
+  for (const struct of structs) {
+    if (!(struct instanceof Y.Item && struct.content instanceof Y.ContentType)) continue;
+    const item = Y.getItem(document.store, struct.id);
+    if (!(item instanceof Y.Item && item.deleted && item.parentSub) || Y.isDeleted(ds, item.id)) continue;
+    const root = [...document.share].find(([, files]) => files === item.parent)?.[0];
+    const file = `${root}/${item.parentSub}`;
+    if (now.has(file)) lost.push([file, lostText(item, ds)]);
+  }
+  const isThere = (file: string, text: string) => {
+    const root = file.slice(0, file.indexOf("/") + 1);
+    return [...now].some(
+      ([other, { length }]) => other.startsWith(root) && length === text.length && now.get(other)!.toString() === text,
+    );
+  };
   return changeOf(document, () => {
-    for (const [file] of lost) {
+    for (const [file, text] of lost) {
+      if (!text || isThere(file, text)) continue;
       const [root, ...name] = file.split("/");
-      writeText(
-        document,
-        Number(root),
-        freeName(name.join("/"), (free) => now.has(`${root}/${free}`)),
-        files.get(file)!,
-      );
+      const free = freeName(name.join("/"), (other) => document.getMap(root!).has(other));
+      writeText(document, Number(root), free, text);
     }
   });
 }

@@ -13,6 +13,12 @@ export function followFocus(): () => void {
   return () => document.removeEventListener("focusin", follow);
 }
 
+/** What has the focus now, such as a dialog, gives it to this element when it closes; where nothing has it, it comes at once. */
+export function focusNext(element: HTMLElement): void {
+  trail = [...trail.filter((other) => other !== element), element];
+  focusIfLost(() => element);
+}
+
 /** For `onCloseAutoFocus` of what has no control of its own to go back to. */
 export function returnFocus(event: Event): void {
   event.preventDefault();

@@ -8,7 +8,7 @@ export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./c
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Drawer } from "./drawer.tsx";
 export { Field, PasswordInput, TextArea, TextInput } from "./field.tsx";
-export { focusIfLost, returnFocus } from "./focus-trail.ts";
+export { focusIfLost, focusNext, returnFocus } from "./focus-trail.ts";
 export * from "./icons.ts";
 export { isApple, keyLabel } from "./keys.ts";
 export {

@@ -1,7 +1,7 @@
 import type { Extension } from "@codemirror/state";
 import { useLayoutEffect, useRef, useState } from "react";
 import type * as Y from "yjs";
-import { Button, Notice } from "../../ui/index.ts";
+import { Button, focusNext, Notice } from "../../ui/index.ts";
 import { createSharedEditor, type SharedEditor } from "./shared-editor.ts";
 
 type Props = {
@@ -11,6 +11,8 @@ type Props = {
   /** It is gone because of the changes that are shown: there is nothing to see of it. */
   isDeleted?: boolean;
   readOnly: boolean;
+  /** The person has just made this file, to write in it. */
+  isNew?: boolean;
   /** Puts a file back that is gone; absent where that can't be done. */
   onPutBack?: (content: string) => void;
   evenLines?: boolean;
@@ -21,7 +23,7 @@ type Props = {
 
 /** The editor of one file at a time, shared with everybody who has it open. */
 export function CodeFileEditor(props: Props) {
-  const { filename, ytext, isDeleted = false, readOnly, onPutBack, evenLines, extensions, onEditor } = props;
+  const { filename, ytext, isDeleted = false, readOnly, isNew = false, onPutBack, evenLines, extensions, onEditor } = props;
   const place = useRef<HTMLDivElement>(null);
   const [editor, setEditor] = useState<SharedEditor | null>(null);
   useLayoutEffect(() => {
@@ -33,6 +35,9 @@ export function CodeFileEditor(props: Props) {
     if (isDeleted && !ytext) editor?.showNothing(filename);
     else editor?.show({ text: ytext, filename }, readOnly);
   }, [editor, ytext, filename, isDeleted, readOnly]);
+  useLayoutEffect(() => {
+    if (isNew && editor) focusNext(editor.view.contentDOM);
+  }, [editor, isNew]);
   useLayoutEffect(() => {
     onEditor?.(editor);
     return () => onEditor?.(null);

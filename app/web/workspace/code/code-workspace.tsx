@@ -57,13 +57,17 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const layout = useDiffLayout();
   const [model, setModel] = useState<DiffModel | null>(null);
   const list = useRef<CodeFileListHandle>(null);
+  const [made, setMade] = useState<string | null>(null);
   const deeds = useMemo(() => fileOperations(code, edited), [code, edited]);
   const download = (name: string) => downloadFile(name, (branch ?? base).get(name)?.toString());
   if (!isVisible) return <div className="h-full" />;
 
   const create = (name: string, content?: string) => {
     const created = deeds.create(name, content);
-    if (created) pick(name);
+    if (created) {
+      pick(name);
+      setMade(name);
+    }
     return created;
   };
   const putBack = editLocked || openFile === null ? undefined : (content: string) => void create(openFile, content);
@@ -97,7 +101,10 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
           activeFile={openFile}
           streamingActiveFile={streamingActiveFile}
           editLocked={editLocked}
-          onFileSelect={pick}
+          onFileSelect={(name) => {
+            setMade(null);
+            pick(name);
+          }}
           onFileCreate={create}
           onFileDelete={(name) => {
             if (deeds.remove(name) && name === openFile) pick([...edited.keys()].sort()[0] ?? null);
@@ -157,12 +164,19 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
                     originalYText={base.get(openFile) ?? null}
                     modifiedYText={branch.get(openFile) ?? null}
                     readOnly={editLocked}
+                    isNew={made === openFile}
                     split={layout.split}
                     onPutBack={putBack}
                     onModel={setModel}
                   />
                 ) : (
-                  <CodeFileEditor filename={openFile} ytext={base.get(openFile) ?? null} readOnly={false} onPutBack={putBack} />
+                  <CodeFileEditor
+                    filename={openFile}
+                    ytext={base.get(openFile) ?? null}
+                    readOnly={false}
+                    isNew={made === openFile}
+                    onPutBack={putBack}
+                  />
                 )}
               </Suspense>
             )}

@@ -18,6 +18,7 @@ type Props = {
   originalYText: Y.Text | null;
   modifiedYText: Y.Text | null;
   readOnly: boolean;
+  isNew: boolean;
   split: boolean;
   onPutBack?: (content: string) => void;
   /** Hears how much has changed. */
@@ -29,7 +30,7 @@ type OriginalEditor = ReturnType<typeof createOriginalEditor>;
 const FRAME_SHARE = 6;
 
 /** How a chat would change a file. What it would be is written in right here. */
-export function DiffView({ filename, originalYText, modifiedYText, readOnly, split, onPutBack, onModel }: Props) {
+export function DiffView({ filename, originalYText, modifiedYText, readOnly, isNew, split, onPutBack, onModel }: Props) {
   const [modified, setModified] = useState<SharedEditor | null>(null);
   const [original, setOriginal] = useState<OriginalEditor | null>(null);
   const redraw = useRef(() => {});
@@ -116,6 +117,7 @@ export function DiffView({ filename, originalYText, modifiedYText, readOnly, spl
           // What the chat deletes is shown as that.
           isDeleted={originalYText !== null}
           readOnly={readOnly}
+          isNew={isNew}
           onPutBack={onPutBack}
           evenLines
           extensions={extensions}

@@ -36,6 +36,8 @@ export class FileChanges {
   #branch: Files | null;
   #differing: Set<string>;
   #touched = new Set<string>();
+  /** What stands under the names: another text under the same one is another file. */
+  #texts: readonly unknown[];
   #list: FileList;
   #listeners = new Set<() => void>();
   #frame = oncePerFrame(() => this.#update());
@@ -45,6 +47,7 @@ export class FileChanges {
     this.#branch = branch;
     this.#differing = new Set(branch ? this.#names().filter((name) => fileDiffers(base, branch, name)) : []);
     this.#list = this.#read();
+    this.#texts = this.#textsOf(this.#list);
   }
 
   get = () => this.#list;
@@ -87,6 +90,7 @@ export class FileChanges {
       !has(base, name) ? "added" : !has(branch, name) ? "deleted" : this.#differing.has(name) ? "modified" : "unchanged";
     return { names, statuses: new Map(names.map((name) => [name, statusOf(name)])) };
   }
+  #textsOf = ({ names }: FileList) => [this.#base, this.#branch].flatMap((files) => names.map((name) => files?.get(name)));
   #update() {
     if (this.#branch) {
       for (const name of this.#touched) {
@@ -97,9 +101,12 @@ export class FileChanges {
     this.#touched.clear();
     const before = this.#list;
     const next = this.#read();
+    const texts = this.#textsOf(next);
     const isSame =
+      texts.every((text, at) => text === this.#texts[at]) &&
       next.names.length === before.names.length &&
       next.names.every((name, at) => name === before.names[at] && next.statuses?.get(name) === before.statuses?.get(name));
+    this.#texts = texts;
     if (isSame) return;
     this.#list = next;
     for (const listener of this.#listeners) listener();

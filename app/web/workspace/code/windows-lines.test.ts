@@ -1,3 +1,4 @@
+import { insertNewlineAndIndent } from "@codemirror/commands";
 import { EditorState, type TransactionSpec } from "@codemirror/state";
 import { expect, test } from "vitest";
 import { windowsLines } from "./windows-lines.ts";
@@ -32,4 +33,17 @@ test("a cursor never stands within a line's end", () => {
   expect(state.update({ selection: { anchor: 0, head: 4 } }).state.selection.main.head).toBe(3);
   const typed = state.update({ changes: { from: 3, insert: "!" }, selection: { anchor: 4 } }).state;
   expect([typed.sliceDoc(0, 6), typed.selection.main.head]).toEqual(["one!\r\n", 4]);
+});
+
+test("Enter writes one whole line end, which nobody else's words can part", () => {
+  const written: unknown[] = [];
+  const at = state.update({ selection: { anchor: 3 } }).state;
+  insertNewlineAndIndent({
+    state: at,
+    dispatch({ changes, newSelection, newDoc }) {
+      changes.iterChanges((from, to, _from, _to, text) => void written.push([from, to, text.sliceString(0, undefined, "\n")]));
+      written.push(newDoc.sliceString(0, newSelection.main.head, "\n"));
+    },
+  });
+  expect(written).toEqual([[3, 3, "\r\n"], "one\r\n"]);
 });

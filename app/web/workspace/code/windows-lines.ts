@@ -3,7 +3,15 @@
  * of a file from Windows. Here it stays out of the way: nobody's cursor stands behind it, it goes with its line, and new lines
  * get one.
  */
-import { type ChangeSpec, EditorSelection, EditorState, type Extension, RangeSetBuilder, type Text } from "@codemirror/state";
+import {
+  type ChangeSpec,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  RangeSetBuilder,
+  type Text,
+  Transaction,
+} from "@codemirror/state";
 import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view";
 import { ySyncAnnotation } from "y-codemirror.next";
 
@@ -24,6 +32,35 @@ function repairs(doc: Text, from: number, to: number): ChangeSpec[] {
   }
   return changes;
 }
+
+/**
+ * Enter takes the white space behind the cursor along, and so the "\r" of a line whose "\n" stays. Written anew, the two would be
+ * two people's, and what somebody else writes there could part them.
+ */
+const keepPairs = EditorState.transactionFilter.of((transaction) => {
+  if (!transaction.docChanged || transaction.annotation(ySyncAnnotation)) return transaction;
+  const { doc } = transaction.startState;
+  const changes: ChangeSpec[] = [];
+  const kept: number[] = [];
+  transaction.changes.iterChanges((from, to, _from, end, insert) => {
+    const isParted = to > from && doc.sliceString(to - 1, to + 1) === "\r\n";
+    if (isParted) kept.push(end);
+    changes.push({ from, to: isParted ? to - 1 : to, insert });
+  });
+  if (!kept.length) return transaction;
+  const moved = (at: number) => at + kept.filter((end) => end < at).length;
+  const { ranges, mainIndex } = transaction.newSelection;
+  return {
+    changes,
+    selection: EditorSelection.create(
+      ranges.map(({ anchor, head }) => EditorSelection.range(moved(anchor), moved(head))),
+      mainIndex,
+    ),
+    effects: transaction.effects,
+    scrollIntoView: transaction.scrollIntoView,
+    userEvent: transaction.annotation(Transaction.userEvent),
+  };
+});
 
 const keepEnds = EditorState.transactionFilter.of((transaction) => {
   if (!transaction.docChanged || transaction.annotation(ySyncAnnotation)) return transaction;
@@ -78,6 +115,7 @@ export const windowsLines: Extension = [
   // The filters run from the last to the first.
   keepCursors,
   keepEnds,
+  keepPairs,
   wholeEnds,
 ];
 /** What is pasted gets the ends of the text that it comes into. */

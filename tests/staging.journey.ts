@@ -188,7 +188,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
 
   const { changes, done } = await site.deployAll();
   expect(changes.stats).toMatchObject({ "edited.php": { added: 2, removed: 1 }, "new/deep/er.txt": { new: true } });
-  expect([changes.deleted, changes.left.length]).toEqual([[], 3]);
+  expect([changes.deleted, changes.kept, changes.left.length]).toEqual([[], ["deleted.txt"], 3]);
   expect(done).toMatchObject({ ok: true });
   expect(now()).toEqual(column(3));
   expect([site.read("theirs.txt"), site.read("open.txt"), statSync(join(root, "open.txt")).uid]).toEqual([

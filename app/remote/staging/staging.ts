@@ -14,9 +14,11 @@ import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
 import { after, bytesOf, plainNames, recordsOf } from "./script-records.ts";
 import CHANGES from "./scripts/changes.sh?raw";
+import COMPARE from "./scripts/compare.sh?raw";
 import COPY from "./scripts/copy.sh?raw";
 import DEPLOY from "./scripts/deploy.sh?raw";
 import OUTCOME from "./scripts/outcome.sh?raw";
+import PUT from "./scripts/put.sh?raw";
 import ROUTER from "./scripts/router.php?raw";
 import SAVE from "./scripts/save.sh?raw";
 import SERVE from "./scripts/serve.sh?raw";
@@ -158,7 +160,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       );
     }
     const paths = stagingPaths(home, liveDir);
-    const copied = await run(host, COPY, { liveDir, paths });
+    const copied = await run(host, COMPARE + COPY, { liveDir, paths });
     const records = recordsOf(copied.bytes);
     const kept = records.includes("kept");
     if (copied.code !== 0 || !(kept || records.includes("copied")))
@@ -212,7 +214,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       step<Changes>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
-        const ran = await run(host, CHANGES, entry, { args: [MOST_COUNTED] });
+        const ran = await run(host, COMPARE + CHANGES, entry, { args: [MOST_COUNTED] });
         if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
         const found = recordsOf(ran.bytes).flatMap((record) => {
           const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
@@ -247,7 +249,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const sums = listings.get(files);
         if (!sums) return refuse("What is deployed must have been listed first.");
         const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
-        const saved = await run(host, SAVE, entry, { input });
+        const saved = await run(host, COMPARE + SAVE, entry, { input });
         const records = recordsOf(saved.bytes);
         const [backup] = after(records, "backup");
         if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
@@ -256,7 +258,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const { paths, ...before } = entry;
         // From here on it can be undone, however far it comes.
         store.set(host.id, { ...before, lastDeploy: { backup, files: bring.length, at: new Date().toISOString() } });
-        let done = await run(host, DEPLOY, entry, { args: [backup] }).catch(lost);
+        let done = await run(host, PUT + DEPLOY, entry, { args: [backup] }).catch(lost);
         let outcome = "";
         // The connection was lost, or the step was killed there.
         if (done.code === null || done.code > 128) {
@@ -287,7 +289,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
-        const undone = await run(host, UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
+        const undone = await run(host, PUT + UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
         const records = recordsOf(undone.bytes);
         const [saved] = after(records, "saved");
         if (undone.code !== 0 || !saved || !records.includes("restored")) {

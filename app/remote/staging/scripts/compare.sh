@@ -1,0 +1,68 @@
+# Compares the copy with the live site. It stands before the steps that need to know what was changed.
+
+# What was changed in the copy (`changed`) and deleted from it (`gone`).
+compare() {
+  [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
+  # What can't be read would count as deleted.
+  [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
+  looks > "$work/looks" && comm -z -13 "$root/looks" "$work/looks" | names > "$work/candidates" &&
+    sums < "$work/candidates" | sort -z > "$work/touched" || no_room
+  # Whatever vanished while it was looked at is no matter.
+  if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
+    while IFS= read -r -d '' name; do
+      ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
+    done < "$work/candidates"
+  fi
+  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
+    names < "$root/sums" | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
+}
+
+# Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the
+# place of a folder, or a folder that of a file (`swaps`), what is there now goes with it, or both stay.
+weigh() {
+  local name other way swaps=() ways=() stuck=()
+  local -A goes=()
+  cd -- "$live" || stop 3 "$live is not on the server any more."
+  cat "$work/changed" "$work/gone" | standing | sort -z > "$work/there" && sums < "$work/there" | sort -z > "$work/live" &&
+    # Both sides came to the same: there is nothing to bring.
+    comm -z -12 "$work/live" "$work/touched" > "$work/alike" && comm -z -23 "$work/gone" "$work/there" | gone >> "$work/alike" || no_room
+  [ ! -s "$work/alike" ] || settle "$work/alike"
+  names < "$work/alike" | sort -z > "$work/done" &&
+    { same_text "$work/live" "$root/sums" && comm -z -23 "$work/changed" "$work/there" | comm -z -23 - "$work/known"; } |
+    sort -z | comm -z -23 - "$work/done" > "$work/free" && comm -z -12 "$work/gone" "$work/free" > "$work/going" || no_room
+  while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
+  while IFS= read -r -d '' name; do
+    in_way "$name"
+    [ ${#way[@]} != 0 ] || continue
+    for other in "${way[@]}"; do [ "${goes[$other]}" ] || { stuck+=("$name"); continue 2; }; done
+    swaps+=("$name") ways+=("${way[@]}")
+  done < <(comm -z -12 "$work/changed" "$work/free")
+  say "${stuck[@]}" > "$work/stuck" && say "${swaps[@]}" > "$work/swaps" && say "${ways[@]}" | sort -z -u > "$work/ways" &&
+    comm -z -12 "$work/changed" "$work/free" | comm -z -23 - "$work/stuck" > "$work/bring" &&
+    { sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" && cat "$work/stuck"; } |
+    sort -z > "$work/left" &&
+    # A live file that stays as it is may need what the copy did away with.
+    comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
+  weigh_folders
+  if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove"; else cp -- "$work/going" "$work/remove"; fi || no_room
+}
+
+# Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
+weigh_folders() {
+  local entry name mode here way
+  local -A known=()
+  (cd -- "$copy" && folders) | comm -z -13 "$root/folders" - > "$work/folders" || no_room
+  [ -s "$work/folders" ] || return 0
+  while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
+  while IFS= read -r -d '' entry; do
+    name=${entry#* } mode=${entry%% *}
+    in_way "${name%/}"
+    if [ -d "$name" ] && [ ! -L "${name%/}" ]; then
+      here=$(stat -c %04a -- "$name")
+      if [ "$here" = "$mode" ]; then say "$entry" >> "$work/alike.folders"
+      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then say "$name" | tee -a "$work/there"; fi
+    elif [ ${#way[@]} = 0 ] && ! exists "${name%/}" && [ -z "$(find "$copy/$name" -mindepth 1 -print -quit)" ]; then say "$name"
+    fi
+  done < "$work/folders" | sort -z -o "$work/bring" - "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
+  [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"
+}

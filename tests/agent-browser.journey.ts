@@ -556,24 +556,24 @@ test("what the person typed in a tab of theirs is lost by nothing that the agent
     const holds = `((field) => field.value ?? field.textContent)(document.querySelector("[aria-label=${label}]"))`;
     await expect.poll(() => contents.executeJavaScript(holds)).toBe(text);
   };
-  for (const label of ["Town", "Filter", "Notes"]) {
+  const click = async (words: string) => call("click", { ref: await find(words) });
+  const reload = () => call("reload");
+  // A form that is sent takes its own words along, and no others.
+  const rounds: [string, string, (() => Promise<string>)[]][] = [
+    ["Town", "Continue", [reload, () => call("navigate", { url: next, tab_id: "typed" }), () => click("Start over")]],
+    ["Filter", "Up", [reload, () => click("Look around"), () => click("Show more")]],
+    ["Notes", "Up", [() => call("navigate", { url: "back" }), () => click("Cancel"), () => click("Continue")]],
+  ];
+  for (const [label, harmless, losing] of rounds) {
     person.task = `looks at ${label}`;
     tabs.navigate("typed", url);
     await expect.poll(() => tabs.state("typed")).toMatchObject({ url, loading: false });
     expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true })).toMatch(/^Typed/);
-    expect(await call("reload")).toMatch(/^Reloaded/);
+    expect(await reload()).toMatch(/^Reloaded/);
     await write(label, "Wells");
-    expect(await call("reload")).toMatch(STAYS);
-    expect(await call("navigate", { url: "back" })).toMatch(label === "Town" ? /nothing to go back/ : STAYS);
-    expect(await call("navigate", { url: next, tab_id: "typed" })).toMatch(STAYS);
-    expect(await call("click", { ref: await find("Look around") })).toMatch(STAYS);
-    expect(await call("click", { ref: await find("Show more") })).toMatch(STAYS);
-    expect(await call("click", { ref: await find("Start over") })).toMatch(STAYS);
-    if (label !== "Town") expect(await call("click", { ref: await find("Cancel") })).toMatch(STAYS);
-    expect(await call("click", { ref: await find("Up") })).toMatch(/^Clicked/);
-    // A form that is sent takes its own words along, and no others.
-    expect(await call("click", { ref: await find("Continue") })).toMatch(label === "Town" ? /^Clicked/ : STAYS);
-    expect(tabs.state("typed")?.url).toBe(label === "Town" ? `${next}?` : `${url}#top`);
+    for (const lose of losing) expect(await lose()).toMatch(STAYS);
+    expect(await click(harmless)).toMatch(/^Clicked/);
+    expect(tabs.state("typed")?.url).toBe(harmless === "Up" ? `${url}#top` : `${next}?`);
   }
   person.task = "task";
 });

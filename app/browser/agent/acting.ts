@@ -63,9 +63,10 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     return findElement(tab.connection, tab.seen(ref), tab.frames);
   }
 
-  /** The person may take the tab over at any moment of an action. */
-  function refuseIfTakenOver({ id, tabs }: Acting) {
-    if (tabs.isPaused(id)) refuse(TAKEN_OVER);
+  /** At any moment of an action the person may take the tab over, or the page go to one that the agent has not seen. */
+  function refuseIfLost(tab: Acting) {
+    if (tab.tabs.isPaused(tab.id)) refuse(TAKEN_OVER);
+    if (!isStillThere(tab)) refuse(CHANGED);
   }
 
   /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
@@ -79,8 +80,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         `The user did not allow clicking “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
       );
     }
-    refuseIfTakenOver(tab);
-    if (!isStillThere(tab) || tabs.state(id)?.url !== url) refuse(CHANGED);
+    refuseIfLost(tab);
+    if (tabs.state(id)?.url !== url) refuse(CHANGED);
   }
 
   /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
@@ -104,7 +105,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
-    refuseIfTakenOver(tab);
+    refuseIfLost(tab);
     const text = modifiers & (2 | 4) ? undefined : produced;
     const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
     await send(tab, () =>
@@ -152,7 +153,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
     const now = await pressedAt(tab.connection, element, inside);
     if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
-    refuseIfTakenOver(tab);
+    refuseIfLost(tab);
     return now.isEditable || now.words === agreed || !riskOf(now.words, now);
   }
 
@@ -168,6 +169,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await mouse(tab, "mouseMoved", at);
       await pause(60);
       const pressed = await pressedAt(tab.connection, element, inside);
+      refuseIfLost(tab);
       if (!pressed) continue;
       if ((await keepWords(tab, pressed.element)) && pressed.isReset) return failure(keptForWords());
       if (await isFrameAt(tab.connection, element, inside)) {
@@ -182,7 +184,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
-      refuseIfTakenOver(tab);
+      refuseIfLost(tab);
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
@@ -225,7 +227,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!(await on<boolean>(connection, element, "mark", clear))) {
       await pressKey(tab, parseKey("End") as Key);
     }
-    refuseIfTakenOver(tab);
+    refuseIfLost(tab);
     // It may have become another kind of field with the focus.
     const reason = protectedFieldReason(await infoOf(connection, element));
     if (reason) refuse(reason);
@@ -425,6 +427,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         return await actions[name]!({ ...tab, connection, frames, seen }, args);
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
+        // What was looked at went with its page.
+        if (!isStillThere(tab)) return failure(CHANGED);
         throw error;
       } finally {
         const sessions = new Set(frames.map(({ session }) => session));

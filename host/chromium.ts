@@ -55,7 +55,7 @@ export class Chromium {
         "--disable-background-timer-throttling",
         "--disable-renderer-backgrounding",
         "--password-store=basic",
-        "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades",
+        "--disable-features=BackForwardCache,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,LocalNetworkAccessChecks,Translate,MediaRouter,HttpsUpgrades,AutofillServerCommunication,OptimizationHints,NetworkTimeServiceQuerying",
         ...(options.args ?? []),
       ],
       { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: false },

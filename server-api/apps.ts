@@ -1,7 +1,7 @@
 /** The apps of a workspace: the list, each app's object, and the code of all of them. */
 import type { RpcStub, RpcTarget } from "capnweb";
 import type { Answer } from "./account.ts";
-import type { BlueprintAnnotation, BlueprintScreenshot } from "./blueprints.ts";
+import type { BlueprintAnnotation, BlueprintBinding, BlueprintScreenshot } from "./blueprints.ts";
 import type { Gatekeeper } from "./connections.ts";
 
 /** How a kind of output is named and drawn. */
@@ -51,8 +51,10 @@ export type BindingRecord = {
   resourceTitle: string;
   /** Empty for what no outside service gives, such as a model. */
   vendorId: string;
-  /** The connection's id. */
+  /** The connection's id; empty while there is none. */
   target: string;
+  /** What the app's template says of the connection that the person has yet to make. */
+  awaited?: BlueprintBinding;
   /** Present while the binding exists only in that chat's proposed changes. */
   chatId?: number;
   /** Why the connection can't be reached now, in a sentence for people. */

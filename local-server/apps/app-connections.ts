@@ -1,6 +1,7 @@
 /**
  * What an app reaches outside stands among its files, so that it is proposed, accepted and taken back with the code that uses it:
- * `connections.json` gives each connection's id by the name under which the code sees it.
+ * `connections.json` gives each connection's id by the name under which the code sees it. The id is empty where an app that was made
+ * from a template still waits for the person to connect something.
  */
 export const CONNECTIONS_FILE = "connections.json";
 /** The module that tells an app's program these names. */

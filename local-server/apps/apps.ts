@@ -75,6 +75,7 @@ export function createApps({
   });
   function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
     const id = connectionsIn(filesOfBranch(branch))[name];
+    if (id === "") throw new Refusal(`“${name}” isn’t connected yet. Connect it in this app’s Connections tab.`);
     if (!id) throw new Refusal(`This app has no connection “${name}”.`);
     return [{ ...branch, title: brimlos.get(branch.workspaceId, branch.brimloId).title }, id];
   }

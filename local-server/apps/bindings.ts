@@ -44,8 +44,11 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
     title text not null,
     description text not null,
     suggest_value integer not null,
+    awaited text,
     primary key (brimlo_id, name)
   )`);
+  if (!store.all<{ name: string }>("pragma table_info(binding_annotations)").some(({ name }) => name === "awaited"))
+    store.define("alter table binding_annotations add column awaited text");
 
   const connectionsOf = (branch: Branch) => connectionsIn(apps.filesOfBranch(branch));
   /** The accepted app, and then the app as the chat would change it. */
@@ -76,10 +79,24 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
     return row ? { title: row.title, description: row.description, suggestValue: row.suggest_value === 1 } : null;
   }
 
+  /** What the app's template says of a name that nothing is connected under yet. */
+  function awaitedBinding(brimloId: number, name: string): BlueprintBinding {
+    const row = store.get<{ awaited: string | null }>(
+      "select awaited from binding_annotations where brimlo_id = ? and name = ?",
+      brimloId,
+      name,
+    );
+    return row?.awaited ? JSON.parse(row.awaited) : { type: "gatekeeper", title: name, description: "" };
+  }
+
   return {
     list(branch: Branch): BindingRecord[] {
       const accepted = connectionsOf({ ...branch, chatId: null });
       return Object.entries(connectionsOf(branch)).map(([name, target]) => {
+        if (!target) {
+          const awaited = awaitedBinding(branch.brimloId, name);
+          return { name, resourceTitle: awaited.title || name, vendorId: awaited.gatekeeperName ?? "", target, awaited };
+        }
         const connection = gatekeepers.find(branch.workspaceId, target);
         const problem = connection ? connection.problem() : "This connection was taken out of the workspace.";
         return {
@@ -126,10 +143,10 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         const connections = connectionsOf(version);
         if (!Object.hasOwn(connections, name)) continue;
         const { [name]: _removed, ...others } = connections;
-        const left = isDraft && accepted ? { ...connections, [name]: accepted } : others;
+        const left = isDraft && accepted !== undefined ? { ...connections, [name]: accepted } : others;
         write(version, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText(left) });
       }
-      if (!isDraft || !accepted)
+      if (!isDraft || accepted === undefined)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
       hooks.removeUnheard(branch.workspaceId);
       // Agents of the workspace still have it. What they were let do without a question may have been meant for this app.
@@ -157,6 +174,7 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
     /** What a template of the accepted app says of each connection. */
     forTemplate(workspaceId: string, brimloId: number): Record<string, BlueprintBinding> {
       const described = Object.entries(connectionsOf({ workspaceId, brimloId, chatId: null })).map(([name, target]) => {
+        if (!target) return [name, awaitedBinding(brimloId, name)];
         const connection = gatekeepers.find(workspaceId, target);
         const { title, description, suggestValue } = annotation(brimloId, name) ?? { title: "", description: "" };
         const type = !connection || connection.type === "ambient" ? "gatekeeper" : connection.type;
@@ -170,6 +188,22 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         return [name, binding];
       });
       return Object.fromEntries(described);
+    },
+    /** Keeps what a template says of the connections that an app made from it still needs, and answers their file. */
+    awaitConnections(brimloId: number, names: string[], described: Record<string, BlueprintBinding>): string {
+      for (const name of names.filter((name) => Object.hasOwn(described, name))) {
+        const { title, description } = described[name]!;
+        store.run(
+          `insert into binding_annotations (brimlo_id, name, title, description, suggest_value, awaited)
+           values (?, ?, ?, ?, 0, ?)`,
+          brimloId,
+          name,
+          title,
+          description,
+          JSON.stringify(described[name]),
+        );
+      }
+      return connectionsText(Object.fromEntries(names.map((name) => [name, ""])));
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
       if (!Object.hasOwn(connectionsOf(branch), name)) throw new Refusal("This app no longer has that connection.");

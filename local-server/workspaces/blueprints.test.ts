@@ -63,10 +63,15 @@ test("what an administrator features is there for everybody, and says what it co
   await workspace.updateBlueprint(id, { updateBindings: true });
   expect((await server.connect().getBlueprint(id))!.metadata.bindings[name]!.title).toBe("Author");
 
-  // Its author's connections don't go along.
+  // Its author's connections don't go along, but what they are for.
   const started = admin.newBrimloFromBlueprint(id) as unknown as RpcStub<Workspace>;
   const { defaultBrimloId } = await started.getMetadata();
-  expect(await started.getBrimlo(defaultBrimloId!).listBindings()).toEqual([]);
+  const awaited = { ...binding, title: "Author", description: "", suggestedModel: undefined };
+  const copy = started.getBrimlo(defaultBrimloId!);
+  expect(await copy.listBindings()).toEqual([{ name, resourceTitle: "Author", vendorId: "", target: "", awaited }]);
+  const own = await (await started.newAiModelGatekeeper(model!.id))!.getId();
+  expect(await copy.bindWithSuggestedName(own)).toBe(name);
+  expect(await copy.listBindings()).toMatchObject([{ name, target: own }]);
   await workspace.deleteBlueprint(id);
   expect(await featured()).toEqual(before);
 });

@@ -8,7 +8,7 @@ import type {
   OwnBlueprint,
   WorkspaceBlueprint,
 } from "../../server-api/index.ts";
-import { CONNECTIONS_FILE } from "../apps/app-connections.ts";
+import { CONNECTIONS_FILE, connectionsIn } from "../apps/app-connections.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Bindings } from "../apps/bindings.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
@@ -229,15 +229,21 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, workspa
     /** A new workspace with an app of this code, and answers its id. */
     start(accountId: string, id: unknown): string {
       const starter = STARTERS.find((item) => item.blueprint.id === id);
-      const row = starter ? null : store.get<Row & { files: string }>("select * from blueprints where id = ?", String(id));
+      const template = `select files, ${COLUMNS} from blueprints where id = ?`;
+      const row = starter ? null : store.get<Row & { files: string }>(template, String(id));
       if (!starter && !row) throw new Refusal("This template doesn’t exist any more.");
       const title = starter?.blueprint.metadata.title ?? row!.title;
       const workspaceId = workspaces.create(accountId);
       const app = brimlos.create(workspaceId, title, null, starter?.output ?? row?.output ?? undefined);
       const document = new Y.Doc();
-      // The author's connections stay theirs.
-      const { [CONNECTIONS_FILE]: _connections, ...files } = starter?.files ?? (JSON.parse(row!.files) as Record<string, string>);
-      for (const [name, text] of Object.entries(files)) writeText(document, app.id, name, text);
+      const files: Record<string, string> = starter?.files ?? JSON.parse(row!.files);
+      for (const [name, text] of Object.entries(files)) {
+        if (name !== CONNECTIONS_FILE) writeText(document, app.id, name, text);
+      }
+      // The author's connections stay theirs: the new app waits for others under the same names.
+      const names = Object.keys(connectionsIn(new Map(Object.entries(files))));
+      const awaited = names.length && bindings.awaitConnections(app.id, names, JSON.parse(row?.bindings ?? "{}"));
+      if (awaited) writeText(document, app.id, CONNECTIONS_FILE, awaited);
       code.edit(workspaceId, Y.encodeStateAsUpdate(document));
       workspaces.touch(workspaceId, Date.now(), title);
       return workspaceId;

@@ -11,7 +11,7 @@ export function RequiredConnections({ bindings }: { bindings: Record<string, Blu
   return (
     <section className="grid grid-cols-[minmax(0,1fr)] gap-1">
       <h2 className="font-medium">Required connections</h2>
-      <p className="text-small text-ink-soft">Connect them in the new app’s Connections tab, under these names.</p>
+      <p className="text-small text-ink-soft">The new app’s Connections tab lists them, to be connected one by one.</p>
       <ul className="divide-y divide-line">
         {entries.map(([name, binding]) => (
           <li key={name} className="grid gap-1 py-2.5">

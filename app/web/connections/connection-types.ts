@@ -1,5 +1,5 @@
 /** What a new connection can be of: a resource of a service, an AI model, or leave to start agents. */
-import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
+import type { BlueprintBinding, ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { CATCH_ALL, matchesUrlPattern, urlPatternAccepts } from "./resource-patterns.ts";
 
@@ -61,9 +61,11 @@ export function matchesType(type: ConnectionType, search: string): boolean {
 }
 
 /** What somebody asked to connect, as far as it names one entry. */
-export type Wanted = { vendorId?: string; resourceUrl?: string; resourceUrlPattern?: string };
-export function findWanted(types: readonly ConnectionType[], wanted: Wanted): ResourceType | undefined {
-  const { vendorId, resourceUrl, resourceUrlPattern } = wanted;
+export type Wanted = { type?: BlueprintBinding["type"]; vendorId?: string; resourceUrl?: string; resourceUrlPattern?: string };
+export function findWanted(types: readonly ConnectionType[], wanted: Wanted): ConnectionType | undefined {
+  const { type: kind, vendorId, resourceUrl, resourceUrlPattern } = wanted;
+  if (kind === "aiModel") return types.find((type) => type.kind === "ai-model");
+  if (kind === "agentSpawner") return types.find((type) => type.kind === "agent-spawner");
   const own = types.filter((type): type is ResourceType => type.kind === "resource" && type.service.id === vendorId);
   const byPattern = (accepts: (urlPattern: string) => boolean) => own.find(({ resource }) => accepts(resource.urlPattern));
   return (

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { bindingsProblem } from "./binding-names.ts";
 import { heightsFor } from "./configurator-session.ts";
-import { connectionTypes, findWanted, groupTypes, matchesType } from "./connection-types.ts";
+import { connectionTypes, findWanted, groupTypes, matchesType, type Wanted } from "./connection-types.ts";
 
 const resource = (title: string, urlPattern: string) => ({ title, description: "", urlPattern });
 const drive = {
@@ -31,8 +31,9 @@ test.each([
   [{ resourceUrlPattern: "https://drive.example/projects/:project/*" }, "Project"],
   [{ resourceUrl: "https://elsewhere.example/" }, "Anything"],
   [{}, "Anything"],
+  [{ type: "aiModel" }, "AI Model"],
 ])("what was asked for as %j is %s", (wanted, title) => {
-  expect(findWanted(types, { vendorId: "drive", ...wanted })?.title).toBe(title);
+  expect(findWanted(types, { vendorId: "drive", ...wanted } as Wanted)?.title).toBe(title);
 });
 
 test.each([

@@ -155,7 +155,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
                       <BindingLine
                         binding={binding}
                         onOpen={(as) => setOpen({ name, as })}
-                        onConnectAgain={() => setCreating({ inPlaceOf: binding })}
+                        onConnect={() => setCreating({ inPlaceOf: binding })}
                       />
                     )}
                   </li>
@@ -175,9 +175,11 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
           getWorkspace={() => overseer}
           candidates={[
             { target: app.id, targetTitle: `${app.title} (this app)`, name: "BRIMLO" },
-            ...(bindings ?? []).map(({ target, resourceTitle, name }) => ({ target, targetTitle: resourceTitle, name })),
+            ...(bindings ?? [])
+              .filter(({ target }) => target)
+              .map(({ target, resourceTitle, name }) => ({ target, targetTitle: resourceTitle, name })),
           ]}
-          wanted={creating.inPlaceOf}
+          wanted={creating.inPlaceOf && { ...creating.inPlaceOf, ...creating.inPlaceOf.awaited }}
           onClose={() => setCreating(null)}
           onCreated={async (gatekeeper) => {
             const id = await gatekeeper.getId();
@@ -228,10 +230,11 @@ function PaneSection({ title, description, action, children }: SectionProps) {
 type LineProps = {
   binding: BindingRecord;
   onOpen: (as: "editing" | "doomed" | "settings") => void;
-  onConnectAgain: () => void;
+  /** Makes a connection for this name. */
+  onConnect: () => void;
 };
-function BindingLine({ binding, onOpen, onConnectAgain }: LineProps) {
-  const { name, resourceTitle, chatId, problem } = binding;
+function BindingLine({ binding, onOpen, onConnect }: LineProps) {
+  const { name, resourceTitle, chatId, problem, awaited } = binding;
   return (
     <>
       <div className="min-w-0 flex-1">
@@ -242,22 +245,24 @@ function BindingLine({ binding, onOpen, onConnectAgain }: LineProps) {
               Draft
             </Pill>
           )}
+          {awaited && <Pill tone="warn">Not connected</Pill>}
         </p>
         <p className="truncate text-small text-ink-soft">
           Referenced in code as: <code className="font-mono">{name}</code>
         </p>
         {problem && <p className="text-small text-bad">{problem}</p>}
+        {awaited?.description && <p className="text-small whitespace-pre-line">{awaited.description}</p>}
       </div>
-      {problem && (
-        <Button size="small" onClick={onConnectAgain}>
-          Connect again
+      {(problem || awaited) && (
+        <Button size="small" onClick={onConnect}>
+          {awaited ? "Add connection" : "Connect again"}
         </Button>
       )}
       <div className="flex flex-none">
         <IconButton label="Edit name used in code" size="small" onClick={() => onOpen("editing")}>
           <Pencil />
         </IconButton>
-        {chatId === undefined && (
+        {chatId === undefined && !awaited && (
           <IconButton label="Edit template settings" size="small" onClick={() => onOpen("settings")}>
             <Settings />
           </IconButton>

@@ -162,6 +162,21 @@ test("a connection that is renamed beside a chat's own draft one is no change fr
   expect(await (await open(app)).title!()).toBe("Spring launch plan");
 }, 60_000);
 
+test("a connection that is renamed while another chat adds code that uses it stays within that code's reach", async () => {
+  const { workspace, app, connect, agentDoes } = await begin();
+  await app.bindWithSuggestedName(await connect("documents/spring-launch-plan"));
+  const oldText = "  names()";
+  const newText = `  async loud() { return (await this.env.DATES.read()).title.toUpperCase(); }\n${oldText}`;
+  const chat = await agentDoes({ name: "editFile", args: { filename: "server.js", oldText, newText } });
+  const page = await open(app, chat);
+  expect(await page.loud!()).toBe("SPRING LAUNCH PLAN");
+  await app.renameBinding("DATES", "PLAN");
+  expect(await (await open(app, chat)).loud!()).toBe("SPRING LAUNCH PLAN");
+  const { messages } = await workspace.getChatHistory(chat);
+  await workspace.mergeChanges(chat, messages.at(-1)!.sequence, { acceptConflicts: true });
+  expect(await Promise.all([page.loud!(), page.title!()])).toEqual(["SPRING LAUNCH PLAN", "Spring launch plan"]);
+}, 60_000);
+
 test("a connection's new name reaches the code however that takes it from its env", () => {
   const renamed = (text: string) => renamedModules(new Map([["server.js", text]]), "PLAN", "DATES");
   for (const [before, after] of [

@@ -109,15 +109,18 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         };
       });
     },
-    /** The code goes on reaching the connection: where it names it, it gets the new name too. */
+    /**
+     * The code goes on reaching the connection: where it names it, it gets the new name too, also in what other chats propose. One
+     * that only this chat has concerns no other.
+     */
     rename(branch: Branch, author: ChatAuthor, from: string, to: string) {
       if (!isConnectionName(to)) throw new Refusal("Name it with letters, digits and “_”, such as PLAN.");
-      if (versions(branch).some((version) => to in connectionsOf(version)))
+      const isAccepted = Object.hasOwn(connectionsOf({ ...branch, chatId: null }), from);
+      if (!isAccepted && !Object.hasOwn(connectionsOf(branch), from))
+        throw new Refusal("This app no longer has that connection.");
+      const known = isAccepted ? apps.versions(branch.workspaceId, branch.brimloId) : [branch];
+      if ([...versions(branch), ...known].some((version) => to in connectionsOf(version)))
         throw new Refusal(`This app has another connection named ${to}.`);
-      const all = versions(branch);
-      const first = all.findIndex((version) => Object.hasOwn(connectionsOf(version), from));
-      if (first < 0) throw new Refusal("This app no longer has that connection.");
-      const known = all.slice(first);
       const unclear = new Set(known.flatMap((version) => renamedModules(apps.filesOfBranch(version), from, to).unclear));
       if (unclear.size)
         throw new Refusal(

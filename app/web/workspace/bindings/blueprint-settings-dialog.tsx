@@ -10,6 +10,7 @@ type Props = { target: BindingRecord; brimlo: RpcStub<Brimlo>; onClose: () => vo
 /** What templates of the app say of one connection. Show it anew for each binding. */
 export function BlueprintSettingsDialog({ target, brimlo, onClose, onSaved }: Props) {
   const [data, setData] = useState<BindingAnnotationData | null>(null);
+  const [typed, setTyped] = useState(false);
   const [problem, setProblem] = useState("");
   const [saving, setSaving] = useState(false);
   // Loaded on opening only: another session must not replace what was typed.
@@ -46,6 +47,7 @@ export function BlueprintSettingsDialog({ target, brimlo, onClose, onSaved }: Pr
       open
       onOpenChange={onClose}
       dismissable={!saving}
+      unsaved={typed}
       title="Blueprint settings"
       description="How this connection appears in blueprints."
       footer={
@@ -64,7 +66,10 @@ export function BlueprintSettingsDialog({ target, brimlo, onClose, onSaved }: Pr
           flat
           autoFocusDescription
           data={data}
-          onChange={(annotation) => setData({ ...data, annotation })}
+          onChange={(annotation) => {
+            setTyped(true);
+            setData({ ...data, annotation });
+          }}
         />
       )}
       {problem && <Notice tone="bad">{problem}</Notice>}

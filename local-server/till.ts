@@ -124,7 +124,10 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
           <form method="post"><button name="choice" value="pay">Pay</button>
           <button name="choice" value="decline" class="quiet">Try a card that is declined</button>
           <button name="choice" value="cancel" class="quiet">Cancel</button></form>`,
-        script: `if (parent !== self) parent.postMessage(${JSON.stringify({ event: "open", problem })}, "*");`,
+        script: `if (parent !== self) {
+          parent.postMessage(${JSON.stringify({ event: "open", problem })}, "*");
+          addEventListener("keydown", ({ key }) => key === "Escape" && parent.postMessage({ event: "closed" }, "*"));
+        }`,
         framedBy: FRAMED_BY,
       });
     },

@@ -7,6 +7,7 @@ import { forThePage } from "./refusal.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
 import { mayVisit, serveSite } from "./sites/site-visits.ts";
+import { serveStranger } from "./strangers.ts";
 import { WebSocket } from "./web-socket.ts";
 
 export type ServerOptions = {
@@ -100,10 +101,11 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   // Answers that are on their way still arrive.
   const close = () => void setTimeout(() => client.close(), 500).unref();
   const studio = new PublicApiTarget(services, { closed: over.signal, close });
-  const root = visitor === "studio" ? studio : new LinkPagesTarget(studio);
-  newWebSocketRpcSession(client as unknown as globalThis.WebSocket, root, {
+  const options = {
     // The end of a connection is an error too, which nobody is left to read.
-    onSendError: (error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
+    onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
-  });
+  };
+  if (visitor === "link page") return serveStranger(client, new LinkPagesTarget(studio), options);
+  newWebSocketRpcSession(client as unknown as globalThis.WebSocket, studio, options);
 }

@@ -122,10 +122,15 @@ export function createApps({
       return lendApp(running, branch, signal);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
-    async connectStranger(signal: AbortSignal, workspaceId: string, brimloId: number): Promise<BrimloConnection> {
+    async connectStranger(
+      signal: AbortSignal,
+      workspaceId: string,
+      brimloId: number,
+      hear: (answer: unknown) => void,
+    ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(running, () => branch, signal, "visitor");
+      return lendApp(running, () => branch, signal, "visitor", hear);
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
@@ -229,7 +234,13 @@ export function createApps({
 }
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
-function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSignal, caller?: "visitor"): BrimloConnection {
+function lendApp(
+  running: RunningApps,
+  branchOf: () => Branch,
+  ended: AbortSignal,
+  caller?: "visitor",
+  hear?: (answer: unknown) => void,
+): BrimloConnection {
   let branch = branchOf();
   let release = running.keep(branch);
   class App extends RpcTarget {
@@ -254,6 +265,7 @@ function lendApp(running: RunningApps, branchOf: () => Branch, ended: AbortSigna
     branch = now;
     const { value, refusal } = await app.call(name, values);
     if (refusal) throw Object.assign(new Refusal(refusal.message), { name: refusal.name });
+    hear?.(value);
     return value;
   };
   return callable(call, () => release());

@@ -5,16 +5,16 @@ import { Refusal } from "../refusal.ts";
 export const whyEnded = ({ reason }: AbortSignal): Refusal =>
   reason instanceof Refusal ? reason : new Refusal("Invalid session token");
 
-/** One direction of a connection within this process. What is still on its way when it is cut never arrives. */
-function createLane() {
-  let lane!: ReadableStreamDefaultController<unknown>;
+/** One direction of a connection. What is still on its way when it is cut never arrives. */
+export function createLane<Message>() {
+  let lane!: ReadableStreamDefaultController<Message>;
   const start = (controller: typeof lane) => {
     lane = controller;
   };
-  const reader = new ReadableStream<unknown>({ start }).getReader();
+  const reader = new ReadableStream<Message>({ start }).getReader();
   return {
-    send: (message: unknown) => lane.enqueue(message),
-    receive: async () => (await reader.read()).value,
+    send: (message: Message) => lane.enqueue(message),
+    receive: async () => (await reader.read()).value as Message,
     cut: (reason: unknown) => lane.error(reason),
   };
 }
@@ -24,7 +24,7 @@ function createLane() {
  * as callbacks that the object kept.
  */
 export function lendUntil<Target extends RpcTarget>(ended: AbortSignal, target: Target): RpcStub<Target> {
-  const [there, back] = [createLane(), createLane()];
+  const [there, back] = [createLane<unknown>(), createLane<unknown>()];
   const encodingLevel = "structuredClonable";
   new RpcSession({ encodingLevel, send: back.send, receive: there.receive }, target);
   const cut = () => [there, back].forEach((lane) => void lane.cut(whyEnded(ended)));

@@ -2,10 +2,11 @@ import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
-import { newWebSocketRpcSession } from "capnweb";
+import type { RpcTarget } from "capnweb";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
+import { holdAnswer, serveStranger } from "../strangers.ts";
 import { WebSocket } from "../web-socket.ts";
 import START from "./site-start.js?raw";
 import type { Site } from "./sites.ts";
@@ -93,10 +94,11 @@ export async function serveSite({ apps, sites }: Services, site: Site, { headers
   // What arrives before somebody listens would be lost.
   client.pause();
   try {
-    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId);
+    const hear = (answer: unknown) => holdAnswer(client, answer);
+    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
-    newWebSocketRpcSession(client as unknown as globalThis.WebSocket, app, {
+    serveStranger(client, app as unknown as RpcTarget, {
       onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });

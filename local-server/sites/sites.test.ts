@@ -334,3 +334,26 @@ test("an app whose code is against its owner can't say who calls, and no visitor
   expect(await mine.title!()).toBe("Spring launch plan");
   await greeting;
 });
+
+test("a stranger who has the server keep more and more is cut off, and nobody else", async () => {
+  const { server, app, visit } = await begin();
+  await app.publishSite("known");
+  const visitor = visit("known.localhost");
+  const reader = visit("evil.example", { path: "/api" });
+  await visitor.add!(1);
+  const { port } = new URL(server.url);
+  const much = "x".repeat(20_000_000);
+  for (const [name, path] of [
+    ["known.localhost", "/.velmo/app"],
+    ["evil.example", "/api"],
+  ]) {
+    const host = `${name}:${port}`;
+    const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${host}`, headers: { host } });
+    await new Promise((resolve) => socket.once("open", resolve));
+    for (let count = 0; count < 6; count++) socket.send(JSON.stringify(["push", much]));
+    await new Promise((resolve) => socket.once("close", resolve));
+  }
+  // Who lets go of what was answered may send as much as they like.
+  for (let count = 0; count < 6; count++) await reader.ping!(much);
+  expect(await visitor.add!(1)).toBe(2);
+});

@@ -120,7 +120,19 @@ test("the new folder that took an old one's name goes, and the old one has it ag
   put("site/a.jpg");
   const before = everything();
   await run(["mv site site-old", "mkdir -p site/parts && echo new > site/a.jpg && cp site-old/a.jpg site/parts"]);
+  const after = everything();
   expect([await undo(), everything(), trashed().sort()]).toEqual([[], before, ["a.jpg", "a.jpg"]]);
+  restart();
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(after);
+  expect([await undo(), everything()]).toEqual([[], before]);
+});
+
+test("a text comes back also where something of its size was written into the file before that was renamed", async () => {
+  put("a.txt");
+  const before = everything();
+  await run(["printf 'KEY=\\0' > a.txt && mv a.txt b.bin"]);
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, ["b.bin"]]);
 });
 
 test("undone one by one, folders are as before as well", async () => {

@@ -3,7 +3,7 @@
  * first, and none that was there before the task is ever removed to make room.
  */
 import { randomBytes } from "node:crypto";
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { failure } from "../files/place.ts";
 import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./change.ts";
@@ -20,6 +20,8 @@ type Options = {
   copies: Copies;
   hasCopy: HasCopy;
   isRedo: boolean;
+  /** Texts that were only renamed, to names by which they are not read: see `findRenamedTexts`. */
+  renamedTexts: ReadonlySet<string>;
   resuming: boolean;
 };
 type Outcome = {
@@ -34,8 +36,23 @@ type Outcome = {
 export const asideOf = (path: string) =>
   posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
 
+type Known = Pick<Options, "hasCopy" | "isRedo" | "renamedTexts">;
+
+/** The name alone may decide whether a text is read or, as a secret, only known by its facts. Another file may have its size. */
+export async function findRenamedTexts(dir: string, changes: Changes): Promise<Set<string>> {
+  const found = new Set<string>();
+  for (const [name, path] of targetsIn(changes)) {
+    const before = changes.get(name)?.before;
+    const { after } = changes.get(path)!;
+    if (typeof before !== "string" || !isCopied(after) || sizeIn(after) !== Buffer.byteLength(before)) continue;
+    const bytes = await readFile(posix.join(dir, path)).catch(() => null);
+    if (bytes?.equals(Buffer.from(before))) found.add(path);
+  }
+  return found;
+}
+
 /** Files that have to get their old names again, each with all that it shares a name with. */
-export function renamedTogether(changes: Changes, options: Pick<Options, "hasCopy" | "isRedo">): string[][] {
+export function renamedTogether(changes: Changes, options: Known): string[][] {
   const targets = targetsIn(changes);
   const seen = new Set<string>();
   const groups: string[][] = [];
@@ -66,36 +83,34 @@ const isKept = (content: Content, hasCopy: HasCopy) =>
  * By present path, the old name of each file that is still what it was, or what the task made of the only one that there is. What
  * the person has back never takes the name of a lost work of the task.
  */
-function namesToGive(changes: Changes, { hasCopy, isRedo }: Pick<Options, "hasCopy" | "isRedo">): Map<string, string> {
+function namesToGive(changes: Changes, { hasCopy, isRedo, renamedTexts }: Known): Map<string, string> {
   const names = new Map<string, string>();
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before ?? null;
     const { after } = changes.get(path)!;
     if (before === null || after === null) continue;
-    const isHeir = !isKept(before, hasCopy) && (!isRedo || isSameFile(before, after));
-    if (isHeir || isSameUnderAnotherName(before, after)) names.set(path, name);
+    const isLost = !isKept(before, hasCopy);
+    const isHeir = isLost && (!isRedo || isSameFile(before, after));
+    const isRenamed = typeof before === typeof after ? asGoodAs(before, after) : isLost && hasSizeOf(before, after);
+    if (isHeir || isRenamed || renamedTexts.has(path)) names.set(path, name);
   }
   return names;
 }
 
 const isSameFile = (a: Content | null, b: Content | null) => isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
 
-/** The name alone may decide whether a text is read or, as a secret, only known by its facts. */
-function isSameUnderAnotherName(a: Content, b: Content): boolean {
-  if (typeof a === typeof b) return asGoodAs(a, b);
-  const [text, mark] = typeof a === "string" ? [a, b] : [b as string, a];
-  return isCopied(mark) && sizeIn(mark) === Buffer.byteLength(text);
-}
+const hasSizeOf = (mark: Content, text: Content) =>
+  isCopied(mark) && typeof text === "string" && sizeIn(mark) === Buffer.byteLength(text);
 
 export async function giveNamesBack(
   dir: string,
   group: Changes,
-  { remove, copies, hasCopy, isRedo, resuming }: Options,
+  { remove, copies, hasCopy, isRedo, renamedTexts, resuming }: Options,
 ): Promise<Outcome> {
   const paths = [...group.keys()];
   const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
-  const names = namesToGive(group, { hasCopy, isRedo });
+  const names = namesToGive(group, { hasCopy, isRedo, renamedTexts });
   const modes = new Map(paths.map((path) => [path, found.get(path)!.mode]));
 
   function refuse(path: string, failed: Failure, emptied: string[] = []): Outcome {

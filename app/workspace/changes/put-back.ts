@@ -5,10 +5,20 @@ import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/place.ts";
 import { type Change, type Content, isCopied, isFolderMark, movedPath } from "./change.ts";
 import type { Copies } from "./copies.ts";
-import { asideOf, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
+import { asideOf, findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
 import { type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
-import { type Changes, followFolder, lostFiles, rowsOf, type TaskChanges, withPartners } from "./task-changes.ts";
+import {
+  type Changes,
+  followFolder,
+  isAside,
+  lostFiles,
+  rowsOf,
+  setAside,
+  type TaskChanges,
+  takeUpAside,
+  withPartners,
+} from "./task-changes.ts";
 
 export type Trash = (abs: string) => Promise<unknown>;
 
@@ -38,7 +48,7 @@ export async function putBack(
 ): Promise<RejectedChange[]> {
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
-  const given: Changes = new Map(changes[from]);
+  const given: Changes = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
   const results = new Map<string, Omit<RejectedChange, "path">>();
   const targets = new Map([...given].map(([path, change]) => [change.from, path]));
   const isRedo = from === "undone";
@@ -85,7 +95,7 @@ export async function putBack(
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
-    const options = { remove, copies, hasCopy, isRedo, resuming: changes.undoing };
+    const options = { remove, copies, hasCopy, isRedo, renamedTexts, resuming: changes.undoing };
     const { failures, modes, emptied } = await giveNamesBack(dir, group, options);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
     // What is only half back has no way to where it was.
@@ -100,14 +110,18 @@ export async function putBack(
   /** Folders may have taken each other's names as well. */
   async function renameFolders(paths: readonly string[]) {
     // Inner ones first: they are found by their outer folder's present name.
-    let left = [...paths].sort((a, b) => b.length - a.length).map((path) => ({ path, now: path }));
+    let left = [...paths].sort((a, b) => b.length - a.length).map((path) => ({ path, home: path, now: path }));
     const nameOf = ({ now }: (typeof left)[number]) => changes[from].get(now)!.from!;
+    /** `home` is where it is but for making room. */
     async function move(item: (typeof left)[number], name: string): Promise<Failure> {
       const step = { from: item.now, to: name };
       const failed = await renameItem(dir, step.from, name);
       if (failed) return failed;
+      if (!isRedo) setAside(changes, name);
       for (const other of inFolder()) followFolder(other, step);
-      left = left.map((other) => ({ ...other, now: movedPath(other.now, step) }));
+      left = left.map(({ path, home, now }) => {
+        return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };
+      });
       return null;
     }
     while (left.length > 0) {
@@ -119,21 +133,22 @@ export async function putBack(
         if (!failed) continue;
       }
       const item = next ?? left[0]!;
-      const { path } = item;
+      const { path, home } = item;
       const { from: name, after } = changes[from].get(item.now)!;
       const failed = await move(item, name!);
       report(path, failed);
-      if (failed && item.now !== path) await move(item, path);
+      if (failed && item.now !== home) await move(item, home);
       left = left.filter((other) => other.path !== path);
       if (failed) continue;
       changes[from].delete(name!);
-      changes[to].set(name!, { before: null, after, from: path });
+      changes[to].set(name!, { before: null, after, from: home });
     }
   }
 
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
   const files: Changes = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
-  const groups = renamedTogether(files, { hasCopy, isRedo });
+  const renamedTexts = await findRenamedTexts(dir, files);
+  const groups = renamedTogether(files, { hasCopy, isRedo, renamedTexts });
   const grouped = new Set(groups.flat());
   const rest = [...wanted].filter((path) => !grouped.has(path) && !folders.includes(path));
   // A folder that a task made where a file was must be empty before the file can come back.
@@ -160,6 +175,10 @@ export async function putBack(
   }
   if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === 0 });
   const gone = { ok: false, error: "That change is not there any more." };
+  if (isRedo && !isEnding() && takeUpAside(changes)) {
+    const more = await putBack(changes, from, asked, { trash, copies, isEnding, inFolder });
+    for (const { path, ...result } of more) results.set(path, result);
+  }
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));
   return (asked ?? inOrder).map((path) => ({
     path,

@@ -92,9 +92,7 @@ export function followFolder(changes: TaskChanges, move: Step) {
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
-  // A new folder that had this name is gone.
-  const folders = [...changes.folders].filter(([path, change]) => path !== move.to || !isMade(change));
-  changes.folders = new Map(folders.map(([path, change]) => [movedPath(path, move), change]));
+  changes.folders = new Map([...changes.folders].map(([path, change]) => [movedPath(path, move), change]));
 }
 
 export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;
@@ -108,6 +106,35 @@ export function addFolderChange({ entries, folders }: TaskChanges, path: string,
   const wasEmpty = isEmpty && ![...entries].some(([inside, { before }]) => before !== null && inside.startsWith(`${path}/`));
   if (first === newMode) folders.delete(path);
   else folders.set(path, { mode: first, newMode, ...(wasEmpty && { isEmpty }) });
+}
+
+/** No path has it. */
+const ASIDE = "\0";
+
+/**
+ * Before a folder gets its old name back: what a task had made in another one of that name is put back by now, and can only be
+ * there again once the name is free. Until then it is kept under a name of its own.
+ */
+export function setAside(changes: TaskChanges, name: string) {
+  const aside = (path: string) => (path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path);
+  const undone = [...changes.undone].map(([path, change]): [string, Change] => [
+    aside(path),
+    change.from === undefined ? change : { ...change, from: aside(change.from) },
+  ]);
+  changes.undone = new Map(undone);
+  const folders = [...changes.folders].map(([path, change]): [string, FolderChange] => {
+    if (!isMade(change)) return [path, change];
+    return [path === name ? name + ASIDE : aside(path), change];
+  });
+  changes.folders = new Map(folders);
+}
+export const isAside = (path: string) => path.includes(ASIDE);
+/** Gives what was set aside its name again. False when there is nothing. */
+export function takeUpAside(changes: TaskChanges): boolean {
+  const paths = [...changes.undone].flatMap(([path, { from = "" }]) => [path, from]);
+  const names = new Set(paths.filter(isAside).map((path) => path.slice(0, path.indexOf(ASIDE))));
+  for (const name of names) followFolder(changes, { from: name + ASIDE, to: name });
+  return names.size > 0;
 }
 
 /** Whether something that lay in a folder of this name is known by that name: it is not in the one that has the name now. */

@@ -404,12 +404,13 @@ test("what a secret field holds is told by nothing around it", async () => {
     <div role="menuitem" tabindex="0">Item <input autocomplete="one-time-code" value="77"></div>
     <a href="#x" aria-labelledby="use">Link</a><span id="use">Use <textarea aria-label="Card number">open
 sesame   twice</textarea></span><table><tr><td>Cell ${card}</td></tr></table>
-    <button>Pay with open-sesame</button><input aria-label="Notes" value="card opensesame"><p>Flight 7711, room 77`);
+    <button>Pay with open-sesame</button><input aria-label="Notes" value="card opensesame"><p>Flight 7711, room 77</p>
+    <input type="password" aria-label="Hush" value="hunter2"><p>You wrote hunter2`);
   const told = [await call("read_page"), await call("get_page_text"), await call("find", { query: "row" })];
   person.agrees = true;
-  for (const words of ["Row", "Item", "Use", "Cell", "Pay with"]) told.push(await click(words));
+  for (const words of ["Row", "Item", "Use", "Cell", "Hush", "Pay with"]) told.push(await click(words));
   person.agrees = false;
-  for (const text of told) expect(text).not.toMatch(/open|sesame|twice|Item 77/);
+  for (const text of told) expect(text).not.toMatch(/open|sesame|twice|hunter2|Item 77/);
   for (const text of told.slice(3)) expect(text).toMatch(/^Clicked/);
   expect(asked()).toEqual([expect.stringContaining("Pay with [value hidden by Velmo]")]);
   expect(told[0]).toContain("Flight 7711, room 77");

@@ -131,19 +131,29 @@ export async function protectedIn(page: PageConnection, frame: PageFrame, nodes:
   return found.filter((node) => node !== null);
 }
 
-const heldIn = (fields: readonly AxNode[]) => hideHeld(fields.map(({ value }) => String(value?.value ?? "")));
+/** The way to hide what the fields hold in other words. */
+async function hidingWhat(page: PageConnection, frame: PageFrame, fields: readonly AxNode[]) {
+  const held = fields.map(async ({ value, backendDOMNodeId }) => {
+    const told = String(value?.value ?? "");
+    // The tree has dots for a password, and the page may repeat it in letters.
+    if (!/^•+$/.test(told)) return told;
+    const element = { frame, objectId: await handleOf(page, frame, backendDOMNodeId!), name: "" };
+    return (await on<string | undefined>(page, element, "value")) ?? "";
+  });
+  return hideHeld(await Promise.all(held.map((text) => text.catch(() => ""))));
+}
 
 /** A frame's fields with secrets in them, and the way to hide these in other words there. */
 export async function secretsOf(page: PageConnection, frame: PageFrame) {
   const { nodes } = await page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session);
   const fields = await protectedIn(page, frame, nodes as AxNode[]);
-  return { nodes: nodes as AxNode[], fields, hide: heldIn(fields) };
+  return { nodes: nodes as AxNode[], fields, hide: await hidingWhat(page, frame, fields) };
 }
 
 async function withoutProtected(page: PageConnection, frame: PageFrame, nodes: AxNode[]): Promise<AxNode[]> {
   const fields = await protectedIn(page, frame, nodes);
   if (!fields.length) return nodes;
-  const hideIn = heldIn(fields);
+  const hideIn = await hidingWhat(page, frame, fields);
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hidden = new Set<string>();
   const around = new Set<AxNode>();

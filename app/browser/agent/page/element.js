@@ -40,8 +40,10 @@
   }
   const SPOTS = [0.5, 0.25, 0.75, 0.1, 0.9];
 
+  /** What somebody typed is none of its words. */
+  const inputWords = (/** @type {any} */ input) => (/^(submit|button|reset)$/.test(input.type) ? input.value : input.alt);
   const wordsOf = (/** @type {any} */ part) =>
-    [part.getAttribute("aria-label"), part.title, part.matches("input") ? part.value || part.alt : textOf(part)]
+    [part.getAttribute("aria-label"), part.title, part.matches("input") ? inputWords(part) : textOf(part)]
       .filter(Boolean)
       .join(" · ");
   const labelOf = (/** @type {any} */ field) =>

@@ -45,10 +45,10 @@ const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
     .join("\n");
 
 /**
- * What the person reads before a deploy: what stays as it is, since the rest may not fit with it, then the deletions, which are missed
- * most easily.
+ * What the person reads before a deploy. Little of it shows at once, so it begins with what is missed most easily: that files are
+ * deleted, and what stays behind.
  */
-export function reviewOf({ files, deleted, left, kept, stats }: Changes): string {
+export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir: string): string {
   const lines = [
     ...deleted.map((path) => `${inLine(path)}  (deleted)`),
     ...files.map((path) => {
@@ -57,14 +57,16 @@ export function reviewOf({ files, deleted, left, kept, stats }: Changes): string
       return `${inLine(path)}  ${"new" in stat ? "(new)" : `(+${stat.added} −${stat.removed})`}`;
     }),
   ];
+  const more = lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : [];
+  const kinds = deleted.length ? ", added, or deleted" : " (or added)";
   return [
-    ...(left.length
-      ? ["Some changes stay behind, and the others may not work without them.", whatStays({ left, kept }), ""]
-      : []),
-    ...(deleted.length ? [`${count(deleted.length, "file")} will be deleted.`] : []),
-    ...lines.slice(0, MOST_LISTED),
-    ...(lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : []),
-  ].join("\n");
+    deleted.length && `${count(deleted.length, "file")} will be deleted.`,
+    left.length && `Some changes stay behind, and the others may not work without them.\n${whatStays({ left, kept })}`,
+    `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,
+    [...lines.slice(0, MOST_LISTED), ...more].join("\n"),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 /** Tells the person something. Nobody waits for them to have read it. */
@@ -127,9 +129,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
       const none = "No file in the staging copy has changed since it was made, or since the last deploy.";
       return note("Nothing to deploy", left.length ? whatStays(changes) : none);
     }
-    const { liveDir = "" } = staging.get(host.id) ?? {};
-    const kinds = deleted.length ? ", added, or deleted" : " (or added)";
-    const detail = `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.\n\n${reviewOf(changes)}`;
+    const detail = reviewOf(changes, staging.get(host.id)?.liveDir ?? "");
     if (!(await confirm(`Deploy ${count(total, "file")}`, `Put these changes live on ${host.name}?`, detail))) return;
     const done = await staging.deploy(host, files, deleted);
     const made = done.ok ? done.files.length + done.deleted.length : 0;

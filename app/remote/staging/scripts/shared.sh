@@ -71,7 +71,8 @@ lock() {
   local left=$1 try=(flock -n 9)
   command -v flock > /dev/null || try=(perl -e 'open my $lock, ">&=", 9 or exit 1; exit !flock $lock, 6')
   command -v "${try[0]}" > /dev/null || stop 9 "The server has neither flock nor perl, so two computers could spoil each other's work there."
-  until "${try[@]}"; do [ "$((left--))" -gt 0 ] || return 1; sleep 1; done
+  # Where no file can be locked, waiting is no use.
+  until "${try[@]}"; do [ $? = 1 ] && [ "$((left--))" -gt 0 ] || return 1; sleep 1; done
 }
 
 work=

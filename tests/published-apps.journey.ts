@@ -147,6 +147,17 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await card.getByText("AI Model").waitFor();
   expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
 
+  // An app made from it asks for the same, in its author's words.
+  await card.click();
+  await page.getByRole("button", { name: "Create App" }).click();
+  await page.getByRole("tab", { name: "Connections" }).click();
+  const awaited = page.getByRole("listitem").filter({ hasText: "Any model that writes well." });
+  await awaited.getByText("Recipe writer").waitFor();
+  await awaited.getByRole("button", { name: "Add connection" }).click();
+  await page.getByRole("dialog", { name: "AI Model" }).getByRole("button", { name: "Create connection" }).click();
+  await awaited.waitFor({ state: "detached" });
+  await page.getByText("Referenced in code as: VELMO_PRO").waitFor();
+
   await page.goto(workspaceUrl);
   await page.getByRole("button", { name: "Delete workspace" }).click();
   const question = page.getByRole("dialog", { name: "Delete workspace?" });

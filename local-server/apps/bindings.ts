@@ -31,6 +31,10 @@ function suggestName(title: string, taken: Record<string, string>): string {
   return name;
 }
 
+type Connection = ReturnType<Gatekeepers["find"]>;
+const templateType = (connection: Connection): BlueprintBinding["type"] =>
+  !connection || connection.type === "ambient" ? "gatekeeper" : connection.type;
+
 export type Bindings = ReturnType<typeof createBindings>;
 
 /**
@@ -163,7 +167,13 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       const files = apps.filesOfBranch(branch);
       const known = connectionsIn(files);
       if (inPlaceOf !== null && !Object.hasOwn(known, inPlaceOf)) throw new Refusal("This app no longer has that connection.");
-      const name = inPlaceOf ?? awaitedName(files) ?? suggestName(connection.title, known);
+      // What the app's template asks for, where that can only be this one.
+      const fitting = Object.keys(known).filter((name) => {
+        const { type, gatekeeperName = connection.vendorId } = awaitedBinding(branch.brimloId, name);
+        return !known[name] && type === templateType(connection) && gatekeeperName === connection.vendorId;
+      });
+      const awaited = fitting.length === 1 ? fitting[0] : awaitedName(files);
+      const name = inPlaceOf ?? awaited ?? suggestName(connection.title, known);
       write(branch, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
       hooks.removeUnheard(branch.workspaceId);
       return name;
@@ -180,8 +190,11 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
         if (!target) return [name, awaitedBinding(brimloId, name)];
         const connection = gatekeepers.find(workspaceId, target);
         const { title, description, suggestValue } = annotation(brimloId, name) ?? { title: "", description: "" };
-        const type = !connection || connection.type === "ambient" ? "gatekeeper" : connection.type;
-        const binding: BlueprintBinding = { type, title: title || connection?.title || name, description };
+        const binding: BlueprintBinding = {
+          type: templateType(connection),
+          title: title || connection?.title || name,
+          description,
+        };
         if (connection?.vendorId) binding.gatekeeperName = connection.vendorId;
         if (suggestValue && connection?.url) binding.resourceUrl = connection.url;
         if (suggestValue && connection?.modelId) {

@@ -6,14 +6,14 @@ const TAKEN_OUT = /(?<=\bconstructor\s*\(\s*\w+\s*,\s*)\{[^{}]*\}|\{[^{}]*\}(?=\
 const modulesOf = (files: ReadonlyMap<string, string>) =>
   Object.entries(serverModules(files)).filter(([name]) => name !== CONNECTIONS_MODULE);
 
-/** The name that the app waits for, where only one has no connection yet. */
+/** The name that the code waits for, where it uses only one that stands for no connection. */
 export function awaitedName(files: ReadonlyMap<string, string>): string | null {
   const known = connectionsIn(files);
   const used = modulesOf(files).flatMap(([, text]) => [
     ...[...text.matchAll(/\benv\s*\??\.\s*(\w+)/g)].map(([, name]) => name!),
     ...[...text.matchAll(TAKEN_OUT)].flatMap(([names]) => [...names.matchAll(/[{,]\s*(\w+)/g)].map(([, name]) => name!)),
   ]);
-  const missing = new Set([...Object.keys(known), ...used].filter((name) => isConnectionName(name) && !known[name]));
+  const missing = new Set(used.filter((name) => isConnectionName(name) && !(name in known)));
   return missing.size === 1 ? [...missing][0]! : null;
 }
 

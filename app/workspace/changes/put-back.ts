@@ -9,6 +9,7 @@ import { asideOf, findRenamedTexts, giveNamesBack, renamedTogether, returnSteppe
 import { type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
 import {
+  asideIn,
   type Changes,
   followFolder,
   isAside,
@@ -135,13 +136,22 @@ export async function putBack(
       const item = next ?? left[0]!;
       const { path, home } = item;
       const { from: name, after } = changes[from].get(item.now)!;
+      // One that was put into a new folder of its own name, or has to go back into one.
+      const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
+      const aside = outer && asideOf(outer);
+      if (aside && !(await move(item, aside))) {
+        // The folder that it goes into is not itself.
+        changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
+        await folderWork.remove();
+        continue;
+      }
       const failed = await move(item, name!);
       report(path, failed);
       if (failed && item.now !== home) await move(item, home);
       left = left.filter((other) => other.path !== path);
       if (failed) continue;
       changes[from].delete(name!);
-      changes[to].set(name!, { before: null, after, from: home });
+      changes[to].set(name!, { before: null, after, from: isRedo ? home : asideIn(name!, home) });
     }
   }
 

@@ -116,7 +116,7 @@ const ASIDE = "\0";
  * there again once the name is free. Until then it is kept under a name of its own.
  */
 export function setAside(changes: TaskChanges, name: string) {
-  const aside = (path: string) => (path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path);
+  const aside = (path: string) => asideIn(name, path);
   const undone = [...changes.undone].map(([path, change]): [string, Change] => [
     aside(path),
     change.from === undefined ? change : { ...change, from: aside(change.from) },
@@ -128,6 +128,8 @@ export function setAside(changes: TaskChanges, name: string) {
   });
   changes.folders = new Map(folders);
 }
+export const asideIn = (name: string, path: string) =>
+  path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path;
 export const isAside = (path: string) => path.includes(ASIDE);
 /** Gives what was set aside its name again. False when there is nothing. */
 export function takeUpAside(changes: TaskChanges): boolean {

@@ -35,8 +35,11 @@ export interface ConsoleLogListener extends RpcTarget {
   event(chatId: number | null, entries: ConsoleLogEntry[]): Answer<void>;
 }
 
+/** Names what an app has stored. A page that shows other data than this, or than that of which it was copied, is out of date. */
+export type DataIdentity = { id: string; copyOf?: string };
+
 /** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
-export type UiBundle = { jsCode: string };
+export type UiBundle = { jsCode: string; data?: DataIdentity };
 
 /**
  * The app's own server object: its methods are whatever the app's code gives it. It outlives the program that runs the app,

@@ -43,6 +43,12 @@ export type BrimloMetadata = BrimloSummary & {
   sharingProhibited?: boolean;
 };
 
+/**
+ * What people enter in a chat's version of an app goes when its changes are discarded. Whatever would do that fails with
+ * "Entries lost: …", unless the person agreed.
+ */
+export type AcceptedLoss = { acceptLoss?: boolean };
+
 /** Why a workspace could not be opened. */
 export type WorkspaceErrorCode = "WORKSPACE_NOT_FOUND" | "WORKSPACE_ACCESS_DENIED";
 
@@ -148,15 +154,18 @@ export interface Workspace extends RpcTarget {
   updateCode(update: Uint8Array, chatId?: number | null): Answer<void>;
   /**
    * Accepts what a chat proposes up to the sequence. Where the accepted code changed the same files meanwhile, it fails with
-   * "Merge conflict: …", unless conflicts are accepted too.
+   * "Merge conflict: …", unless conflicts are accepted too. Where people used both the accepted app and the chat's version, it
+   * fails with "Entries lost: …", unless that is accepted; when both is so, it says both.
    */
   mergeChanges(
     chatId: number,
     throughSequence: number,
-    options?: { includeDraft?: boolean; acceptConflicts?: boolean },
+    options?: { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss,
   ): Answer<void>;
   /** Discards what a chat proposes from the sequence on, with the apps that this would have created. */
-  revertChanges(chatId: number, fromSequence: number): Answer<void>;
+  revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss): Answer<void>;
+  /** What people entered in the chat's version of apps and would lose with that, as a sentence. */
+  previewRevert(chatId: number, fromSequence: number): Answer<string | null>;
   /**
    * Takes back what a chat's accepted changes led to, from one version of the code to the next, and proposes them there again.
    * Anything changed since then stays.
@@ -164,7 +173,7 @@ export interface Workspace extends RpcTarget {
   restoreCode(fromVersion: number, toVersion: number): Answer<void>;
   /** Saves the draft that people wrote in a chat as proposed changes. */
   finalizeChatDraft(chatId: number): Answer<void>;
-  discardChatDraftChanges(chatId: number): Answer<void>;
+  discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss): Answer<void>;
 
   /** Tells every action since the given time, `ready`, then each change. */
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Answer<Subscription>;
@@ -237,9 +246,9 @@ export interface Workspace extends RpcTarget {
   setChatMode(chatId: number, mode: AgentMode): Answer<void>;
   setChatTitle(chatId: number, title: string): Answer<void>;
   /** Deletes the chat with its files, its proposed changes and the apps that exist only there. */
-  deleteChat(chatId: number): Answer<void>;
+  deleteChat(chatId: number, agreed?: AcceptedLoss): Answer<void>;
   /** Cuts the chat back so that it ends before the sequence. */
-  rewindChat(chatId: number, sequence: number): Answer<void>;
+  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss): Answer<void>;
   /** Lets the model answer the chat's current messages again. */
   retryAgent(chatId: number, modelId: string | null): Answer<void>;
   stopAgent(chatId: number): Answer<void>;

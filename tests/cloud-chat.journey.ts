@@ -146,9 +146,16 @@ test("what the agent made is accepted under the running app, and taken back agai
   await box().press("Enter");
   await page.getByText("Renamed.").waitFor();
   await frame().getByRole("heading", { name: "Pottery" }).waitFor();
+  await frame().getByLabel("Who").fill("Noor");
+  await frame().getByRole("button", { name: "Add booking" }).click();
+  await frame().getByText("Noor").waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
+  await page.getByText("What was entered in this version of “Class bookings” goes, too.").waitFor();
+  await look("4-discard");
   await page.getByRole("button", { name: "Discard changes", exact: true }).click();
   await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
+  await frame().getByText("Ines").waitFor();
+  expect(await frame().getByText("Noor").count()).toBe(0);
 });
 
 test("a message written while the server is away is sent once when it is back", async () => {

@@ -1,13 +1,51 @@
 import { createHash, randomUUID } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
+import type { DataIdentity } from "../../server-api/index.ts";
 
 const SUBFOLDER = "app";
 /** Beside the copy: what the data was when it was copied. */
 const ORIGIN = "copied-from";
 /** Beside data that becomes the accepted app's with the chat's code: the server may end between the two. */
 const ACCEPTING = "accepting";
+/** Beside the copy, once people entered something there. */
+const ENTERED = "entered";
+/** Beside all data: which it is. */
+const IDENTITY = "identity.json";
+
+/** Another text after each write. What an app plans to do later is no entry, and the index of a journal changes with reading. */
+function stateOf(path: string): string {
+  const folder = join(path, SUBFOLDER);
+  const files = existsSync(folder) ? readdirSync(folder).sort() : [];
+  return files
+    .filter((name) => !name.startsWith("metadata.") && !name.endsWith("-shm"))
+    .map((name) => {
+      const { size, mtimeNs } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
+      return `${name} ${size} ${mtimeNs}`;
+    })
+    .join();
+}
+
+/** The data's own name, which goes with it wherever it is moved. */
+function identify(path: string, copyOf?: string): DataIdentity {
+  const file = join(path, IDENTITY);
+  if (existsSync(file)) return JSON.parse(readFileSync(file, "utf8"));
+  const identity = { id: randomUUID(), ...(copyOf && { copyOf }) };
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  writeFileSync(file, JSON.stringify(identity));
+  return identity;
+}
 
 /** A database as it is at this moment, also while an app works on it. */
 function copyDatabase(from: string, to: string) {
@@ -51,6 +89,14 @@ export function createAppData(folder: string) {
       rmSync(copy, { recursive: true, force: true });
     }
   }
+  /** Whether the chat's data is as it was copied, and whether the accepted app's still is. */
+  function compare(own: string, accepted: string) {
+    const origin = existsSync(join(own, ORIGIN)) ? readFileSync(join(own, ORIGIN), "utf8") : null;
+    return {
+      unchanged: origin !== null && markOf(own) === origin,
+      free: !existsSync(accepted) || markOf(accepted) === origin,
+    };
+  }
 
   return {
     folderOf,
@@ -63,9 +109,33 @@ export function createAppData(folder: string) {
       if (chatId !== null && !existsSync(own) && existsSync(accepted)) {
         const copy = `${own}.new`;
         writeFileSync(join(copy, ORIGIN), copyData(accepted, copy));
+        identify(copy, identify(accepted).id);
         renameSync(copy, own);
       }
       return own;
+    },
+    identity(workspaceId: string, brimloId: number, chatId: number | null): DataIdentity {
+      return identify(this.begin(workspaceId, brimloId, chatId));
+    },
+    /** Somebody has a chat's app do something: what it stores by that was entered there. */
+    async entering<Result>(workspaceId: string, brimloId: number, chatId: number, work: () => Promise<Result>): Promise<Result> {
+      const own = folderOf(workspaceId, brimloId, chatId);
+      const before = stateOf(own);
+      try {
+        return await work();
+      } finally {
+        // The data may have gone meanwhile.
+        if (existsSync(own) && stateOf(own) !== before) writeFileSync(join(own, ENTERED), "");
+      }
+    },
+    wasEntered: (workspaceId: string, brimloId: number, chatId: number) =>
+      existsSync(join(folderOf(workspaceId, brimloId, chatId), ENTERED)),
+    wasAccepted: (workspaceId: string, brimloId: number) => existsSync(folderOf(workspaceId, brimloId, null)),
+    /** Whether `takeOver` would lose what people entered in the chat's app. */
+    wouldLose(workspaceId: string, brimloId: number, chatId: number): boolean {
+      if (!this.wasEntered(workspaceId, brimloId, chatId)) return false;
+      const { unchanged, free } = compare(folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null));
+      return !unchanged && !free;
     },
     /** The chat's code is about to be accepted, and `takeOver` follows. */
     beginTakeOver(workspaceId: string, brimloId: number, chatId: number) {
@@ -95,17 +165,19 @@ export function createAppData(folder: string) {
       const own = folderOf(workspaceId, brimloId, chatId);
       const accepted = folderOf(workspaceId, brimloId, null);
       if (!existsSync(own)) return true;
-      const origin = existsSync(join(own, ORIGIN)) ? readFileSync(join(own, ORIGIN), "utf8") : null;
-      const unchanged = origin !== null && markOf(own) === origin;
-      const free = !existsSync(accepted) || markOf(accepted) === origin;
+      const { unchanged, free } = compare(own, accepted);
       if (!unchanged && free) {
-        for (const name of [ORIGIN, ACCEPTING]) rmSync(join(own, name), { force: true });
+        for (const name of [ORIGIN, ACCEPTING, ENTERED]) rmSync(join(own, name), { force: true });
         const old = `${accepted}.old`;
         rmSync(old, { recursive: true, force: true });
         if (existsSync(accepted)) renameSync(accepted, old);
         renameSync(own, accepted);
         rmSync(old, { recursive: true, force: true });
-      } else rmSync(own, { recursive: true, force: true });
+      } else {
+        // Both hold the same, so pages go on with the accepted one.
+        if (free && existsSync(accepted)) writeFileSync(join(accepted, IDENTITY), JSON.stringify(identify(own)));
+        rmSync(own, { recursive: true, force: true });
+      }
       return unchanged || free;
     },
     /** A copy to try the app with. Whoever takes it removes it. */

@@ -132,12 +132,71 @@ test("a guest book that remembers, and is another one in a chat until its change
   await idle(again);
   await (await again.getBrimlo(app).connectToBrimlo(renamed)).enter!("Lost");
   await (await again.getBrimlo(app).connectToBrimlo()).sign!("Cleo");
-  await accept(again, renamed);
+  await expect(accept(again, renamed)).rejects.toThrow("Entries lost: What was entered in this chat’s version of “Guest book”");
+  await accept(again, renamed, { acceptLoss: true });
   expect(await names(again, app)).toEqual(["ANN", "BEN", "CLEO"]);
   expect((await again.getChatHistory(renamed)).messages.at(-1)).toMatchObject({
     author: { type: "brimlo" },
     message: expect.stringContaining("keeps the entries"),
   });
+});
+
+test("what people entered in a chat's version of an app goes only with their word", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Book")).getId();
+  await write(workspace, app, { "server.js": GUEST_BOOK, "client.js": "document.title = 'Book';" });
+  const sign = async (name: string, chat?: number) =>
+    void (await (
+      await workspace.getBrimlo(app).connectToBrimlo(chat)
+    ).sign!(name));
+  const dataOf = async (chat?: number) => (await workspace.getBrimlo(app).getUiBundle(chat))!.data!;
+  await sign("Ann");
+  const accepted = await dataOf();
+  const note = (filename: string) => call("writeFile", { brimlo: "Book", filename, content: filename });
+  model.say(
+    { calls: [note("a.txt"), call("executeCode", { brimlo: "Book", code: 'await brimlo.sign("Agent")' })] },
+    { calls: [note("b.txt")] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Take notes", "velmo/pro");
+  await idle(workspace);
+  const [first, second] = (await workspace.getChatHistory(chat)).messages.filter(({ type }) => type === "changes");
+  const own = await dataOf(chat);
+  expect(own.copyOf).toBe(accepted.id);
+
+  // Neither what the agent or a trial stored nor reading is an entry.
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent"]);
+  await (await workspace.getBrimlo(app).connectForTrial(chat)).sign!("Trial");
+  expect(await workspace.previewRevert(chat, 0)).toBeNull();
+  await sign("Ben", chat);
+  const lost = "What was entered in this version of “Book” goes, too.";
+  expect(await workspace.previewRevert(chat, 0)).toBe(lost);
+  const refusal = `Entries lost: ${lost}`;
+  await expect(workspace.revertChanges(chat, first!.sequence)).rejects.toThrow(refusal);
+  await expect(workspace.rewindChat(chat, 1)).rejects.toThrow(refusal);
+  await expect(workspace.deleteChat(chat)).rejects.toThrow(refusal);
+  // The chat goes on changing the app, on the same data.
+  await workspace.revertChanges(chat, second!.sequence);
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent", "Ben"]);
+
+  // Nothing goes where nobody used the accepted app, and pages go on with what was the chat's.
+  await accept(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann", "Agent", "Ben"]);
+  expect((await dataOf()).id).toBe(own.id);
+
+  await write(workspace, app, { "c.txt": "by hand", "d.txt": "by hand" }, chat);
+  await workspace.finalizeChatDraft(chat);
+  await sign("Cleo", chat);
+  await sign("Dan");
+  await write(workspace, app, { "c.txt": "elsewhere" });
+  await expect(accept(workspace, chat)).rejects.toThrow(/Merge conflict: .* c.txt of “Book”\. Entries lost: .*“Book”/);
+  await expect(accept(workspace, chat, { acceptConflicts: true })).rejects.toThrow(/^Entries lost: .*“Book”/);
+  const { id } = await dataOf(chat);
+  await workspace.revertChanges(chat, 0, { acceptLoss: true });
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Agent", "Ben", "Dan"]);
+  // So a page that shows what went begins anew.
+  const now = await dataOf(chat);
+  expect([now.id, now.copyOf]).not.toContain(id);
 });
 
 test("an accept that the server's end cuts in two is finished at its next start, code and data", async () => {

@@ -1,6 +1,13 @@
 import { rmSync } from "node:fs";
 import { type RpcStub, RpcTarget } from "capnweb";
-import type { BrimloConnection, ChatAuthor, ConsoleLogEntry, ConsoleLogListener, UiBundle } from "../../server-api/index.ts";
+import type {
+  AcceptedLoss,
+  BrimloConnection,
+  ChatAuthor,
+  ConsoleLogEntry,
+  ConsoleLogListener,
+  UiBundle,
+} from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { Listeners, say } from "../listeners.ts";
@@ -18,6 +25,7 @@ import { serverModules } from "./server-modules.ts";
 import { lendUntil, whyEnded } from "./severable.ts";
 
 const TRIAL_LIMIT = 120_000;
+const inQuotes = (apps: { title: string }[]) => apps.map(({ title }) => `“${title}”`).join(", ");
 
 type Collaborators = {
   processes: AppProcesses;
@@ -38,6 +46,10 @@ type Collaborators = {
   settled: (workspaceId: string, discarded?: number) => void;
 };
 
+type Lending = {
+  keep: RunningApps["keep"];
+  call: (branch: Branch, name: string, values: unknown[], caller?: "visitor") => Promise<unknown>;
+};
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
@@ -83,6 +95,55 @@ export function createApps({
     logs.get(workspaceId)?.tell((listener) => say(listener.event(chatId, entries)));
   }
 
+  const changedBy = (workspaceId: string, chatId: number) =>
+    brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
+  /** What people entered in the chat's versions of apps and lose without what it proposes from the sequence on, as a sentence. */
+  function lostWithout(workspaceId: string, chatId: number, from: number): string | null {
+    // An app that was accepted and taken back goes with all that it held.
+    const entered = changedBy(workspaceId, chatId).filter(
+      (app) => data.wasEntered(workspaceId, app.id, chatId) || (app.chatId === chatId && data.wasAccepted(workspaceId, app.id)),
+    );
+    if (!entered.length) return null;
+    const kept = codeStore.changedBefore(workspaceId, chatId, from);
+    const lost = entered.filter(({ id }) => !kept.has(id));
+    return lost.length ? `What was entered in this version of ${inQuotes(lost)} goes, too.` : null;
+  }
+  function refuseLoss(workspaceId: string, chatId: number, from: number, agreed?: AcceptedLoss) {
+    const lost = agreed?.acceptLoss ? null : lostWithout(workspaceId, chatId, from);
+    if (lost) throw new Refusal(`Entries lost: ${lost}`);
+  }
+  /** Does away with changes of the chat from the sequence on, and with what was stored by apps that it no longer changes. */
+  async function discard(workspaceId: string, chatId: number, from: number, agreed: AcceptedLoss | undefined, work: () => void) {
+    refuseLoss(workspaceId, chatId, from, agreed);
+    const changed = changedBy(workspaceId, chatId);
+    await running.replace(
+      changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
+      () => {
+        // Looked at again: open calls were finishing.
+        refuseLoss(workspaceId, chatId, from, agreed);
+        work();
+        for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
+        settled(workspaceId, chatId);
+      },
+    );
+  }
+
+  /** A page has the app do something. What a chat's version stores by that was entered there. */
+  const call: Lending["call"] = (branch, name, values, caller) =>
+    running.use(
+      branch,
+      async (process) => {
+        const work = () => process.call(name, values, caller);
+        const { workspaceId, brimloId, chatId } = branch;
+        if (chatId === null || data.wasEntered(workspaceId, brimloId, chatId)) return work();
+        // What the app's own start writes is nobody's entry.
+        await process.starts();
+        return data.entering(workspaceId, brimloId, chatId, work);
+      },
+      caller,
+    );
+  const lending: Lending = { keep: running.keep, call };
+
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
   function branchOf(workspaceId: string, brimloId: number, chatId: number | null | undefined): Branch {
     const changed = typeof chatId === "number" && codeStore.isChanging(workspaceId, chatId, brimloId);
@@ -105,9 +166,13 @@ export function createApps({
     },
     /** With a `failure`, the page can't be built, and its module fails with that. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
-      const page = await bundle(filesOfBranch(branchOf(workspaceId, brimloId, chatId)));
+      const branch = branchOf(workspaceId, brimloId, chatId);
+      const files = filesOfBranch(branch);
+      const page = await bundle(files);
       if (page && running.missing) throw new Refusal(running.missing);
-      return page && { jsCode: page.code, ...(page.failure && { failure: page.failure }) };
+      if (!page) return null;
+      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, branch.chatId) };
+      return { jsCode: page.code, ...(page.failure && { failure: page.failure }), ...stored };
     },
     /** The app's object, as its page and the studio call it. */
     async connect(
@@ -119,7 +184,7 @@ export function createApps({
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
       running.renew(branch());
-      return lendApp(running, branch, signal);
+      return lendApp(lending, branch, signal);
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
@@ -130,7 +195,7 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(running, () => branch, signal, "visitor", hear);
+      return lendApp(lending, () => branch, signal, "visitor", hear);
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
@@ -192,17 +257,34 @@ export function createApps({
       chatId: number,
       author: ChatAuthor,
       through: unknown,
-      options: { includeDraft?: boolean; acceptConflicts?: boolean },
+      options: { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss,
     ) {
-      if (!code.mergeable(workspaceId, chatId, through, options)) return;
-      const changed = brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
+      const changed = changedBy(workspaceId, chatId);
+      /** Whether there is anything to accept. Fails with what a person has to agree to first. */
+      function isReady(): boolean {
+        const clashes = code.mergeable(workspaceId, chatId, through, options);
+        if (!clashes) return false;
+        const reasons: string[] = [];
+        if (clashes.length && !options.acceptConflicts) {
+          const files = clashes.join(", ");
+          reasons.push(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${files}.`);
+        }
+        const lost = options.acceptLoss ? [] : changed.filter(({ id }) => data.wouldLose(workspaceId, id, chatId));
+        if (lost.length) {
+          const entered = `What was entered in this chat’s version of ${inQuotes(lost)} goes`;
+          reasons.push(`Entries lost: ${entered}: the accepted one was used meanwhile and keeps its own entries.`);
+        }
+        if (reasons.length) throw new Refusal(reasons.join(" "));
+        return true;
+      }
+      if (!isReady()) return;
       const branches = changed.flatMap(({ id }) => [
         { workspaceId, brimloId: id, chatId },
         { workspaceId, brimloId: id, chatId: null },
       ]);
       await running.replace(branches, () => {
         // Looked at again: the chat may have gone on while open calls were finishing.
-        if (!code.mergeable(workspaceId, chatId, through, options)) return;
+        if (!isReady()) return;
         for (const { id } of changed) data.beginTakeOver(workspaceId, id, chatId);
         code.merge(workspaceId, chatId, author, through, options);
         const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
@@ -214,17 +296,17 @@ export function createApps({
       });
     },
     /** Discards what the chat proposes from the sequence on. Without an author, the chat says nothing of it. */
-    async revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number) {
-      const changed = brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
-      await running.replace(
-        changed.map(({ id }) => ({ workspaceId, brimloId: id, chatId })),
-        () => {
-          for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
-          for (const { id } of changed) if (!codeStore.isChanging(workspaceId, chatId, id)) data.drop(workspaceId, id, chatId);
-          settled(workspaceId, chatId);
-        },
-      );
+    async revert(workspaceId: string, chatId: number, author: ChatAuthor | null, from: number, agreed?: AcceptedLoss) {
+      await discard(workspaceId, chatId, from, agreed, () => {
+        for (const id of code.revert(workspaceId, chatId, author, from)) data.drop(workspaceId, id);
+      });
     },
+    /** Discards what people are writing in the chat's code. */
+    async dropDraft(workspaceId: string, chatId: number, agreed?: AcceptedLoss) {
+      await discard(workspaceId, chatId, Number.POSITIVE_INFINITY, agreed, () => chats.dropDraft(workspaceId, chatId));
+    },
+    lostWithout,
+    refuseLoss,
     /** The workspace is being deleted. */
     async removeAll(workspaceId: string) {
       await running.endAll(workspaceId);
@@ -235,18 +317,18 @@ export function createApps({
 
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
 function lendApp(
-  running: RunningApps,
+  lending: Lending,
   branchOf: () => Branch,
   ended: AbortSignal,
   caller?: "visitor",
   hear?: (answer: unknown) => void,
 ): BrimloConnection {
   let branch = branchOf();
-  let release = running.keep(branch);
+  let release = lending.keep(branch);
   class App extends RpcTarget {
     async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
       try {
-        return { value: await running.use(branch, (process) => process.call(name, values, caller), caller) };
+        return { value: await lending.call(branch, name, values, caller) };
       } catch (error) {
         // As an answer, since a failure would arrive as one that is not for the person.
         if (error instanceof Refusal) return { refusal: error };
@@ -260,7 +342,7 @@ function lendApp(
     const now = branchOf();
     if (now.chatId !== branch.chatId) {
       release();
-      release = running.keep(now);
+      release = lending.keep(now);
     }
     branch = now;
     const { value, refusal } = await app.call(name, values);

@@ -127,6 +127,14 @@ export function createCodeStore(store: Store) {
     const changes = [...proposals(workspaceId, chatId), ...drafts(workspaceId, chatId)].map(({ update }) => update);
     return documentOf([state, ...changes]);
   }
+  /** The apps that are other ones with these changes. */
+  function changedApps(workspaceId: string, proposed: Proposal[], written: DraftEntry[] = []): Set<number> {
+    const { files: before, state } = accepted(workspaceId);
+    const updates = [...proposed, ...written].map(({ update }) => update);
+    const files = changedFiles(before, filesOf(documentOf([state, ...updates])));
+    const created = proposed.flatMap(({ createdBrimlos }) => createdBrimlos);
+    return new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...created]);
+  }
   const write = (sql: string, ...values: Parameters<Store["run"]> extends [string, ...infer Values] ? Values : never) => {
     changing.clear();
     return store.run(sql, ...values);
@@ -188,14 +196,17 @@ export function createCodeStore(store: Store) {
       const key = `${workspaceId}/${chatId}`;
       let apps = changing.get(key);
       if (!apps) {
-        const before = accepted(workspaceId).files;
-        const files = changedFiles(before, filesOf(branch(workspaceId, chatId)));
-        const created = proposals(workspaceId, chatId).flatMap(({ createdBrimlos }) => createdBrimlos);
-        apps = new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...created]);
+        apps = changedApps(workspaceId, proposals(workspaceId, chatId), drafts(workspaceId, chatId));
         changing.set(key, apps);
       }
       return apps.has(brimloId);
     },
+    /** The apps that the chat changes by what it proposed before the sequence. */
+    changedBefore: (workspaceId: string, chatId: number, sequence: number): Set<number> =>
+      changedApps(
+        workspaceId,
+        proposals(workspaceId, chatId).filter((proposal) => proposal.sequence < sequence),
+      ),
     /** The apps that the chat had made until that merge, since the one before. */
     createdBy(workspaceId: string, chatId: number, merge: number, mergeThrough: number): number[] {
       const rows = store.all<{ created: string }>(

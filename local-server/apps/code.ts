@@ -25,7 +25,7 @@ import {
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
-type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean };
+type MergeOptions = { includeDraft?: boolean };
 export type Code = ReturnType<typeof createCode>;
 
 const MOST_UPDATE_BYTES = 16 * 1024 * 1024;
@@ -243,16 +243,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       });
     },
 
-    /** Whether accepting up to the sequence takes something over. Fails where the accepted code changed the same files. */
-    mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): boolean {
+    /** The files that the accepted code changed, too, of those that accepting up to the sequence takes over; null for nothing to accept. */
+    mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): string[] | null {
       const { proposals, draft } = merging(workspaceId, chatId, through, options);
       const all = draft ? [...proposals, draft] : proposals;
-      const changed = options.acceptConflicts || !all.length ? [] : conflicts(workspaceId, chatId, all);
-      if (changed.length) {
-        const names = changed.map((file) => nameOf(workspaceId, file));
-        throw new Refusal(`Merge conflict: Since this chat wrote them, these files were changed elsewhere: ${names.join(", ")}.`);
-      }
-      return all.length > 0;
+      return all.length ? conflicts(workspaceId, chatId, all).map((file) => nameOf(workspaceId, file)) : null;
     },
     /** Makes what `mergeable` looked at part of the accepted code. */
     merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions) {

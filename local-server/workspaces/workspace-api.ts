@@ -1,5 +1,6 @@
 import { type RpcStub, RpcTarget } from "capnweb";
 import type {
+  AcceptedLoss,
   ActionsListener,
   AgentMode,
   AgentSpawnerOptions,
@@ -202,15 +203,19 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   async mergeChanges(
     chatId: number,
     throughSequence: number,
-    options: { includeDraft?: boolean; acceptConflicts?: boolean } = {},
+    options: { includeDraft?: boolean; acceptConflicts?: boolean; acceptLoss?: boolean } = {},
   ) {
     const { apps, chats, workspaces } = this.#open;
     await apps.merge(this.#id, chats.exists(this.#id, chatId), this.#me, throughSequence, options);
     workspaces.changed(this.#id);
   }
-  async revertChanges(chatId: number, fromSequence: number) {
+  async revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss) {
     const { apps, chats } = this.#open;
-    await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence));
+    await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), agreed);
+  }
+  previewRevert(chatId: number, fromSequence: number) {
+    const { apps, chats } = this.#open;
+    return apps.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
   }
   restoreCode(fromVersion: number, toVersion: number) {
     const { code, hooks } = this.#open;
@@ -221,9 +226,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     const { chats, code } = this.#open;
     code.finalizeDraft(this.#id, chats.exists(this.#id, chatId));
   }
-  discardChatDraftChanges(chatId: number) {
-    const { chats } = this.#open;
-    chats.dropDraft(this.#id, chats.exists(this.#id, chatId));
+  async discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss) {
+    const { apps, chats } = this.#open;
+    await apps.dropDraft(this.#id, chats.exists(this.#id, chatId), agreed);
   }
 
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Subscription {
@@ -417,20 +422,22 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
-  async deleteChat(chatId: number) {
+  async deleteChat(chatId: number, agreed?: AcceptedLoss) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
     refuseToForgetUndone(chats.holdsUndone(this.#id, known, 0));
+    apps.refuseLoss(this.#id, known, 0, agreed);
     await agent.stop(this.#id, known);
-    await apps.revert(this.#id, known, null, 0);
+    await apps.revert(this.#id, known, null, 0, agreed);
     chats.remove(this.#id, known);
   }
-  async rewindChat(chatId: number, sequence: number) {
+  async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
     refuseToForgetUndone(chats.holdsUndone(this.#id, known, Number(sequence)));
+    apps.refuseLoss(this.#id, known, Number(sequence), agreed);
     await agent.stop(this.#id, known);
-    await apps.revert(this.#id, known, null, Number(sequence));
+    await apps.revert(this.#id, known, null, Number(sequence), agreed);
     chats.rewind(this.#id, known, Number(sequence));
   }
   async retryAgent(chatId: number, modelId: string | null) {

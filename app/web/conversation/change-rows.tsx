@@ -1,16 +1,20 @@
 /** What stands in a chat about the code that it proposes. */
 import { useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps } from "./changes.ts";
+import { useLoss } from "./entries-lost.ts";
 import type { ChatDeeds } from "./entry-rows.tsx";
 import type { Changes } from "./use-changes.ts";
 
 const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
 
+type PendingProps = { overseer: WorkspaceStub; chatId: number | null; changes: Changes; working: boolean };
 /** The one decision about everything that the chat proposes, on top of its message box. */
-export function PendingChanges({ changes, working }: { changes: Changes; working: boolean }) {
+export function PendingChanges({ overseer, chatId, changes, working }: PendingProps) {
   const [asking, setAsking] = useState(false);
+  const lost = useLoss(overseer, chatId, asking ? 0 : null);
   const disabled = working || changes.busy;
   const why = working
     ? "Wait for the agent to finish before accepting changes."
@@ -39,6 +43,7 @@ export function PendingChanges({ changes, working }: { changes: Changes; working
           Return to the last accepted version. Any apps created by these changes will be permanently deleted. Pending changes
           can't be restored.
         </p>
+        {lost && <p className="mt-2 font-medium">{lost}</p>}
         <p className="mt-2 text-small text-ink-faint">
           Use the <Undo2 aria-hidden="false" role="img" aria-label="undo arrow" className="inline size-3.5" /> under any agent
           response to discard from that turn onward.
@@ -51,7 +56,7 @@ export function PendingChanges({ changes, working }: { changes: Changes; working
             size="small"
             variant="danger"
             busy={changes.busy}
-            onClick={() => void changes.discardAll().then(() => setAsking(false))}
+            onClick={() => void changes.discardAll({ acceptLoss: lost !== null }).then(() => setAsking(false))}
           >
             {changes.busy ? "Discarding..." : "Discard changes"}
           </Button>

@@ -16,6 +16,7 @@ import { ChatList, RenameField } from "./chat-list.tsx";
 import type { ChatReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
+import { askBeforeLoss, useLoss } from "./entries-lost.ts";
 import type { ChatDeeds } from "./entry-rows.tsx";
 import { useMessageBoxes } from "./message-boxes.ts";
 import { OutOfTokensDialog } from "./out-of-tokens-dialog.tsx";
@@ -24,7 +25,7 @@ import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-wording.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
-import { canEdit, isQuestion, useSending } from "./use-sending.ts";
+import { answerToReplace, canEdit, isQuestion, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
 
 type Props = {
@@ -121,6 +122,9 @@ export function ConversationPanel(props: Props) {
   const [undoing, setUndoing] = useState<number | null>(null);
   /** The apps that go with an answer that is to come again. */
   const [regenerating, setRegenerating] = useState<string | null>(null);
+  const lostByAnswering = useLoss(overseer, chatId, regenerating === null ? null : answerToReplace(messages));
+  // Of the apps that go themselves, the question says it already.
+  const moreLost = lostByAnswering && !lostByAnswering.includes(`of ${regenerating} goes`) ? ` ${lostByAnswering}` : "";
   const composerFrame = useRef<HTMLFieldSetElement>(null);
   const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
@@ -190,10 +194,13 @@ export function ConversationPanel(props: Props) {
       addToast({ title: "Failed to update chat title", variant: "error" });
     }
   }
+  const lostByDeleting = useLoss(overseer, deleting?.id ?? null, 0);
   async function remove(id: number) {
+    const question = { title: "Delete conversation?", confirmLabel: "Delete" };
+    const known = { acceptLoss: lostByDeleting !== null };
     try {
-      await overseer.deleteChat(id);
-      addToast({ title: "Chat deleted successfully", variant: "success" });
+      if (await askBeforeLoss(question, (agreed) => overseer.deleteChat(id, agreed), known))
+        addToast({ title: "Chat deleted successfully", variant: "success" });
     } catch (error) {
       console.error("Failed to delete chat:", error);
       addToast({
@@ -242,7 +249,7 @@ export function ConversationPanel(props: Props) {
     autoFocus: true,
     banner: (
       <>
-        {changes.waits && <PendingChanges changes={changes} working={working} />}
+        {changes.waits && <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} />}
         {banner}
       </>
     ),
@@ -330,7 +337,7 @@ export function ConversationPanel(props: Props) {
           <>
             This removes <strong className="font-medium">{deleting?.title || "this chat"}</strong>
             {going?.length ? ` and ${going.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. You can't
-            undo this.
+            undo this.{lostByDeleting && ` ${lostByDeleting}`}
           </>
         }
         confirmLabel="Delete"
@@ -353,19 +360,25 @@ export function ConversationPanel(props: Props) {
         open={regenerating !== null}
         onOpenChange={(open) => !open && setRegenerating(null)}
         title="Answer again?"
-        description={`This deletes ${regenerating}, made by the answer that is replaced, with all data. You can't undo this.`}
+        description={`This deletes ${regenerating}, made by the answer that is replaced, with all data. You can't undo this.${moreLost}`}
         confirmLabel="Answer again"
         danger
         onConfirm={() => {
           setRegenerating(null);
-          void sending.regenerate();
+          void sending.regenerate({ acceptLoss: lostByAnswering !== null });
         }}
       />
       <ConfirmDialog
         open={changes.conflict !== null}
         onOpenChange={(open) => !open && changes.closeConflict()}
-        title="Accept over other changes?"
-        description={`${changes.conflict?.detail ?? ""} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`}
+        title={changes.conflict?.detail ? "Accept over other changes?" : "Accept without these entries?"}
+        description={[
+          changes.conflict?.detail &&
+            `${changes.conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`,
+          changes.conflict?.lost,
+        ]
+          .filter(Boolean)
+          .join(" ")}
         confirmLabel="Accept anyway"
         danger
         onConfirm={changes.acceptAnyway}

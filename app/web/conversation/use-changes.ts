@@ -1,23 +1,35 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import type { ChatMessage } from "../../../server-api/index.ts";
+import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 import { acceptPoint, discardables, proposedChanges } from "./changes.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
+import { askBeforeLoss, lossOf } from "./entries-lost.ts";
 
-const CONFLICT = "Merge conflict: ";
-const conflictOf = (error: unknown) =>
-  error instanceof Error && error.message.includes(CONFLICT)
-    ? error.message.slice(error.message.indexOf(CONFLICT) + CONFLICT.length)
-    : null;
+/** What a person has to agree to before these changes are accepted. */
+function objectionsTo(error: unknown): Pick<Conflict, "detail" | "lost"> | null {
+  const lost = lossOf(error);
+  const detail = error instanceof Error && /Merge conflict: (.*?)(?: Entries lost: |$)/s.exec(error.message)?.[1];
+  return detail || lost ? { detail: detail || null, lost } : null;
+}
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
+const DISCARDING = { title: "Discard these changes?", confirmLabel: "Discard changes" };
+
 const NO_DRAFTS: DraftEntry[] = [];
 
-type Conflict = { chatId: number; point: number; includeDraft: boolean; detail: string };
+type Conflict = {
+  chatId: number;
+  point: number;
+  includeDraft: boolean;
+  /** The files that were changed elsewhere. */
+  detail: string | null;
+  /** The entries that would go. */
+  lost: string | null;
+};
 type Given = { overseer: WorkspaceStub; chatId: number | null; chat: Chat | null; messages: readonly ChatMessage[] };
 
 /** What a person decides about the code that a chat proposes. The server's word changes what is shown. */
@@ -31,17 +43,22 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
   const [conflict, setConflict] = useState<Conflict | null>(null);
 
   type Words = { done?: string; log: string; toast?: string };
-  async function attempt(work: () => PromiseLike<unknown>, { done, log, toast }: Words, onConflict?: (detail: string) => void) {
+  /** Work that answers false wasn't done after all. */
+  async function attempt(
+    work: () => PromiseLike<unknown>,
+    { done, log, toast }: Words,
+    onConflict?: (objections: Pick<Conflict, "detail" | "lost">) => void,
+  ) {
     if (chatId === null) return false;
     setBusy((before) => new Set(before).add(chatId));
     try {
-      await work();
+      if ((await work()) === false) return false;
       if (done) addToast({ title: done, variant: "success" });
       return true;
     } catch (error) {
-      const detail = onConflict && conflictOf(error);
-      if (detail) {
-        onConflict(detail);
+      const objections = onConflict && objectionsTo(error);
+      if (objections) {
+        onConflict(objections);
         return false;
       }
       console.error(`${log}:`, error);
@@ -56,7 +73,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     attempt(
       () => overseer.mergeChanges(id, through, { includeDraft }),
       words,
-      (detail) => setConflict({ chatId: id, point: through, includeDraft, detail }),
+      (objections) => setConflict({ chatId: id, point: through, includeDraft, ...objections }),
     );
 
   // An agent that works to a finish accepts what it did, once for each run, and nothing that a person is still writing.
@@ -90,16 +107,22 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
     closeConflict: () => setConflict(null),
     async acceptAnyway() {
       if (!conflict) return;
-      const { chatId: id, point: through, includeDraft } = conflict;
-      const done = await attempt(() => overseer.mergeChanges(id, through, { includeDraft, acceptConflicts: true }), ACCEPTING);
+      const { chatId: id, point: through, includeDraft, detail, lost } = conflict;
+      const agreed = { acceptConflicts: detail !== null, acceptLoss: lost !== null };
+      const done = await attempt(() => overseer.mergeChanges(id, through, { includeDraft, ...agreed }), ACCEPTING);
       if (done) setConflict(null);
     },
-    discardAll: () =>
+    discardAll: (agreed: AcceptedLoss) =>
       attempt(
-        async () => {
-          await overseer.revertChanges(chatId!, 0);
-          if (chat?.drafts.length) await overseer.discardChatDraftChanges(chatId!);
-        },
+        () =>
+          askBeforeLoss(
+            DISCARDING,
+            async (known) => {
+              await overseer.revertChanges(chatId!, 0, known);
+              if (chat?.drafts.length) await overseer.discardChatDraftChanges(chatId!, known);
+            },
+            agreed,
+          ),
         {
           done: "Pending changes discarded",
           log: "Failed to discard pending changes",
@@ -107,7 +130,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
         },
       ),
     discardFrom: (sequence: number) =>
-      void attempt(() => overseer.revertChanges(chatId!, sequence), {
+      void attempt(() => askBeforeLoss(DISCARDING, (agreed) => overseer.revertChanges(chatId!, sequence, agreed)), {
         done: "Draft rewound",
         log: "Failed to rewind draft",
         toast: "Failed to rewind draft",
@@ -119,7 +142,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
         toast: "Failed to save changes",
       }),
     discardDraft: () =>
-      void attempt(() => overseer.discardChatDraftChanges(chatId!), {
+      void attempt(() => askBeforeLoss(DISCARDING, (agreed) => overseer.discardChatDraftChanges(chatId!, agreed)), {
         done: "Changes discarded",
         log: "Failed to discard changes",
         toast: "Failed to discard changes",

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import type { ChatMessage } from "../../../server-api/index.ts";
+import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { loadAgentMode, messageLimitDetail, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
@@ -18,6 +18,7 @@ import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
 import type { ChatStore } from "./chat-store.ts";
+import { askBeforeLoss } from "./entries-lost.ts";
 import { loadQueued, type QueuedMessage, storeQueued, wordsOf } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
@@ -144,6 +145,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
     }
     if (editing !== null && !chosen && !retryModel()) throw new Error("No model is chosen.");
     let rewinding = false;
+    let declined = false;
     try {
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
@@ -152,12 +154,15 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       }
       if (editing !== null) {
         rewinding = true;
-        await overseer.rewindChat(chatId, editing);
+        const question = { title: "Replace this message?", confirmLabel: "Replace" };
+        declined = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, editing, agreed)));
+        if (declined) throw new Error("The person keeps what would go.");
         rewinding = false;
         setEditing(null);
       }
       await overseer.sendChatMessage(chatId, message, chosen, capsules, files, formats);
     } catch (error) {
+      if (declined) throw error;
       if (editing !== null && isMissingMethodError(error)) {
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;
@@ -178,13 +183,12 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
   }
 
   /** Lets the agent answer again. */
-  async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<unknown> | null, failure: string) {
+  async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<boolean> | true, failure: string) {
     const model = retryModel();
     if (chatId === null || !model) return;
     if (!selectedModel) setSelectedModel(model);
     try {
-      await prepare(overseer, chatId);
-      await overseer.retryAgent(chatId, model);
+      if (await prepare(overseer, chatId)) await overseer.retryAgent(chatId, model);
     } catch (error) {
       console.error(`${failure}:`, error);
       fail(friendlyErrorMessage(error, failure));
@@ -221,18 +225,17 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
       box.set({ draft: beforeEditing.current.draft });
       box.tray.remove(addedSince(beforeEditing.current.files));
     },
-    regenerate: () =>
+    regenerate: (known: AcceptedLoss = {}) =>
       answerAgain((workspace, id) => {
-        const asked = messages.findLastIndex(isQuestion);
-        const later = messages.slice(asked + 1);
-        // What was accepted since, or written by hand, is no part of the answer.
-        const kept = later.some((entry) => entry.type === "merge" || (entry.type === "changes" && entry.author.type === "user"));
-        if (asked < 0 || kept) return null;
-        return workspace.rewindChat(id, messages[asked]!.sequence + 1).then(undefined, (error: unknown) => {
-          if (!isMissingMethodError(error)) throw error;
-        });
+        const from = answerToReplace(messages);
+        if (from === null) return true;
+        const rewind = (agreed: AcceptedLoss) =>
+          workspace.rewindChat(id, from, agreed).then(undefined, (error: unknown) => {
+            if (!isMissingMethodError(error)) throw error;
+          });
+        return askBeforeLoss({ title: "Answer again?", confirmLabel: "Answer again" }, rewind, known);
       }, "Failed to regenerate response"),
-    retry: () => answerAgain(() => null, "Failed to retry agent"),
+    retry: () => answerAgain(() => true, "Failed to retry agent"),
     async stop() {
       if (chatId === null) return;
       try {
@@ -266,6 +269,16 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
 }
 
 export const isQuestion = (entry: ChatMessage) => entry.type === "message" && entry.author.type !== "agent";
+
+/** Where the answer begins that another one would replace; null where it stays. */
+export function answerToReplace(messages: readonly ChatMessage[]): number | null {
+  const asked = messages.findLastIndex(isQuestion);
+  // What was accepted since, or written by hand, is no part of the answer.
+  const kept = messages
+    .slice(asked + 1)
+    .some((entry) => entry.type === "merge" || (entry.type === "changes" && entry.author.type === "user"));
+  return asked < 0 || kept ? null : messages[asked]!.sequence + 1;
+}
 
 /** A person may write an earlier prompt anew while nothing that came of it was accepted. */
 export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], userId: string | undefined) =>

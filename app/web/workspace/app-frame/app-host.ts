@@ -1,5 +1,5 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
-import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
+import type { Brimlo, ConsoleLogEntry, DataIdentity } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
@@ -40,6 +40,7 @@ export class AppHost {
   #load = 0;
   #frames = 0;
   #code: string | null = null;
+  #data: DataIdentity | undefined;
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
   #link: AppLink | null = null;
@@ -101,8 +102,11 @@ export class AppHost {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
       const jsCode = bundle?.jsCode ?? null;
-      // The page goes on, what was typed in it included; its server side may be another one.
-      if (running && jsCode === this.#code) return this.reconnect();
+      // The page goes on, what was typed in it included, unless it shows data that is gone; its server side may be another one.
+      const before = this.#data?.id;
+      const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
+      this.#data = bundle?.data;
+      if (running && jsCode === this.#code && sameData) return this.reconnect();
       this.#code = jsCode;
       this.#page = jsCode === null ? null : buildFramePage(jsCode);
       if (jsCode === null) {

@@ -1,0 +1,48 @@
+import { useEffect, useState } from "react";
+import type { AcceptedLoss } from "../../../server-api/index.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+
+const LOST = "Entries lost: ";
+/** What a refusal says of entries that would go; null when it is about something else. */
+export const lossOf = (error: unknown): string | null =>
+  error instanceof Error && error.message.includes(LOST) ? error.message.split(LOST)[1]! : null;
+
+/**
+ * Does what may cost entries that people made in a chat's version of an app, and asks them first where it does. Answers whether it
+ * was done.
+ */
+export async function askBeforeLoss(
+  question: { title: string; confirmLabel: string },
+  work: (agreed: AcceptedLoss) => PromiseLike<unknown>,
+  agreed: AcceptedLoss = {},
+): Promise<boolean> {
+  try {
+    await work(agreed);
+  } catch (error) {
+    const message = lossOf(error);
+    if (message === null) throw error;
+    if (!(await askToConfirm({ ...question, message }))) return false;
+    await work({ acceptLoss: true });
+  }
+  return true;
+}
+
+/** For a question that stands already: what else goes with the chat's changes from the sequence on. Null asks nothing. */
+export function useLoss(overseer: WorkspaceStub, chatId: number | null, from: number | null): string | null {
+  const [lost, setLost] = useState<string | null>(null);
+  useEffect(() => {
+    setLost(null);
+    if (chatId === null || from === null) return;
+    let over = false;
+    // Unanswered, the deed itself asks.
+    overseer.previewRevert(chatId, from).then(
+      (sentence) => !over && setLost(sentence),
+      () => {},
+    );
+    return () => {
+      over = true;
+    };
+  }, [overseer, chatId, from]);
+  return lost;
+}

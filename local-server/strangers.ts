@@ -6,6 +6,7 @@ import type { WebSocket } from "./web-socket.ts";
 /** What people who haven't signed in may have this server keep, all together. */
 const MOST_HELD = 100 * 1024 * 1024;
 const EACH_MESSAGE = 10_000;
+const EACH_PART = 100;
 /** By connection, in bytes. */
 const held = new Map<WebSocket, number>();
 
@@ -20,6 +21,24 @@ function hold(client: WebSocket, bytes: number) {
   console.error("a visitor who had the server keep too much was cut off");
   held.delete(greediest);
   greediest.terminate();
+}
+
+/** About what a message takes once it is read: many small texts, lists and records take far more than what was sent. */
+function weightOf(message: Buffer): number {
+  const [quote, backslash, list, record] = Buffer.from('"\\[{');
+  let parts = 0;
+  let isText = false;
+  for (let at = 0; at < message.length; at++) {
+    const byte = message[at];
+    if (isText) {
+      if (byte === backslash) at++;
+      else if (byte === quote) isText = false;
+    } else if (byte === quote || byte === list || byte === record) {
+      isText = byte === quote;
+      parts++;
+    }
+  }
+  return message.length + parts * EACH_PART + EACH_MESSAGE;
 }
 
 /** Counts an answer too, which is kept until their side lets go of it. */
@@ -45,8 +64,9 @@ export function serveStranger(client: WebSocket, main: RpcTarget, options: RpcSe
   }
   held.set(client, 0);
   client.on("message", (data: Buffer) => {
+    hold(client, weightOf(data));
+    if (!held.has(client)) return;
     unread++;
-    hold(client, data.length + EACH_MESSAGE);
     lane.send(data.toString());
   });
   client.once("close", () => {

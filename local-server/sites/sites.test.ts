@@ -342,7 +342,7 @@ test("a stranger who has the server keep more and more is cut off, and nobody el
   const reader = visit("evil.example", { path: "/api" });
   await visitor.add!(1);
   const { port } = new URL(server.url);
-  const much = "x".repeat(20_000_000);
+  const much = new Array(400_000).fill([]);
   for (const [name, path] of [
     ["known.localhost", "/.velmo/app"],
     ["evil.example", "/api"],
@@ -350,10 +350,10 @@ test("a stranger who has the server keep more and more is cut off, and nobody el
     const host = `${name}:${port}`;
     const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${host}`, headers: { host } });
     await new Promise((resolve) => socket.once("open", resolve));
-    for (let count = 0; count < 6; count++) socket.send(JSON.stringify(["push", much]));
+    for (let count = 0; count < 4; count++) socket.send(JSON.stringify(["push", [much]]));
     await new Promise((resolve) => socket.once("close", resolve));
   }
   // Who lets go of what was answered may send as much as they like.
-  for (let count = 0; count < 6; count++) await reader.ping!(much);
+  for (let count = 0; count < 4; count++) await reader.ping!(much);
   expect(await visitor.add!(1)).toBe(2);
 });

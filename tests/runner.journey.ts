@@ -230,14 +230,16 @@ describe.concurrent("a project's run", () => {
         summary: "The start page fails with an error (500): TypeError: Cannot read properties of undefined (reading 'x')",
       },
     });
-    const watched = runnerIn({
-      "package.json": { scripts: { dev: "node --watch server.js" } },
-      "server.js": "const a = ;",
-    });
-    expect(await watched.start()).toMatchObject({
-      status: "failed",
-      error: { stage: "start", summary: "The app could not start: SyntaxError: Unexpected token ';'" },
-    });
+    const chatty = `console.log("Error: No such shop" + "\\nWarning: no font".repeat(40)); a.statusCode = 500; a.end();`;
+    const buried = runnerIn(app(`createServer((q, a) => { ${chatty} }).listen(process.env.PORT, "127.0.0.1");`));
+    expect((await buried.start()).error!.summary).toBe("The start page fails with an error (500): No such shop");
+    for (const [server, summary] of [
+      ["const a = ;", "The app could not start: SyntaxError: Unexpected token ';'"],
+      ["console.log('Ready')", "The app ended without serving a page."],
+    ]) {
+      const watched = runnerIn({ "package.json": { scripts: { dev: "node --watch server.js" } }, "server.js": server });
+      expect(await watched.start()).toMatchObject({ status: "failed", error: { stage: "start", summary } });
+    }
   });
 
   test("the page is found among what the run itself serves, and is nobody else's", async () => {

@@ -19,7 +19,7 @@ import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
-import { folderCause, namedCause } from "./cause.ts";
+import { errorLine, folderCause, namedCause } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
@@ -406,10 +406,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const answer = await ask(url, 8_000);
     if (signal.aborted) return this.snapshot();
     const { status } = answer;
-    const lastLines = this.logs
-      .slice(-15)
-      .map(({ line }) => line)
-      .join("\n");
+    const lines = this.logs.slice(-80).map(({ line }) => line);
+    // Warnings may follow the error by the dozen.
+    const at = lines.findLastIndex((line) => errorLine([line]));
+    const lastLines = (at < 0 ? lines.slice(-15) : lines.slice(Math.max(0, at - 4)).slice(0, 15)).join("\n");
     if (!status) {
       const text = `The page at ${url} answered nothing.\n${lastLines}`;
       return this.fail("runtime", text, { summary: "The app stopped answering." });

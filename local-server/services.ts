@@ -152,7 +152,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
-  const bindings = createBindings({ store, apps, code, codeStore, gatekeepers, hooks });
+  const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, hooks });
   const till = createTill({ ownUrl });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();

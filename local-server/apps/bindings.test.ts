@@ -170,6 +170,8 @@ test("a connection that is renamed while another chat adds code that uses it sta
   const chat = await agentDoes({ name: "editFile", args: { filename: "server.js", oldText, newText } });
   const page = await open(app, chat);
   expect(await page.loud!()).toBe("SPRING LAUNCH PLAN");
+  await app.bindWithSuggestedName(await connect("folders/recipes"), chat);
+  await expect(app.renameBinding("DATES", "FOLDER_RECIPES")).rejects.toThrow("named FOLDER_RECIPES in the chat “Change the app”");
   await app.renameBinding("DATES", "PLAN");
   expect(await (await open(app, chat)).loud!()).toBe("SPRING LAUNCH PLAN");
   const { messages } = await workspace.getChatHistory(chat);

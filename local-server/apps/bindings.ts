@@ -1,4 +1,5 @@
 import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
+import type { Chats } from "../chats/chats.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import type { Hooks } from "../connections/hooks.ts";
 import { Refusal } from "../refusal.ts";
@@ -11,7 +12,15 @@ import { awaitedName, renamedModules } from "./connection-names.ts";
 import { changeOf, writeText } from "./document.ts";
 import type { Branch } from "./running-apps.ts";
 
-type Collaborators = { store: Store; apps: Apps; code: Code; codeStore: CodeStore; gatekeepers: Gatekeepers; hooks: Hooks };
+type Collaborators = {
+  store: Store;
+  apps: Apps;
+  chats: Chats;
+  code: Code;
+  codeStore: CodeStore;
+  gatekeepers: Gatekeepers;
+  hooks: Hooks;
+};
 
 const MOST_SUGGESTED = 40;
 const MOST_TEXT = 5_000;
@@ -41,7 +50,7 @@ export type Bindings = ReturnType<typeof createBindings>;
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
  */
-export function createBindings({ store, apps, code, codeStore, gatekeepers, hooks }: Collaborators) {
+export function createBindings({ store, apps, chats, code, codeStore, gatekeepers, hooks }: Collaborators) {
   store.define(`create table if not exists binding_annotations (
     brimlo_id integer not null references brimlos(id) on delete cascade,
     name text not null,
@@ -123,13 +132,20 @@ export function createBindings({ store, apps, code, codeStore, gatekeepers, hook
       if (!isAccepted && !Object.hasOwn(connectionsOf(branch), from))
         throw new Refusal("This app no longer has that connection.");
       const known = isAccepted ? apps.versions(branch.workspaceId, branch.brimloId) : [branch];
-      if ([...versions(branch), ...known].some((version) => to in connectionsOf(version)))
-        throw new Refusal(`This app has another connection named ${to}.`);
-      const unclear = new Set(known.flatMap((version) => renamedModules(apps.filesOfBranch(version), from, to).unclear));
-      if (unclear.size)
-        throw new Refusal(
-          `${[...unclear].join(", ")} may reach ${from} in a way that can’t be renamed here. Ask for the new name in a chat.`,
-        );
+      const place = ({ workspaceId, chatId }: Branch) => {
+        const other = chatId !== branch.chatId && chats.list(workspaceId).find(({ id }) => id === chatId);
+        return other ? ` in the chat “${other.title}”` : "";
+      };
+      for (const version of [...versions(branch), ...known]) {
+        if (to in connectionsOf(version)) throw new Refusal(`This app has another connection named ${to}${place(version)}.`);
+      }
+      for (const version of known) {
+        const { unclear } = renamedModules(apps.filesOfBranch(version), from, to);
+        if (unclear.length)
+          throw new Refusal(
+            `${unclear.join(", ")} may reach ${from}${place(version)} in a way that can’t be renamed here. Ask for the new name in a chat.`,
+          );
+      }
       for (const version of known) {
         const files = apps.filesOfBranch(version);
         const connections = connectionsIn(files);

@@ -426,6 +426,37 @@ test("what clashes is said until it is accepted on purpose, whoever wrote it las
   for (const part of ["All of blue. ", "All of green. "]) expect(await text("new.txt")).toContain(part);
 });
 
+test("what one chat deleted or replaced and another wrote is there once the other is accepted, too", async () => {
+  const { model, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "a.txt": "one" });
+  const ask = async (...calls: ToolCall[]) => {
+    model.say({ calls: [call("readFile", { filename: "a.txt" })] }, { calls }, { text: "Done." });
+    const chat = await workspace.newChat("Go on", "velmo/pro");
+    await idle(workspace);
+    return chat;
+  };
+  const styles = (text: string) => call("writeFile", { filename: "new.css", content: text });
+  const cleaning = await ask(styles("Theirs"), call("writeFile", { filename: "a.txt" }));
+  const writing = await ask(styles("Mine"), call("writeFile", { filename: "a.txt", content: "two" }));
+  await accept(workspace, cleaning);
+  // Somebody moves the one style sheet away and begins another.
+  const { document } = await copyOf(workspace);
+  const before = Y.encodeStateVector(document);
+  const files = document.getMap<Y.Text>(String(app));
+  files.set("old.css", new Y.Text(files.get("new.css")!.toString()));
+  files.set("new.css", new Y.Text("Anew"));
+  await workspace.updateCode(Y.encodeStateAsUpdate(document, before));
+  await expect(accept(workspace, writing)).rejects.toThrow("Merge conflict: ");
+  await accept(workspace, writing, { acceptConflicts: true });
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({
+    "a.txt": "two",
+    "new.css": "Anew",
+    "new-2.css": "Mine",
+    "old.css": "Theirs",
+  });
+});
+
 test("a file stays when somebody who knew nothing of it made another of the same name", async () => {
   const { workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();

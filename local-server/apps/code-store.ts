@@ -6,9 +6,8 @@ import { changedFiles, documentOf, type Files, filesOf } from "./document.ts";
 /** Changes that a chat proposes; their place in the chat is their `sequence`. */
 export type Proposal = {
   sequence: number;
-  /** The version of the accepted code that they were written on. */
-  base: number;
-  files: string[];
+  /** The files that they change, each with the version of the accepted code that its change stands on. */
+  files: Record<string, number>;
   update: Uint8Array;
   createdBrimlos: number[];
 };
@@ -23,6 +22,12 @@ type CodeRow = { version: number; chat_id: number | null; files: string; content
 type ProposalRow = { sequence: number; base: number; files: string; content: ArrayBuffer; created: string };
 
 const MOST_KEPT = 30;
+
+/** An earlier server kept one version for all files of a proposal. */
+function basesIn({ files, base }: ProposalRow): Record<string, number> {
+  const known: string[] | Record<string, number> = JSON.parse(files);
+  return Array.isArray(known) ? Object.fromEntries(known.map((file) => [file, base])) : known;
+}
 
 /** Keeps the code of every workspace: each step of the accepted code, and what chats propose on top of it. */
 export function createCodeStore(store: Store) {
@@ -93,8 +98,7 @@ export function createCodeStore(store: Store) {
   }
   const proposal = (row: ProposalRow): Proposal => ({
     sequence: row.sequence,
-    base: row.base,
-    files: JSON.parse(row.files),
+    files: basesIn(row),
     update: new Uint8Array(row.content),
     createdBrimlos: JSON.parse(row.created),
   });
@@ -170,13 +174,13 @@ export function createCodeStore(store: Store) {
     },
 
     proposals,
-    propose(workspaceId: string, chatId: number, { sequence, base, files, update, createdBrimlos }: Proposal) {
+    propose(workspaceId: string, chatId: number, { sequence, files, update, createdBrimlos }: Proposal) {
       write(
         "insert into proposals (workspace_id, chat_id, sequence, base, files, content, created) values (?, ?, ?, ?, ?, ?, ?)",
         workspaceId,
         chatId,
         sequence,
-        base,
+        Math.min(accepted(workspaceId).version, ...Object.values(files)),
         JSON.stringify(files),
         update,
         JSON.stringify(createdBrimlos),

@@ -8,6 +8,7 @@ import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
+import { createClashes } from "./clashes.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
 import {
   changedFiles,
@@ -17,11 +18,10 @@ import {
   type Files,
   fileKey,
   filesOf,
-  keepPushedOut,
-  textsOf,
   unreadableIn,
   writeText,
 } from "./document.ts";
+import { type Before, beforeOf, giveBack, leftBehind, pushedOut, turnedAway } from "./same-names.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
@@ -44,6 +44,7 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
   const audiences = new Map<string, Listeners<Listener>>();
+  const { standingHere, onEarlier, conflicts } = createClashes(codeStore);
 
   /** Makes the change in the document, which is the code that it was written on, unless it brings something that is no file. */
   function checked(document: Y.Doc, update: unknown): Uint8Array {
@@ -64,14 +65,20 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version })));
     return version;
   }
-  /** Takes a change into the accepted code. A file that it would push out stays, under another name. */
-  function take(workspaceId: string, chatId: number | null, change: (document: Y.Doc) => Uint8Array, files?: string[]): number {
+  /** Takes a change into the accepted code. `lostBy` names the files that would be lost with it; they stay, under free names. */
+  function take(
+    workspaceId: string,
+    chatId: number | null,
+    change: (document: Y.Doc) => Uint8Array,
+    lostBy: (document: Y.Doc, update: Uint8Array, before: Before) => ReturnType<typeof pushedOut>,
+    files?: string[],
+  ): number {
     const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
-    const before = { texts: textsOf(document), files: filesOf(document) };
+    const before = beforeOf(document, filesOf(document));
     const update = change(document);
     const after = filesOf(document);
     const version = accept(workspaceId, update, files ?? changedFiles(before.files, after), chatId);
-    const kept = keepPushedOut(document, update, before);
+    const kept = giveBack(document, lostBy(document, update, before));
     if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
     return version;
   }
@@ -79,56 +86,44 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     workspaceId: string,
     chatId: number,
     author: ChatAuthor,
-    change: Omit<Proposal, "sequence" | "base">,
+    change: Omit<Proposal, "sequence">,
     origin: { wereAccepted?: true } = {},
-    base = codeStore.accepted(workspaceId).version,
   ) {
     const created = change.createdBrimlos.map((id) => ({ brimloId: id, title: brimlos.get(workspaceId, id).title }));
     const content = { type: "changes" as const, ...origin, ...(created.length && { createdBrimlos: created }) };
     return chats.append(workspaceId, chatId, author, content, (sequence) =>
-      codeStore.propose(workspaceId, chatId, { ...change, sequence, base }),
+      codeStore.propose(workspaceId, chatId, { ...change, sequence }),
     );
   }
-
   /** What people wrote in the chat's code and haven't saved yet. */
   function draftOf(workspaceId: string, chatId: number) {
     const entries = codeStore.drafts(workspaceId, chatId);
     if (!entries.length) return null;
-    const update = Y.mergeUpdates(entries.map((entry) => entry.update));
-    const proposed = codeStore.proposals(workspaceId, chatId).map((proposal) => proposal.update);
-    const document = documentOf([codeStore.accepted(workspaceId).state, ...proposed]);
+    const proposals = codeStore.proposals(workspaceId, chatId);
+    const document = documentOf([codeStore.accepted(workspaceId).state, ...proposals.map(({ update }) => update)]);
     const before = filesOf(document);
-    Y.applyUpdate(document, update);
-    const files = changedFiles(before, filesOf(document));
-    const base = baseOf(workspaceId, chatId, files, Math.min(...entries.map((entry) => entry.base)));
-    return { author: entries.at(-1)!.author, files, update, base };
+    let now = before;
+    const bases: Record<string, number> = {};
+    for (const base of [...new Set(entries.map((entry) => entry.base))]) {
+      for (const entry of entries) if (entry.base === base) Y.applyUpdate(document, entry.update);
+      const next = filesOf(document);
+      for (const file of changedFiles(now, next)) bases[file] ??= base;
+      now = next;
+    }
+    const files = Object.fromEntries(changedFiles(before, now).map((file) => [file, bases[file]!]));
+    const update = Y.mergeUpdates(entries.map((entry) => entry.update));
+    return { author: entries.at(-1)!.author, files: onEarlier(workspaceId, chatId, files), update };
   }
   /** Saves what people wrote in the chat's code as proposed changes. */
   function finalizeDraft(workspaceId: string, chatId: number) {
     const draft = draftOf(workspaceId, chatId);
     if (!draft) return;
-    const { author, files, update, base } = draft;
+    const { author, files, update } = draft;
     store.together(() => {
-      propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] }, {}, base);
+      propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
       chats.dropDraft(workspaceId, chatId);
     });
   }
-
-  /**
-   * On which accepted code changes to these files stand. Where their chat changed one before, that is still the earlier one: what
-   * clashes there must not pass with the next small edit.
-   */
-  function baseOf(workspaceId: string, chatId: number, files: string[], base = codeStore.accepted(workspaceId).version): number {
-    const proposals = codeStore.proposals(workspaceId, chatId);
-    const earlier = files.map((file) => proposals.findLast((proposal) => proposal.files.includes(file))?.base ?? base);
-    return Math.min(base, ...earlier);
-  }
-  /** Which of the files the chat's agent hasn't read as they stood before. */
-  const unread = (workspaceId: string, chatId: number, before: Files, files: string[]) =>
-    files.filter((file) => {
-      const text = before.get(file);
-      return text === undefined || codeStore.knownFile(workspaceId, chatId, file)?.digest !== digestOf(text);
-    });
 
   /** An agent knows what it wrote itself. Where it didn't know all of the file, it still doesn't. */
   function wasWritten(workspaceId: string, chatId: number, before: Files, after: Files, files: string[]) {
@@ -139,14 +134,6 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     }
   }
 
-  /** The accepted files that changed under the changes since their chat last wrote them. */
-  function conflicts(workspaceId: string, chatId: number, proposals: Pick<Proposal, "base" | "files">[]): string[] {
-    const bases = new Map(proposals.flatMap(({ base, files }) => files.map((file) => [file, base] as const)));
-    const steps = codeStore.steps(workspaceId, Math.min(...bases.values())).filter((step) => step.chatId !== chatId);
-    return [...bases].flatMap(([file, base]) =>
-      steps.some(({ version, files }) => version > base && files.includes(file)) ? [file] : [],
-    );
-  }
   /** What accepting up to the sequence concerns. The draft stands on everything before it: it goes along only when all of that does. */
   function merging(workspaceId: string, chatId: number, through: unknown, { includeDraft }: MergeOptions) {
     const [proposals, later] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence <= Number(through));
@@ -176,7 +163,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null) {
-      take(workspaceId, chatId, (document) => checked(document, update));
+      take(
+        workspaceId,
+        chatId,
+        (document) => checked(document, update),
+        (...change) => [...pushedOut(...change), ...turnedAway(...change)],
+      );
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
@@ -195,8 +187,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
      * That one stood on everything up to `read`.
      */
     isKnown(workspaceId: string, chatId: number, read: number, file: string): boolean {
+      const text = filesOf(codeStore.branch(workspaceId, chatId)).get(file);
       const known = codeStore.knownFile(workspaceId, chatId, file) ?? UNKNOWN;
-      return known.since <= read && known.digest === digestOf(filesOf(codeStore.branch(workspaceId, chatId)).get(file));
+      // Nothing is lost where there is nothing.
+      return text === undefined || (known.since <= read && known.digest === digestOf(text));
     },
     /**
      * The chat's changes to the files of an app; null deletes a file. Answers whether anything changed. What people are writing
@@ -219,9 +213,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const after = filesOf(branch);
       const changed = changedFiles(before, after);
       store.together(() => {
-        const base = author.type === "agent" ? unread(workspaceId, chatId, before, changed) : changed;
-        const change = { files: changed, update, createdBrimlos: [] };
-        propose(workspaceId, chatId, author, change, {}, baseOf(workspaceId, chatId, base));
+        const isRead = (file: string) =>
+          author.type === "agent" &&
+          before.has(file) &&
+          codeStore.knownFile(workspaceId, chatId, file)?.digest === digestOf(before.get(file));
+        const files = onEarlier(workspaceId, chatId, standingHere(workspaceId, changed), isRead);
+        propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;
@@ -235,7 +232,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           for (const [name, text] of Object.entries(files)) writeText(branch, app.id, name, text);
         });
         propose(workspaceId, chatId, author, {
-          files: Object.keys(files).map((name) => fileKey(app.id, name)),
+          files: standingHere(
+            workspaceId,
+            Object.keys(files).map((name) => fileKey(app.id, name)),
+          ),
           update: update ?? Y.encodeStateAsUpdate(new Y.Doc()),
           createdBrimlos: [app.id],
         });
@@ -257,14 +257,23 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           finalizeDraft(workspaceId, chatId);
           proposals = codeStore.proposals(workspaceId, chatId);
         }
-        const files = [...new Set(proposals.flatMap((proposal) => proposal.files))];
+        const files = [...new Set(proposals.flatMap((proposal) => Object.keys(proposal.files)))];
         const mergeThrough = proposals.at(-1)!.sequence;
         const update = Y.mergeUpdates(proposals.map((proposal) => proposal.update));
         const apply = (document: Y.Doc) => {
           Y.applyUpdate(document, update);
           return update;
         };
-        const version = take(workspaceId, chatId, apply, files);
+        const clashes = conflicts(workspaceId, chatId, proposals);
+        const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
+        const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
+        const lostBy = (document: Y.Doc, ...rest: [Uint8Array, Before]) => {
+          const kept = pushedOut(document, ...rest);
+          if (clashes.length)
+            kept.push(...leftBehind(document, documentOf([...own.map((step) => step.update), update]), clashes));
+          return kept;
+        };
+        const version = take(workspaceId, chatId, apply, lostBy, files);
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,
@@ -291,13 +300,13 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         // What people are writing stays, without what it stood on.
         const branch = codeStore.branch(workspaceId, chatId);
         const update = changeOf(branch, () => {
-          for (const file of draft.files) {
+          for (const file of Object.keys(draft.files)) {
             const [root, ...name] = file.split("/");
             if (apps.includes(Number(root))) continue;
             writeText(branch, Number(root), name.join("/"), left!.get(file) ?? written!.get(file) ?? null);
           }
         });
-        if (update) chats.draft(workspaceId, chatId, draft.author, update, draft.base);
+        if (update) chats.draft(workspaceId, chatId, draft.author, update, Math.min(...Object.values(draft.files)));
       });
       return apps;
     },
@@ -321,8 +330,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const later = overlap(steps.flatMap(({ version, files }) => (version > step.version ? files : [])));
       if (later) throw new Refusal(`These files were changed again since then: ${later}. Ask for the change you want instead.`);
       for (const { id, title } of chats.list(workspaceId)) {
-        const proposed = codeStore.proposals(workspaceId, id).flatMap(({ files }) => files);
-        const pending = overlap([...proposed, ...(draftOf(workspaceId, id)?.files ?? [])]);
+        const proposed = codeStore.proposals(workspaceId, id).flatMap(({ files }) => Object.keys(files));
+        const pending = overlap([...proposed, ...Object.keys(draftOf(workspaceId, id)?.files ?? {})]);
         if (pending)
           throw new Refusal(
             `The chat “${title}” has pending changes to the same files: ${pending}. Discard those first, or ask for the change you want instead.`,
@@ -351,7 +360,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           .createdBy(workspaceId, chatId, merge.sequence, merge.content.mergeThrough)
           .filter((id) => !used.includes(id) && brimlos.exists(workspaceId, id));
         brimlos.handBack(workspaceId, createdBrimlos, chatId);
-        propose(workspaceId, chatId, author, { files: step.files, update: again, createdBrimlos }, { wereAccepted: true });
+        const files = standingHere(workspaceId, step.files);
+        propose(workspaceId, chatId, author, { files, update: again, createdBrimlos }, { wereAccepted: true });
       });
     },
   };

@@ -28,67 +28,6 @@ export function textsOf(document: Y.Doc): Map<string, Y.Text> {
   );
 }
 
-/** The text of a file that came with the update and did not get its name. The document still has it, without garbage collection. */
-function lostText(item: Y.Item, ds: ReturnType<typeof Y.decodeUpdate>["ds"]): string {
-  let text = "";
-  const start = (item.content as Y.ContentType).type._start;
-  for (let part = start; part; part = part.right) {
-    const { client, clock } = part.id;
-    if (part.content instanceof Y.ContentString)
-      for (const [at, unit] of part.content.str.split("").entries())
-        if (!Y.isDeleted(ds, Y.createID(client, clock + at))) text += unit;
-  }
-  return text;
-}
-
-/**
- * Two people can each make a file of one name before they hear of each other, and the document keeps one of them. This gives the
- * other one back under a free name, whether it was there before the update or came with it. `before` is what was there, in texts
- * and in words; the document keeps what is deleted.
- */
-export function keepPushedOut(
-  document: Y.Doc,
-  update: Uint8Array,
-  before: { texts: Map<string, Y.Text>; files: Files },
-): Uint8Array | null {
-  const { ds, structs } = Y.decodeUpdate(update);
-  const now = textsOf(document);
-  const lost = [...before.texts].flatMap(([file, text]): [string, string][] =>
-    now.has(file) && now.get(file) !== text && !Y.isDeleted(ds, text._item!.id) ? [[file, before.files.get(file)!]] : [],
-  );
-  for (const struct of structs) {
-    if (!(struct instanceof Y.Item && struct.content instanceof Y.ContentType)) continue;
-    const item = Y.getItem(document.store, struct.id);
-    if (!(item instanceof Y.Item && item.deleted && item.parentSub) || Y.isDeleted(ds, item.id)) continue;
-    const root = [...document.share].find(([, files]) => files === item.parent)?.[0];
-    const file = `${root}/${item.parentSub}`;
-    if (now.has(file)) lost.push([file, lostText(item, ds)]);
-  }
-  const isThere = (file: string, text: string) => {
-    const root = file.slice(0, file.indexOf("/") + 1);
-    return [...now].some(
-      ([other, { length }]) => other.startsWith(root) && length === text.length && now.get(other)!.toString() === text,
-    );
-  };
-  return changeOf(document, () => {
-    for (const [file, text] of lost) {
-      if (!text || isThere(file, text)) continue;
-      const [root, ...name] = file.split("/");
-      const free = freeName(name.join("/"), (other) => document.getMap(root!).has(other));
-      writeText(document, Number(root), free, text);
-    }
-  });
-}
-
-/** "utils.ts" becomes "utils-2.ts", or the next number that is free. */
-function freeName(name: string, isTaken: (name: string) => boolean): string {
-  const [, stem, ending] = /^(.*?[^/])(\.[^./]*)?$/s.exec(name)!;
-  for (let number = 2; ; number++) {
-    const free = `${stem}-${number}${ending ?? ""}`;
-    if (!isTaken(free)) return free;
-  }
-}
-
 /** The names under which something lies that is no text, so that no page and no app could read it. */
 export function unreadableIn(document: Y.Doc): string[] {
   return [...document.share.keys()].flatMap((root) =>

@@ -3,7 +3,7 @@ import { lstat, mkdir, rmdir } from "node:fs/promises";
 import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
 import type { FolderChange } from "./compare.ts";
 import { type Failure, setMode } from "./put-file.ts";
-import { isAside, isFolderRow, isMade, type TaskChanges } from "./task-changes.ts";
+import { foldersAbove, isAside, isFolderRow, isMade, type TaskChanges } from "./task-changes.ts";
 
 type Options = {
   isRedo: boolean;
@@ -20,8 +20,8 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const chosen = new Set(asked);
   const isChosen = (path: string, change: FolderChange) =>
     asked === null ? isFolderRow(change) || isMade(change) : chosen.has(path);
-  const isAbove = (path: string) => [...wanted, ...chosen].some((inside) => inside.startsWith(`${path}/`));
-  const ours = [...changes.folders].filter(([path, change]) => !isAside(path) && (isChosen(path, change) || isAbove(path)));
+  const above = foldersAbove([...wanted, ...chosen]);
+  const ours = [...changes.folders].filter(([path, change]) => !isAside(path) && (isChosen(path, change) || above.has(path)));
   const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
 
   const toMake: { path: string; mode: number }[] = [];

@@ -139,10 +139,22 @@ export function takeUpAside(changes: TaskChanges): boolean {
   return names.size > 0;
 }
 
-/** Whether something that lay in a folder of this name is known by that name: it is not in the one that has the name now. */
-export function hadFolder({ entries, undone }: TaskChanges, name: string, steps: readonly Step[]): boolean {
-  const isIn = (path: string) => steps.reduce(movedPath, path).startsWith(`${name}/`);
-  return [entries, undone].some((changes) => [...changes].some(([path, { from }]) => isIn(path) || (from && isIn(from))));
+/** Every folder above these paths. */
+export const foldersAbove = (paths: Iterable<string>): Set<string> =>
+  new Set([...paths].flatMap((path) => path.split("/").map((_, at, names) => names.slice(0, at).join("/"))));
+
+/**
+ * Tells whether something that lay in a folder of this name is known by that name, once other folders were renamed: it is not in the
+ * one that gets the name now.
+ */
+export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: readonly Step[]) => boolean {
+  let known: Set<string> | undefined;
+  return (name, steps) => {
+    const changes = known ? [] : [...all].flatMap(({ entries, undone }) => [...entries, ...undone]);
+    known ??= foldersAbove(changes.flatMap(([path, { from }]) => (from === undefined ? path : [path, from])));
+    const before = steps.reduceRight((path, { from, to }) => movedPath(path, { from: to, to: from }), name);
+    return known.has(before) && steps.reduce(movedPath, before) === name;
+  };
 }
 
 /** The task gave a folder its new name, which everything in it follows already. */

@@ -22,9 +22,9 @@ import {
   addFolderChange,
   addMovedFolder,
   followFolder,
-  hadFolder,
   isFolderRow,
   isMade,
+  knownFolders,
   lostFiles,
   rowsOf,
   settleUndone,
@@ -454,9 +454,8 @@ export class ChangeTracker {
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
-      const { moved, steps, folders, differences } = compareSnapshots(seen, now, (name, steps) =>
-        [...this.#changes.values()].some((changes) => sameFolder(changes.dir, dir) && hadFolder(changes, name, steps)),
-      );
+      const inFolder = [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));
+      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(inFolder));
       for (const step of steps) this.#follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };

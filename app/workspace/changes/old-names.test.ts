@@ -101,6 +101,7 @@ test.each<[what: string, commands: string[]]>([
   ["what was in a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
   ["one put into a new one of its name", ["mkdir other && mv site other/old && mv other site"]],
   ["the same, one after the other", ["mkdir other", "mv site other/old", "mv other site"]],
+  ["one that was removed under its new name", ["mv site/drafts old", "rm -r old"]],
   ["empty and private ones", ["rm -rf site/drafts site/empty"]],
   ["an empty one alone", ["rmdir site/empty"]],
   ["permissions", ["chmod go-rwx site-new site-new/b.jpg", "mv site-new/b.jpg c.jpg"]],

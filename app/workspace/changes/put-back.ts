@@ -116,7 +116,7 @@ export async function putBack(
     /** `home` is where it is but for making room. */
     async function move(item: (typeof left)[number], name: string): Promise<Failure> {
       const step = { from: item.now, to: name };
-      const failed = await renameItem(dir, step.from, name);
+      const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
       if (failed) return failed;
       if (!isRedo) setAside(changes, name);
       for (const other of inFolder()) followFolder(other, step);

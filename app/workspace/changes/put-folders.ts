@@ -33,6 +33,9 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const removed = new Set<FolderChange>();
 
   return {
+    /** It was empty, and is gone again. */
+    isRemoved: (path: string) => removed.has(changes.folders.get(path)!),
+
     /** Gives what became of those that a person sees as a change. */
     async make(): Promise<Map<string, Failure>> {
       const failures = new Map<string, Failure>();

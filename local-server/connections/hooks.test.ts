@@ -11,7 +11,10 @@ export class Brimlo extends DurableObject {
     if (text === "broken") throw new Error("I can’t read this.");
     this.ctx.storage.kv.put("texts", [...this.texts(), title + ": " + text]);
   }
-  tick() { this.heard({ title: "It is", text: "time" }); }
+  tick() {
+    this.heard({ title: "It is", text: "time" });
+    if (this.texts().length > 1) return new Promise((done) => setTimeout(done, 600_000));
+  }
   answer({ text }) { return this.env.PLAN.replaceText({ text: text + "." }); }
   texts() { return this.ctx.storage.kv.get("texts") ?? []; }
   write(text) { return this.env.PLAN.replaceText({ text }); }
@@ -216,7 +219,7 @@ test("events end with the account's place in the workspace; a new app hears them
   expect(await workspace.listHooks()).toEqual([]);
 }, 60_000);
 
-test("an hour wakes an app too, once for all the times that the server was off", async () => {
+test("an hour wakes an app too, once for all the times that the server was off, and the hook says when that was cut off", async () => {
   const { model, server, token, api, workspace } = await begin();
   await api.provisionAmbientAccount("scheduler");
   const hook = { bindingName: "CLOCK", event: "time", entrypoint: "tick", input: { time: "9:00", days: "" } };
@@ -238,10 +241,19 @@ test("an hour wakes an app too, once for all the times that the server was off",
 
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 24 * 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
+  const reopen = async () => (await server.connect().authenticate(token)).openBrimlo(id);
+  const hears = async (...texts: string[]) => {
+    const app = (await (await reopen()).getBrimlo(bound!.brimloId).connectToBrimlo(chat)) as unknown as App;
+    await vi.waitFor(async () => expect(await app.texts!()).toEqual(texts), 10_000);
+  };
   await server.restart();
-  const again = (await server.connect().authenticate(token)).openBrimlo(id);
-  const app = (await again.getBrimlo(bound!.brimloId).connectToBrimlo(chat)) as unknown as App;
-  await vi.waitFor(async () => expect(await app.texts!()).toEqual(["It is: time"]), 10_000);
+  await hears("It is: time");
+
+  vi.setSystemTime(Date.now() + 24 * 60 * 60_000);
+  await server.restart();
+  await hears("It is: time", "It is: time");
+  await server.restart();
+  expect((await (await reopen()).listHooks())[0]!.problem).toBe("Velmo’s server stopped before the app had finished.");
 }, 60_000);
 
 test("apps that answer each other for ever are stopped", async () => {

@@ -60,8 +60,14 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     description text not null,
     enabled integer not null default 1,
     last integer not null,
-    problem text
+    problem text,
+    hearing integer not null default 0
   )`);
+  if (!store.all<{ name: string }>("pragma table_info(hooks)").some(({ name }) => name === "hearing"))
+    store.define("alter table hooks add column hearing integer not null default 0");
+  // What was being told when the server ended isn't told again: the app may have done half of it.
+  const cutOff = "Velmo’s server stopped before the app had finished.";
+  store.run("update hooks set hearing = 0, problem = ? where hearing > 0", cutOff);
   /** A hook tells one event after the other. */
   const lines = new Map<string, Promise<void>>();
   /** The hooks that are telling something, and how many apps woke each other before that. */
@@ -120,6 +126,13 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
       telling.delete(id);
     }
     store.run("update hooks set problem = ? where id = ? and enabled = 1", problem, id);
+  }
+  async function tell(id: string, data: unknown, round: number) {
+    // Events that wait for their turn count, too.
+    store.run("update hooks set hearing = hearing + 1 where id = ?", id);
+    await lines.get(id);
+    await wake(id, data, round);
+    store.run("update hooks set hearing = hearing - 1 where id = ?", id);
   }
 
   return {
@@ -243,7 +256,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
           store.run("update hooks set problem = ? where id = ?", problem, row.id);
           continue;
         }
-        const told = (lines.get(row.id) ?? Promise.resolve()).then(() => wake(row.id, data, round));
+        const told = tell(row.id, data, round);
         lines.set(
           row.id,
           told.catch((error) => console.error("an app could not be woken:", error)),

@@ -342,7 +342,7 @@ test("a stranger who has the server keep more and more is cut off, and nobody el
   const reader = visit("evil.example", { path: "/api" });
   await visitor.add!(1);
   const { port } = new URL(server.url);
-  const much = new Array(400_000).fill([]);
+  const much = new Array(400_000).fill({});
   for (const [name, path] of [
     ["known.localhost", "/.velmo/app"],
     ["evil.example", "/api"],

@@ -426,6 +426,25 @@ test("what clashes is said until it is accepted on purpose, whoever wrote it las
   for (const part of ["All of blue. ", "All of green. "]) expect(await text("new.txt")).toContain(part);
 });
 
+test("what a person writes in a file that others delete meanwhile is asked about, and stays", async () => {
+  const { workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Notes")).getId();
+  await write(workspace, app, { "a.txt": "one", "b.txt": "two" });
+  const chat = await workspace.newChat("By hand", null);
+  const change = async (how: (files: Y.Map<Y.Text>) => void, place?: number) => {
+    const { document } = await copyOf(workspace);
+    const before = Y.encodeStateVector(document);
+    how(document.getMap<Y.Text>(String(app)));
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), place);
+  };
+  await change((files) => files.get("a.txt")!.insert(3, " and mine"), chat);
+  await change((files) => files.delete("a.txt"));
+  await expect(accept(workspace, chat, { includeDraft: true })).rejects.toThrow("a.txt of “Notes”");
+  await accept(workspace, chat, { includeDraft: true, acceptConflicts: true });
+  const files = { "a.txt": "one and mine", "b.txt": "two" };
+  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual(files);
+});
+
 test("what one chat deleted or replaced and another wrote is there once the other is accepted, too", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();

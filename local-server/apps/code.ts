@@ -95,22 +95,30 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       codeStore.propose(workspaceId, chatId, { ...change, sequence }),
     );
   }
+  /** The code as the chat's changes would make it without what was accepted from elsewhere since that version. */
+  function ownCode(workspaceId: string, chatId: number, since: number, changes: Uint8Array[]): Y.Doc {
+    const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
+    return documentOf([...own.map(({ update }) => update), ...changes]);
+  }
   /** What people wrote in the chat's code and haven't saved yet. */
   function draftOf(workspaceId: string, chatId: number) {
     const entries = codeStore.drafts(workspaceId, chatId);
     if (!entries.length) return null;
-    const proposals = codeStore.proposals(workspaceId, chatId);
-    const document = documentOf([codeStore.accepted(workspaceId).state, ...proposals.map(({ update }) => update)]);
-    const before = filesOf(document);
-    let now = before;
-    const bases: Record<string, number> = {};
-    for (const base of [...new Set(entries.map((entry) => entry.base))]) {
-      for (const entry of entries) if (entry.base === base) Y.applyUpdate(document, entry.update);
-      const next = filesOf(document);
-      for (const file of changedFiles(now, next)) bases[file] ??= base;
-      now = next;
+    const proposals = codeStore.proposals(workspaceId, chatId).map(({ update }) => update);
+    const { version, state } = codeStore.accepted(workspaceId);
+    const files: Record<string, number> = {};
+    const note = (document: Y.Doc, updates: Uint8Array[], base: number) => {
+      const before = filesOf(document);
+      for (const update of updates) Y.applyUpdate(document, update);
+      for (const file of changedFiles(before, filesOf(document))) files[file] ??= base;
+    };
+    const document = documentOf([state, ...proposals]);
+    for (const base of new Set(entries.map((entry) => entry.base))) {
+      const updates = entries.flatMap((entry) => (entry.base === base ? [entry.update] : []));
+      note(document, updates, base);
+      // A file that others deleted since shows nothing of what was written in it.
+      if (base < version) note(ownCode(workspaceId, chatId, base, proposals), updates, base);
     }
-    const files = Object.fromEntries(changedFiles(before, now).map((file) => [file, bases[file]!]));
     const update = Y.mergeUpdates(entries.map((entry) => entry.update));
     return { author: entries.at(-1)!.author, files: onEarlier(workspaceId, chatId, files), update };
   }
@@ -266,11 +274,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         };
         const clashes = conflicts(workspaceId, chatId, proposals);
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
-        const own = codeStore.steps(workspaceId, 0).filter((step) => step.version <= since || step.chatId === chatId);
         const lostBy = (document: Y.Doc, ...rest: [Uint8Array, Before]) => {
           const kept = pushedOut(document, ...rest);
-          if (clashes.length)
-            kept.push(...leftBehind(document, documentOf([...own.map((step) => step.update), update]), clashes));
+          if (clashes.length) kept.push(...leftBehind(document, ownCode(workspaceId, chatId, since, [update]), clashes));
           return kept;
         };
         const version = take(workspaceId, chatId, apply, lostBy, files);

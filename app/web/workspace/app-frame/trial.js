@@ -18,14 +18,16 @@ for (const type of [HTMLElement, SVGElement]) {
 }
 // To select a field's text focuses it.
 for (const type of [HTMLInputElement, HTMLTextAreaElement]) type.prototype.select = () => {};
-const { showModal } = HTMLDialogElement.prototype;
-HTMLDialogElement.prototype.showModal = function () {
-  // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
-  const wasInert = this.inert;
-  this.inert = true;
-  showModal.call(this);
-  this.inert = wasInert;
-};
+for (const name of ["show", "showModal"]) {
+  const open = HTMLDialogElement.prototype[name];
+  HTMLDialogElement.prototype[name] = function () {
+    // A dialog puts the focus on what stands in it, unless that is out of reach while it opens.
+    const wasInert = this.inert;
+    this.inert = true;
+    open.call(this);
+    this.inert = wasInert;
+  };
+}
 
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 const isVisible = (element) => {

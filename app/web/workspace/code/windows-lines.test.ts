@@ -46,4 +46,16 @@ test("Enter writes one whole line end, which nobody else's words can part", () =
     },
   });
   expect(written).toEqual([[3, 3, "\r\n"], "one\r\n"]);
+
+  // An empty line isn't indented by the one before, nor by its own end.
+  let next = EditorState.create({
+    doc: "  a\r\n",
+    selection: { anchor: 3 },
+    extensions: [EditorState.lineSeparator.of("\n"), windowsLines],
+  });
+  const dispatch = ({ state: after }: { state: EditorState }) => {
+    next = after;
+  };
+  for (let times = 0; times < 3; times++) insertNewlineAndIndent({ state: next, dispatch });
+  expect(next.sliceDoc()).toBe("  a\r\n\r\n\r\n  \r\n");
 });

@@ -3,8 +3,10 @@
  * of a file from Windows. Here it stays out of the way: nobody's cursor stands behind it, it goes with its line, and new lines
  * get one.
  */
+import { indentService, language } from "@codemirror/language";
 import {
   type ChangeSpec,
+  countColumn,
   EditorSelection,
   EditorState,
   type Extension,
@@ -110,8 +112,16 @@ const wholeEnds = ViewPlugin.fromClass(
   { provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.ends ?? Decoration.none) },
 );
 
+/** Where no language says how far a line is indented, an empty line's "\r" is taken for a space. */
+const indentOfEmptyLines = indentService.of(({ state }, at) => {
+  const { text } = state.doc.lineAt(at);
+  if (state.facet(language) || /[^\s]/.test(text)) return undefined;
+  return countColumn(text.replace(CR, ""), state.tabSize);
+});
+
 /** For a text whose lines end with "\r\n". */
 export const windowsLines: Extension = [
+  indentOfEmptyLines,
   // The filters run from the last to the first.
   keepCursors,
   keepEnds,

@@ -41,7 +41,7 @@ class CodeListener extends RpcTarget {
   };
 }
 
-type Created = { files: Files; name: string; text: Y.Text };
+type Created = { files: Files; name: string; text: Y.Text; isSaved: boolean };
 
 /**
  * The code of all apps of a workspace, as this page has it: the accepted code, and on top of it the work of the chat on screen.
@@ -57,7 +57,7 @@ export class SharedCode {
   #chat = NO_CHAT_CODE;
   #draft: Branch | null = null;
   #streaming: Branch | null = null;
-  /** Files that were made here, whose texts somebody else's file of the same name can push out. What the server has, it keeps. */
+  /** Files that were made here, whose texts somebody else's file of the same name can push out. */
   #created = new Set<Created>();
   #listeners = new Set<() => void>();
   #state: CodeState = {
@@ -197,7 +197,7 @@ export class SharedCode {
   create(files: Files, name: string, content = "") {
     const text = new Y.Text(content);
     files.set(name, text);
-    this.#created.add({ files, name, text });
+    this.#created.add({ files, name, text, isSaved: false });
   }
 
   /**
@@ -209,22 +209,24 @@ export class SharedCode {
       .filter(({ files, name, text }) => files.doc === document && files.get(name) === text)
       .map((created) => ({ created, content: created.text.toString() }));
     applyAll(document, updates);
-    for (const created of document === this.base ? this.#created : []) {
-      const { client, clock } = created.text._item!.id;
-      const isIn = (update: Uint8Array) =>
-        Y.decodeUpdate(update).structs.some(
-          ({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length,
-        );
-      if (created.files.doc === document && [...updates].some(isIn)) this.#created.delete(created);
-    }
+    if (!here.length) return;
+    const taken = [...updates].map((update) => Y.decodeUpdate(update));
     for (const { created, content } of here) {
       const { files, name, text } = created;
+      const { client, clock } = text._item!.id;
+      const isIn = taken.some(({ structs }) =>
+        structs.some(({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length),
+      );
+      if (document === this.base && isIn) created.isSaved = true;
       const now = files.get(name);
       if (now === text) continue;
       this.#created.delete(created);
-      if (!now || !content || now.toString() === content) continue;
+      // Who knew the file and replaced it, meant it.
+      const isMeant = taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id));
+      if (!now || !content || isMeant || now.toString() === content) continue;
       const free = freeName(files, name);
-      this.create(files, free, content);
+      // The server gives back what it has under the same name.
+      if (!created.isSaved) this.create(files, free, content);
       addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
     }
   }

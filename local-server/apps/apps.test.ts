@@ -456,8 +456,12 @@ test("what one chat deleted or replaced and another wrote is there once the othe
     return chat;
   };
   const styles = (text: string) => call("writeFile", { filename: "new.css", content: text });
-  const cleaning = await ask(styles("Theirs"), call("writeFile", { filename: "a.txt" }));
-  const writing = await ask(styles("Mine"), call("writeFile", { filename: "a.txt", content: "two" }));
+  const anew = [styles("Draft"), call("writeFile", { filename: "new.css" }), styles("Third")];
+  const [cleaning, writing, last] = [
+    await ask(styles("Theirs"), call("writeFile", { filename: "a.txt" })),
+    await ask(styles("Mine"), call("writeFile", { filename: "a.txt", content: "two" })),
+    await ask(...anew, call("writeFile", { filename: "a.txt" })),
+  ];
   await accept(workspace, cleaning);
   // Somebody moves the one style sheet away and begins another.
   const { document } = await copyOf(workspace);
@@ -468,12 +472,11 @@ test("what one chat deleted or replaced and another wrote is there once the othe
   await workspace.updateCode(Y.encodeStateAsUpdate(document, before));
   await expect(accept(workspace, writing)).rejects.toThrow("Merge conflict: ");
   await accept(workspace, writing, { acceptConflicts: true });
-  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({
-    "a.txt": "two",
-    "new.css": "Anew",
-    "new-2.css": "Mine",
-    "old.css": "Theirs",
-  });
+  const all = { "a.txt": "two", "new.css": "Anew", "new-2.css": "Mine", "old.css": "Theirs" };
+  const code = async () => (await copyOf(workspace)).document.getMap(String(app)).toJSON();
+  expect(await code()).toEqual(all);
+  await accept(workspace, last, { acceptConflicts: true });
+  expect(Object.values(await code()).sort()).toEqual([...Object.values(all), "Third"].sort());
 });
 
 test("a file stays when somebody who knew nothing of it made another of the same name", async () => {

@@ -274,12 +274,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         };
         const clashes = conflicts(workspaceId, chatId, proposals);
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
-        const lostBy = (document: Y.Doc, ...rest: [Uint8Array, Before]) => {
-          const kept = pushedOut(document, ...rest);
-          if (clashes.length) kept.push(...leftBehind(document, ownCode(workspaceId, chatId, since, [update]), clashes));
-          return kept;
+        const lostBy = (document: Y.Doc, _update: Uint8Array, before: Before) => {
+          const own = ownCode(workspaceId, chatId, since, [update]);
+          return [...pushedOut(document, update, before), ...leftBehind(document, own, before, clashes)];
         };
-        const version = take(workspaceId, chatId, apply, lostBy, files);
+        const version = take(workspaceId, chatId, apply, clashes.length ? lostBy : pushedOut, files);
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,

@@ -51,16 +51,21 @@ function wordsOf(item: Y.Item, ds: ReturnType<typeof Y.decodeUpdate>["ds"]): str
   return words;
 }
 
-/** The files that stand in a chat's own code and, under their names, not in the document: others deleted or replaced them. */
-export function leftBehind(document: Y.Doc, own: Y.Doc, files: string[]): Lost {
+/**
+ * Where a chat and others changed the same files: those of either side that one deleted or replaced while the other wrote in them.
+ * `own` is the chat's code without what the others did.
+ */
+export function leftBehind(document: Y.Doc, own: Y.Doc, before: Before, files: string[]): Lost {
   const [mine, now] = [textsOf(own), textsOf(document)];
   return files.flatMap((file): Lost => {
-    const text = mine.get(file);
-    const other = now.get(file);
-    const isSame = text && other && Y.compareIDs(text._item!.id, other._item!.id);
-    // The page where it was written has given it a free name already.
-    const isKept = mine.has(file.replace(PARTS, "$1-2$2"));
-    return text && !isSame && !(other && isKept) ? [[file, text.toString()]] : [];
+    const lost: Lost = [];
+    const [text, theirs, left] = [mine.get(file), before.texts.get(file), now.get(file)];
+    const isLeft = (other: Y.Text) => left !== undefined && Y.compareIDs(other._item!.id, left._item!.id);
+    if (theirs && !isLeft(theirs)) lost.push([file, before.files.get(file)!]);
+    // The page where it was written may have given it a free name already.
+    const isKept = left && mine.has(file.replace(PARTS, "$1-2$2"));
+    if (text && !isLeft(text) && !isKept) lost.push([file, text.toString()]);
+    return lost;
   });
 }
 

@@ -37,7 +37,7 @@ export function CodeFileEditor(props: Props) {
   }, [editor, ytext, filename, isDeleted, readOnly]);
   useLayoutEffect(() => {
     if (isNew && editor) focusNext(editor.view.contentDOM);
-  }, [editor, isNew]);
+  }, [editor, isNew, filename]);
   useLayoutEffect(() => {
     onEditor?.(editor);
     return () => onEditor?.(null);

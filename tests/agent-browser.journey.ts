@@ -416,6 +416,25 @@ sesame   twice</textarea></span><table><tr><td>Cell ${card}</td></tr></table>
   expect(told[0]).toContain("Flight 7711, room 77");
 });
 
+test("a card drawn beside its field tells no number, and the rest of the checkout stays readable", async () => {
+  const inParts = (...parts: string[]) =>
+    `<div style="display: flex">${parts.map((part) => `<span>${part}</span>`).join("")}</div>`;
+  const { click } =
+    await open(`<html lang="en"><label>Card number <input autocomplete="cc-number" value="4929 1234 5678 1234"></label>
+    ${inParts(..."4929123456781234")}${inParts("4929", "1234", "5678", "1234")}<div id="card"></div>
+    <script>card.attachShadow({ mode: "closed" }).innerHTML = "<input aria-label=CVC value=717><p>Code 717</p>"</script>
+    ${inParts("71", "7", "8")}<label>Name on card <input autocomplete="cc-name" value="Ada Lovelace"></label>
+    <label>Expiry year <select name="card_year"><option>2027<option>2028</select></label><label>Card type <input name="credit_card_type" value="Visa"></label>
+    <p>Arrives 5 January 2027</p><p>Deliver to Ada Lovelace</p><button>Continue with Visa</button>`);
+  const outline = await call("read_page");
+  for (const part of ["4929", "1234", "5678", '"4"', '"9"', "717"]) expect(outline).not.toContain(part);
+  for (const text of [outline, await call("get_page_text")]) {
+    for (const words of ["5 January 2027", "Deliver to Ada Lovelace", "Continue with Visa"]) expect(text).toContain(words);
+  }
+  expect(outline).toContain('text "71"');
+  expect(await click("Continue with")).toMatch(/^Clicked ref_\d+ \("Continue with Visa"\)/);
+});
+
 test("a password stays one, whatever its field is turned into", async () => {
   const { type, click, read } =
     await open(`<input type="password" aria-label="Magic word"><input aria-label="Hint" onfocus="this.type = 'password'">
@@ -498,7 +517,8 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   expect(await picture()).toBe(0);
   await rebuild(1_000);
   expect(await picture()).toMatch(/^The page keeps rebuilding a field/);
-  const repeated = await open(`${html("4111 1111")}<p style="font: 40px monospace">4111-1111`);
+  const repeated = await open(`${html("4111 1111")}<p style="font: 40px monospace">4111-1111</p>
+    <div style="font: 40px monospace"><i>4</i><i>1</i><i>1</i><b>1 1</b><i>11</i>1</div><svg><text y="40" font-size="40">4111 1111</text></svg>`);
   expect(await picture()).toBe(0);
   expect(await repeated.read("document.querySelector('p').hasAttribute('data-velmo-style')")).toBe(false);
 });

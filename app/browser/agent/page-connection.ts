@@ -9,6 +9,8 @@ export type Answer<Name extends Command> = Commands[Name]["returnType"];
 
 /** A command that takes longer than this is not answered: the page hangs, or shows a dialog. */
 const TIMEOUT_MS = 10_000;
+/** A long page is described whole, or not at all. */
+const TREE_TIMEOUT_MS = 30_000;
 
 export type PageConnection = {
   send: <Name extends Command>(method: Name, params?: Commands[Name]["paramsType"][0], session?: string) => Promise<Answer<Name>>;
@@ -60,7 +62,7 @@ function listen(page: WebContents): PageConnection {
               : "The page shows a dialog of its own that waits for the user. Ask them to answer it first.",
           ),
         );
-      timer = setTimeout(tell, TIMEOUT_MS);
+      timer = setTimeout(tell, method === "Accessibility.getFullAXTree" ? TREE_TIMEOUT_MS : TIMEOUT_MS);
     });
     try {
       return await Promise.race([page.debugger.sendCommand(method, params, session || undefined), late]);

@@ -4,8 +4,9 @@ import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
+import { lastingType, secretsOf } from "./page-secrets.ts";
 import type { FieldInfo } from "./protected-fields.ts";
-import { lastingType, readableFrames, secretsOf } from "./read-page.ts";
+import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";

@@ -17,7 +17,7 @@ const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+
 
 /** Whole words, in the languages that most sites are written in. Spaces stand for any gap, or none. */
 const WORDS = `
-  secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban|pin code|pin number
+  secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban
   one time( pass| security| verification)?( code| password| pin)|(verification|security|authentication|login|sms|access) code
   (credit|debit|payment) card|card (number|no|num|nr)|cc (number|no|num|nr|csc|exp|expiry)
   (digit|ziffer|chiffre|dígito|cifra|cijfer) [1-9]
@@ -48,8 +48,13 @@ const HARMLESS: readonly [RegExp, RegExp][] = [
   [/palabras? ?clave/i, /clave/gi],
   [/parol[ae] ?chiave/i, /parola/gi],
   [/(?:library|loyalty|membership|student) ?card/i, /card ?(?:number|no|num|nr)/gi],
-  [/postal ?(?:code|pin)|post ?code|zip ?code/i, /pin ?code/gi],
+  // India's postal codes have the name of what opens a phone.
+  [/postal ?(?:code|pin)|post ?code|zip ?code|(?<!\p{L})pincode(?!\p{L})/iu, /pin ?code/gi],
+  [/(?<!\p{L})cerca(?!\p{L})/iu, /parola/gi],
 ];
+/** A field for something else that has to do with a password. */
+const BESIDES = /(?:user ?name|user|e ?mail|hint|search)\d*\s*$/i;
+const HARMLESS_TYPE = /^(?:email|search|url)$/i;
 /** Names in code run together: cardNumber, user_password2. */
 const asWords = (name: string) =>
   name
@@ -62,12 +67,15 @@ const asWords = (name: string) =>
 /** Chromium itself tells passwords as dots. */
 const BETWEEN = /[\s•-]/;
 const squeeze = (text: string) => text.replace(/[\s•-]+/g, "");
+/** Between texts that follow each other. */
+const NEXT = "\u2028";
+const LEAST_IN_PARTS = 6;
 
 /**
  * Hides what secret fields hold wherever it stands in other words of the page, however these space it. A few signs are hidden
  * only where they stand alone, unless the words are said to be those around a field.
  */
-export function hideHeld(held: readonly string[]): (words: string, isAround?: boolean) => string {
+export function hideHeld(held: readonly string[]) {
   // One may begin with another. A page may hold endless ones to keep Velmo busy: their beginnings are looked for.
   const secrets = [...new Set(held.map(squeeze))]
     .filter(Boolean)
@@ -75,28 +83,62 @@ export function hideHeld(held: readonly string[]): (words: string, isAround?: bo
     .slice(0, 50)
     .map((all) => ({ all, begin: all.slice(0, 200) }));
 
-  return (words, isAround = false) => {
+  /** The places of the secrets in the words. */
+  function placesIn(words: string, isAround: boolean) {
     const plain = squeeze(words);
     const found = secrets.filter(({ all, begin }) => (isAround || all.length > 2) && plain.includes(begin));
-    if (!found.length) return words;
-    const places: number[] = [];
-    for (let at = 0; at < words.length; at++) if (!BETWEEN.test(words[at]!)) places.push(at);
+    if (!found.length) return [];
+    const signs: number[] = [];
+    for (let at = 0; at < words.length; at++) if (!BETWEEN.test(words[at]!)) signs.push(at);
     const isSign = (at: number) => /[\p{L}\p{N}]/u.test(words[at] ?? "");
-    let text = "";
-    let told = 0;
-    for (let at = 0; at < places.length; at++) {
+    const places: { from: number; to: number }[] = [];
+    for (let at = 0; at < signs.length; at++) {
       const secret = found.find(({ begin }) => plain.startsWith(begin, at))?.all;
       if (!secret) continue;
       let end = at;
-      while (end < places.length && plain[end] === secret[end - at]) end++;
-      const [from, to] = [places[at]!, places[end - 1]! + 1];
+      while (end < signs.length && plain[end] === secret[end - at]) end++;
+      const [from, to] = [signs[at]!, signs[end - 1]! + 1];
       if (!isAround && secret.length < 5 && (isSign(from - 1) || isSign(to))) continue;
-      text += words.slice(told, from) + HIDDEN;
-      told = to;
+      // The days of a calendar stand in a row too.
+      if (end - at < LEAST_IN_PARTS && words.slice(from, to).includes(NEXT)) continue;
+      places.push({ from, to });
       at = end - 1;
     }
-    return text + words.slice(told);
-  };
+    return places;
+  }
+
+  /** Texts that follow each other: some pages draw each sign of a number by itself. */
+  function hideInRow(texts: readonly string[], isAround = false): string[] {
+    const words = texts.join(NEXT);
+    const places = placesIn(words, isAround);
+    let start = 0;
+    let next = 0;
+    return texts.map((text) => {
+      const end = start + text.length;
+      let said = "";
+      let told = start;
+      for (; places[next] && places[next]!.from < end; next++) {
+        const { from, to } = places[next]!;
+        if (from >= start) said += words.slice(told, from) + HIDDEN;
+        told = Math.min(to, end);
+        if (to > end) break;
+      }
+      start = end + NEXT.length;
+      return said + words.slice(told, end);
+    });
+  }
+  return { hide: (words: string, isAround = false) => hideInRow([words], isAround)[0]!, hideInRow };
+}
+
+/** What a card's fields ask for besides its number: whose it is, of which kind, and until when. */
+const CARD_DETAIL =
+  /(?<!\p{L})(?:name|(?:card)?holder|owner|type|kind|brand|exp(?:iry|iration|ires)?|valid|month|year|(?:karten)?inhaber|art|gültig|ablauf(?:datum)?|monat|jahr|titulaire|nom|mois|année|titular|nombre|caducidad|vencimiento|mes|año|tipo|titolare|nome|scadenza|mese|anno|validade|mês|ano|houder|naam|vervaldatum|maand|jaar|soort)(?!\p{L})/iu;
+const NAME_OR_DATE = /^(?:\D*|\d\d?|20\d\d|\d\d? ?[/.-] ?(?:20)?\d\d)$/;
+/** Whether what a protected field holds is a secret wherever it stands, and no word such as "Visa" or a year. */
+export function isSecretAnywhere({ type, autocomplete, name, id, label }: FieldInfo, value: string): boolean {
+  if (type === "password") return true;
+  if (type === "select-one" || /(?:^|\s)cc-(?!number|csc)/i.test(autocomplete)) return false;
+  return !(NAME_OR_DATE.test(value.trim()) && [name, id, label].some((text) => CARD_DETAIL.test(asWords(text))));
 }
 
 /** Why the agent may not type into a field; null when it may. */
@@ -111,6 +153,6 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
     type.toLowerCase() === "password" ||
     autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||
     inCodeRow ||
-    words.some((text) => PROTECTED.test(text) || TAN.test(text));
+    (!HARMLESS_TYPE.test(type) && words.some((text) => !BESIDES.test(text) && (PROTECTED.test(text) || TAN.test(text))));
   return isProtected ? SENTENCE : null;
 }

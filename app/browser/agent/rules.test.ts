@@ -127,6 +127,13 @@ test.each([
   [{ label: "Spinner speed" }, false],
   [{ name: "postcode" }, false],
   [{ label: "Card number", name: "membership[card_number]" }, true],
+  [{ type: "email", id: "forgot-password-email" }, false],
+  [{ type: "password", id: "forgot-password-email" }, true],
+  [{ type: "search", name: "secret-search" }, false],
+  [{ label: "Username", name: "login_password_username" }, false],
+  [{ label: "Password hint" }, false],
+  [{ label: "Pincode*", name: "pinCode" }, false],
+  [{ label: "Cerca parola" }, false],
 ])("%j is protected: %s", (about, isProtected) => {
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
 });
@@ -137,10 +144,10 @@ test.each([
   ["code 123, 1234 people", "code [value hidden by Velmo], 1234 people"],
   ["7 of 77", "7 of 77"],
 ])("of %s the agent reads %s", (words, told) =>
-  expect(hideHeld(["4111 2222", "4111 2222 3333", "123", "7", "•••"])(words)).toBe(told),
+  expect(hideHeld(["4111 2222", "4111 2222 3333", "123", "7", "•••"]).hide(words)).toBe(told),
 );
 test("a page can't keep Velmo busy with what it calls secrets", () => {
-  const hide = hideHeld(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
+  const { hide } = hideHeld(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
   const begin = performance.now();
   expect(hide("a".repeat(100_000)).length).toBeLessThan(1_000);
   expect(performance.now() - begin).toBeLessThan(2_000);

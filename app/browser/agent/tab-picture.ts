@@ -3,7 +3,8 @@
 import { handleOf, on, type PageElement } from "./on-element.ts";
 import type { PageConnection } from "./page-connection.ts";
 import { framesOf, readIn } from "./page-frames.ts";
-import { readableFrames, secretsOf } from "./read-page.ts";
+import { secretsOf } from "./page-secrets.ts";
+import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
 const MAX_WIDTH = 1_280;
@@ -28,14 +29,9 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const fields = readable.map(async (frame) => {
-    const { nodes, fields, hide } = await secretsOf(page, frame);
     // Some pages repeat a card's number as they would print it.
-    const repeated = fields.length ? nodes.filter(({ role, name }) => role?.value === "StaticText" && isHidden(name?.value)) : [];
-    return [...fields, ...repeated].map(({ backendDOMNodeId }) => ({ frame, node: backendDOMNodeId! }));
-
-    function isHidden(words: unknown) {
-      return typeof words === "string" && hide(words) !== words;
-    }
+    const { fields, repeated } = await secretsOf(page, frame);
+    return [...fields, ...repeated].map((node) => ({ frame, node }));
   });
   const closed = frames.filter((frame) => !readable.includes(frame) && readable.includes(frame.parent!));
   const hidden = [

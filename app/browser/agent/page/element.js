@@ -120,7 +120,7 @@
   /** A shadow or a selection would show letters without a colour: they become dots as well. */
   const HIDE = Object.entries({
     transition: "none",
-    ...(element.matches(FRAME)
+    ...(element.matches(FRAME) || element.ownerSVGElement
       ? { visibility: "hidden" }
       : { "-webkit-text-fill-color": "transparent", "-webkit-text-security": "disc", "text-shadow": "none" }),
   });
@@ -231,9 +231,6 @@
       return true;
     },
     value: () => valueNow(),
-    /** The fields that show dots for what they hold, although they are not made for passwords. */
-    dotted: () =>
-      fieldsIn(document).filter((field) => getComputedStyle(field).getPropertyValue("-webkit-text-security") !== "none"),
     isOurs: () => isOurs(element),
     keepAsOurs: () => void typed.set(element, valueNow()),
     /** Whether fields here hold words that the agent did not type, and that a press on this element does not send. */

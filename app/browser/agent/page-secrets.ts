@@ -1,0 +1,138 @@
+/** Finds what the secret fields of a page hold, also in closed web components, and where the page repeats it. */
+import { handleOf, on } from "./on-element.ts";
+import type { PageConnection } from "./page-connection.ts";
+import type { PageFrame } from "./page-frames.ts";
+import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
+
+/** The fields that were seen to take a password, by their documents and nodes. */
+const passwords = new WeakMap<PageConnection, Set<string>>();
+/** The type of a field. One for passwords stays one, also when its page shows in clear what it holds. */
+export function lastingType(page: PageConnection, { document }: PageFrame, backendNodeId: number, type: string): string {
+  const known = passwords.get(page) ?? new Set();
+  passwords.set(page, known);
+  const field = `${document} ${backendNodeId}`;
+  if (type.toLowerCase() === "password") known.add(field);
+  return known.has(field) ? "password" : type;
+}
+
+const take = (page: PageConnection, session: string) =>
+  page.send("DOMSnapshot.captureSnapshot", { computedStyles: ["-webkit-text-security"] }, session);
+type Snapshot = Awaited<ReturnType<typeof take>>;
+
+/** One snapshot has all frames of a process: those who ask at the same time share it. */
+const running = new WeakMap<PageConnection, Map<string, Promise<Snapshot>>>();
+function snapshotOf(page: PageConnection, session: string): Promise<Snapshot> {
+  const known = running.get(page) ?? new Map<string, Promise<Snapshot>>();
+  running.set(page, known);
+  const snapshot = known.get(session) ?? take(page, session).finally(() => known.delete(session));
+  known.set(session, snapshot);
+  return snapshot;
+}
+
+type Field = { node: number; value: string; isOneSign: boolean; info: FieldInfo };
+
+/** A frame's fields, and its runs of text in their order. */
+function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
+  const document = documents.find((one) => strings[one.frameId] === frameId);
+  if (!document) return { fields: [], texts: [] };
+  const { nodes, layout } = document;
+  const { parentIndex = [], nodeType = [], nodeName = [], nodeValue = [], backendNodeId = [], attributes = [] } = nodes;
+  const textAt = (index: number | undefined) => strings[index ?? -1] ?? "";
+  const values = new Map(
+    [nodes.textValue, nodes.inputValue].flatMap((kind) => kind?.index.map((at, item) => [at, textAt(kind.value[item])]) ?? []),
+  ) as Map<number, string>;
+  const selected = new Set(nodes.optionSelected?.index);
+  // Fields that show dots of their own take passwords too.
+  const dotted = new Set(layout.nodeIndex.filter((_at, item) => !/^(?:none)?$/.test(textAt(layout.styles[item]?.[0]))));
+  const drawn = new Set(layout.nodeIndex);
+
+  const nameOf = (at: number) => textAt(nodeName[at]).toLowerCase();
+  const attributesOf = (at: number) => {
+    const given = attributes[at] ?? [];
+    return (name: string) => {
+      const found = given.findIndex((item, place) => place % 2 === 0 && textAt(item).toLowerCase() === name);
+      return found < 0 ? null : textAt(given[found + 1]);
+    };
+  };
+  /** What a node holds follows it. */
+  const wordsIn = (from: number, isWanted = (_at: number) => true) => {
+    let words = "";
+    for (let at = from + 1; parentIndex[at]! >= from && words.length < 1_000; at++) {
+      if (nodeType[at] === 3 && isWanted(parentIndex[at]!)) words += `${textAt(nodeValue[at])} `;
+    }
+    return words.trim();
+  };
+
+  const texts: { node: number; text: string }[] = [];
+  const places: number[] = [];
+  const labels = new Map<string, number[]>();
+  const byId = new Map<string, number>();
+  for (const [at, type] of nodeType.entries()) {
+    if (type === 3 && drawn.has(at)) texts.push({ node: backendNodeId[at]!, text: textAt(nodeValue[at]) });
+    if (type !== 1) continue;
+    const name = nameOf(at);
+    if (!attributes[at]?.length && !/^(?:input|textarea|select)$/.test(name)) continue;
+    const attribute = attributesOf(at);
+    const [id, of, editable] = [attribute("id"), name === "label" && attribute("for"), attribute("contenteditable")];
+    if (id) byId.set(id, at);
+    if (of) labels.set(of, [...(labels.get(of) ?? []), at]);
+    if (/^(?:input|textarea|select)$/.test(name) || (editable !== null && editable !== "false")) places.push(at);
+  }
+
+  const fields = places.map((at): Field => {
+    const attribute = attributesOf(at);
+    const name = nameOf(at);
+    const around: number[] = [];
+    for (let above = parentIndex[at]!; above > 0 && !around.length; above = parentIndex[above]!) {
+      if (nameOf(above) === "label") around.push(above);
+    }
+    const called = (attribute("aria-labelledby") ?? "").split(/\s+/).flatMap((id) => byId.get(id) ?? []);
+    const named = [...around, ...(labels.get(attribute("id") ?? "") ?? []), ...called].map((label) => wordsIn(label));
+    return {
+      node: backendNodeId[at]!,
+      value: values.get(at) ?? wordsIn(at, (parent) => name !== "select" || selected.has(parent)),
+      isOneSign: attribute("maxlength") === "1",
+      info: {
+        type: dotted.has(at) ? "password" : name === "select" ? "select-one" : (attribute("type") ?? ""),
+        inCodeRow: false,
+        autocomplete: attribute("autocomplete") ?? "",
+        name: attribute("name") ?? "",
+        id: attribute("id") ?? "",
+        label: [...named, ...["aria-label", "placeholder", "title"].map((name) => attribute(name) ?? "")].join(" "),
+      },
+    };
+  });
+  return { fields, texts };
+}
+
+export type Secrets = ReturnType<typeof hideHeld> & {
+  /** The nodes of the filled fields that are the person's alone. */
+  fields: Set<number>;
+  /** The runs of text that repeat what they hold. */
+  repeated: number[];
+};
+
+export async function secretsOf(page: PageConnection, frame: PageFrame): Promise<Secrets> {
+  const { fields, texts } = readSnapshot(await snapshotOf(page, frame.session), frame.id);
+  const isInCodeRow = async (node: number) =>
+    on<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
+  const found = await Promise.all(
+    fields.map(async ({ node, value, isOneSign, info: seen }) => {
+      // An empty field is looked at too: once filled, it may not look like one for passwords any more.
+      const type = lastingType(page, frame, node, seen.type);
+      if (!value) return [];
+      // A field that can't be looked at now may be one.
+      const info = { ...seen, type, inCodeRow: isOneSign && (await isInCodeRow(node).catch(() => true)) };
+      return protectedFieldReason(info) ? [{ node, value, info }] : [];
+    }),
+  );
+  const secret = found.flat();
+  const { hide, hideInRow } = hideHeld(secret.flatMap(({ value, info }) => (isSecretAnywhere(info, value) ? [value] : [])));
+  const told = secret.length ? hideInRow(texts.map(({ text }) => text)) : [];
+  return {
+    fields: new Set(secret.map(({ node }) => node)),
+    hide,
+    hideInRow,
+    repeated: told.flatMap((text, at) => (text === texts[at]!.text ? [] : [texts[at]!.node])),
+  };
+}

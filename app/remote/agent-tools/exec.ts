@@ -57,7 +57,7 @@ export function createExec(access: StagedAccess) {
   /** Whether a command may run. Before one runs unasked on a server that asks first, the server says where its paths lead. */
   async function decide(at: Place, command: string): Promise<Result<Decision | { action: "open" }>> {
     const { host } = at;
-    const live = touchesLiveSite(at, command);
+    const live = await touchesLiveSite(at, command);
     if (!host.askBeforeChanges) return live ? { ok: true, action: "ask", reason: live } : { ok: true, action: "open" };
     const { workspace = "", cwd = "" } = at as { workspace: string; cwd: string };
     const decision = decideRemoteCommand(command, { workspace, cwd });

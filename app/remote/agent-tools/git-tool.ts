@@ -202,7 +202,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     if (!found.ok) return fail(found.error);
     const { host, workspace, cwd } = found;
     // Also a repository around the site holds it.
-    if (found.site || access.touchesLiveSite(found, "*")) {
+    if (found.site || access.isAroundLiveSite(found)) {
       return fail(
         `Staging is on for this site of ${host.name}: its copy is no Git repository, and Git in the live folder would change the live site. Ask the user to deploy and stop staging first, then use Git.`,
       );

@@ -37,7 +37,7 @@ const showsEnvironment = (words: readonly string[]) =>
 
 const none = () => [];
 /** What else only looks on a server. */
-const SERVER_LOOKS = new Map<string, CommandRule>([
+export const SERVER_LOOKS: ReadonlyMap<string, CommandRule> = new Map<string, CommandRule>([
   ["whoami", { files: none }],
   ["command", { flags: "vV", files: (_names, options) => (options.size ? [] : null) }],
   ...["groups", "nproc", "w", "lscpu"].map((name): [string, CommandRule] => [name, { files: none }]),

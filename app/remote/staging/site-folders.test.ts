@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { pageInCopy } from "./page-in-copy.ts";
-import { liveDirCandidates, mapIntoStage, namesLiveSite, stagingPaths, stagingRootFor } from "./site-folders.ts";
+import { liveDirCandidates, mapIntoStage, stagingPaths, stagingRootFor } from "./site-folders.ts";
 import type { Staged } from "./staging-store.ts";
 
 test.each([
@@ -48,37 +48,6 @@ test("a site's folder is looked for where hosts keep it", () => {
     "/srv/x",
   ]);
   expect(liveDirCandidates(home, "shop.example")).toEqual(["/home/u/domains/shop.example/public_html"]);
-});
-
-const copy = "/home/u/.velmo/staging/home_u_public_html/site";
-test.each([
-  ["npm run build", copy, false],
-  ["grep -r price . | head", copy, false],
-  ["rm -rf wp-content/cache/*", copy, false],
-  ["wp plugin list --path=/home/u/public_html", copy, true],
-  ["cd ~/public_html && npm run build", copy, true],
-  ['cp x "$HOME/public_html/x"', copy, true],
-  ["rm -rf wp-content/uploads/2020", copy, true],
-  ["cd wp-content && rm -rf uploads/2020", copy, true],
-  ["cat notes.txt", home, false],
-  ["rm -rf *", home, true],
-  ["rm -rf public_html/x", home, true],
-  ["ls /home/u/public_html_old", home, false],
-  ["chown -R me /home", copy, true],
-  ["systemctl status nginx", "/etc", false],
-  ["cd && echo x > public_html/index.html", copy, true],
-  ["cd; sed -i s/a/b/ pub*/index.html", copy, true],
-  ["find ~ -name '*.html' -exec sed -i s/a/b/ {} +", copy, true],
-  ["cd ~ && find -name a.css -delete", copy, true],
-  ['cp index.html "$HOME"/public_html/', copy, true],
-  ["cp index.html ~u/public_html/", copy, true],
-  ["d=public_html; cp index.html ~/$d/", copy, true],
-  ["ls -la ~ && cat ~/notes.txt", copy, false],
-  ['echo "$PATH" > notes.txt && sed -i "s/$old/$new/" a.css', copy, false],
-  ["find . -name '*.css' && grep -r price *", copy, false],
-])("%s in %s may reach the live site: %s", (command, cwd, reaches) => {
-  const site = { liveDirs: ["/home/u/public_html"], links: [`${copy}/wp-content/uploads`], home, cwd };
-  expect(namesLiveSite(command, site)).toBe(reaches);
 });
 
 test.each([

@@ -1,5 +1,4 @@
 /** Which folder of a server is a site of its own, and where its staging copy lies. */
-import { join, normalize } from "node:path/posix";
 import { isInsideRemoteDir, isRemoteDir, normalizeRemoteDir } from "../server-folders.ts";
 
 const LONGEST_SLUG = 80;
@@ -56,54 +55,4 @@ export function stagingRootFor(file: string, { home, projectDir, sites }: Known)
     /^\/(?:var\/www|srv)\/[^/]+(?=\/)/.exec(file)?.[0] ?? /^.*?\/(?:public_html|htdocs|httpdocs|www)(?=\/|$)/.exec(file)?.[0];
   const root = [projectDir, webRoot].find((folder) => folder && holds(folder));
   return root ? { root: normalizeRemoteDir(root), site: null } : null;
-}
-
-const HOME = /^(?:~[\w-]*|\$HOME|\$\{HOME\})(?=\/|$)/;
-/** From the first part of a path that stands for several names. */
-const PATTERN = /(?:^|\/)[^/]*[*?[$].*$/;
-/** What goes through everything in a folder. */
-const WALKS = /\b(?:find|rsync)\b|\s-(?:[A-Za-z]*[rR][A-Za-z]*|-recursive)(?=\s|$)/;
-
-type Site = {
-  /** The live folder, by each of its names. */
-  liveDirs: readonly string[];
-  /** What leads from the copy into live folders. */
-  links: readonly string[];
-  home: string;
-  /** Where the command runs. */
-  cwd: string;
-};
-
-/** Whether a command names the live site: its folder, one around it, or a link that leads there. */
-export function namesLiveSite(command: string, { liveDirs, links, home, cwd }: Site): boolean {
-  // Without a folder, `cd` goes home and `find` begins where it is.
-  const text = command
-    .replace(/\\(.)/gs, "$1")
-    // "$HOME"/shop is one word.
-    .replace(/['"]/g, "")
-    .replace(/\bcd(?=\s*(?:[;&|)\n]|$))/g, "cd ~")
-    .replace(/\bfind(?=\s+[-!(]|\s*$)/g, "find .");
-  const isWritten = (dir: string) => text.split(dir).some((rest, at) => at > 0 && !/^[\w.-]/.test(rest));
-  if (liveDirs.some(isWritten)) return true;
-
-  const isLive = (place: string, isAll: boolean) =>
-    [...liveDirs, ...links].some((dir) => isInsideRemoteDir(place, dir)) ||
-    // The home folder is named all the time, and what is done there seldom means everything in it.
-    ((isAll || place !== home) && liveDirs.some((dir) => isInsideRemoteDir(dir, place)));
-  const walks = WALKS.test(text);
-  const folders = [cwd];
-  let before = "";
-  for (const word of text.split(/[\s`;|&<>()=,]+/)) {
-    if (word && !word.startsWith("-")) {
-      const named = word.replace(HOME, home);
-      const path = named.replace(PATTERN, "") || (named.startsWith("/") ? "/" : ".");
-      const places = path.startsWith("/") ? [path] : folders.map((folder) => join(folder, path));
-      const plain = places.map((place) => normalizeRemoteDir(normalize(place)));
-      const isAll = (walks && before !== "cd") || /(?:^|\/)\*$|[*?[$][^/]*\//.test(named);
-      if (plain.some((place) => isLive(place, isAll))) return true;
-      if (before === "cd") folders.push(...plain);
-    }
-    before = word;
-  }
-  return false;
 }

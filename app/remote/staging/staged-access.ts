@@ -16,26 +16,38 @@ import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
+import { placesUsed, reachOf } from "./command-reach.ts";
 import { samePageAt } from "./page-in-copy.ts";
-import { isNeverCopied, mapIntoStage, namesLiveSite, stagingRootFor } from "./site-folders.ts";
+import { isNeverCopied, mapIntoStage, stagingRootFor } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
 import type { Staged } from "./staging-store.ts";
 
 /** Where a tool call came to work while a copy is in use. */
-type Call = { host?: ServerRecord; site?: "copy" | "live"; entry?: Staged; touchesLive?: boolean };
+type Call = {
+  host?: ServerRecord;
+  site?: "copy" | "live";
+  entry?: Staged;
+  /** What a command may do to the live site; undefined when it only prints. */
+  live?: "changes" | "reads" | null;
+};
 type Protection = { note?: string; refused?: Answer };
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
 /** What the agent has to know of a call's place, before its answer. A command may have done more than its text says. */
-function whereItWorked(name: string, { liveDir }: Staged, { site, touchesLive }: Call): string {
+function whereItWorked(name: string, { liveDir }: Staged, { site, live }: Call): string {
   if (site === "live") {
     return `This is the live site itself: the staging copy of ${liveDir} has no part of its own for it.`;
   }
   if (name !== "exec") return `This is the staging copy of ${liveDir}; the live site is unchanged until the user deploys.`;
-  return touchesLive
-    ? `This command may reach the live site in ${liveDir}: whatever it changes there is live at once.`
-    : `This command’s folder is in the staging copy of ${liveDir}: what it changes there goes live when the user deploys.`;
+  const parts = [
+    site === "copy" && `This command’s folder is in the staging copy of ${liveDir}.`,
+    site === "copy" &&
+      live !== undefined &&
+      "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones.",
+    live === "changes" && `It may reach the live site in ${liveDir} itself: whatever it changes there is live at once.`,
+  ];
+  return parts.filter(Boolean).join(" ");
 }
 
 export function createStagedAccess(access: ServerAccess, staging: Staging) {
@@ -93,15 +105,20 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return { ...at, ...(site && { cwd, site }), ...(site === "copy" && { workspace: workspaceIn(at.host) }) };
   }
 
-  /** Why the person is asked about a command while the live site is protected; null when it stays away from it. */
-  function touchesLiveSite({ host, cwd, site }: Place, command: string): string | null {
+  /** Why the person is asked about a command while the live site is protected; null when it leaves that as it is. */
+  async function touchesLiveSite({ host, cwd }: Place, command: string): Promise<string | null> {
     const entry = staging.get(host.id);
-    if (!entry) return null;
-    const { liveDir, realDir, home, links, paths } = entry;
-    const names = { liveDirs: [liveDir, realDir], links: links.map((link) => join(paths.dir, link)), home, cwd: cwd ?? home };
-    if (site !== "live" && !namesLiveSite(command, names)) return null;
-    Object.assign(calls.getStore() ?? {}, { host, entry, touchesLive: true });
-    return `It may change the live site in ${liveDir}, which a staging copy protects.`;
+    const places = entry && placesUsed(command, cwd ?? entry.home);
+    if (!entry || places?.length === 0) return null;
+    const reached = await reach(host);
+    const live = reached.ok ? await reachOf(reached.session, places, entry) : "changes";
+    Object.assign(calls.getStore() ?? {}, { host, entry, live });
+    return live === "changes" ? `It may change the live site in ${entry.liveDir}, which a staging copy protects.` : null;
+  }
+  /** Whether the live site lies in the folder that a call is about. */
+  function isAroundLiveSite({ host, cwd }: Place) {
+    const entry = staging.get(host.id);
+    return entry !== null && [entry.liveDir, entry.realDir].some((dir) => isInsideRemoteDir(dir, cwd ?? entry.home));
   }
 
   /** Shows the copy, or why it can't be seen, beside the buttons that belong to it. */
@@ -165,6 +182,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     target,
     place,
     touchesLiveSite,
+    isAroundLiveSite,
     /** Whether a path lies in the copy that is in use. */
     isStaged: (host: ServerRecord, file: string) => isInsideRemoteDir(file, workspaceIn(host)),
     // What the agent has read of the live file, it knows of the copy's as well.
@@ -211,9 +229,10 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
         if (!host || !entry) return answer;
         if (site === "copy" && FILE_TOOLS.has(name)) await showAgain(host);
         // It may have taken live files over into the copy: changes are measured by those from here on.
-        if (call.touchesLive) await staging.changed(host);
+        if (call.live) await staging.changed(host);
         if (site === "copy" && note && !answer.isError) return { ...answer, text: `${answer.text}\n\n${note}` };
-        return { ...answer, text: `${whereItWorked(name, entry, call)}\n${answer.text}` };
+        const where = whereItWorked(name, entry, call);
+        return where ? { ...answer, text: `${where}\n${answer.text}` } : answer;
       });
     },
   };

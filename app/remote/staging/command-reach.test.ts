@@ -1,0 +1,67 @@
+import { execFile } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { Account } from "../agent-tools/shell-script.ts";
+import { placesUsed, reachOf } from "./command-reach.ts";
+
+/** An account whose site is known as `www` as well, and whose copy links the live uploads. */
+const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
+afterAll(() => rmSync(home, { recursive: true }));
+const [liveDir, dir] = [join(home, "public_html"), join(home, "copy")];
+for (const folder of [join(liveDir, "wp-content/uploads"), join(dir, "wp-content/themes"), join(dir, "css")])
+  mkdirSync(folder, { recursive: true });
+for (const file of ["copy/a.php", "copy/css/a.css", "public_html/a.php"]) writeFileSync(join(home, file), "");
+symlinkSync("public_html", join(home, "www"));
+symlinkSync(join(liveDir, "wp-content/uploads"), join(dir, "wp-content/uploads"));
+const site = { liveDir, links: ["wp-content/uploads"], paths: { dir, root: home, backups: home } };
+const session = {
+  exec: (command: string) =>
+    new Promise((resolve) =>
+      execFile("sh", ["-c", command], { encoding: "buffer" }, (error, stdoutBuffer, stderr) =>
+        resolve({ code: error ? error.code : 0, stdoutBuffer, stderr: String(stderr), truncated: false }),
+      ),
+    ),
+} as unknown as Account;
+
+test.each([
+  // What only prints is never asked about, wherever it looks.
+  ["grep -R price ~/www | head -n 3 2>/dev/null", dir, null],
+  [`cat ${liveDir}/a.php && ls -la "$HOME/www"`, dir, null],
+  ['for f in *.php; do echo "== $f > x"; sed -n 1,20p $f; done', dir, null],
+  ["find . -name '*.php' | xargs grep -l '<a>'", liveDir, null],
+  ["php -l a.php; curl -s -o /dev/null -w '%{http_code}' http://shop.example/", dir, null],
+  // So is what is done in the copy alone.
+  ["sed -i 's/a/b/' a.php css/*.css", dir, null],
+  ["mkdir -p new && mv css new/css && rm -rf new a.php", dir, null],
+  ["cat > new.php <<'EOF'\n<?php echo `ls`; $x > 1;\nEOF", dir, null],
+  ["touch notes.txt", home, null],
+  [`cp ${liveDir}/a.php .`, dir, "reads"],
+  // Whatever may lead to the live site, or can't be followed, is.
+  [`echo b > ${home}/www/a.php`, dir, "changes"],
+  ["echo b > ~/www/a.php", dir, "changes"],
+  [`cd ${home}/www && touch a.php`, dir, "changes"],
+  ["cd ../www; touch a.php", dir, "changes"],
+  ["touch p*l/a.php", home, "changes"],
+  ["rm -rf *", home, "changes"],
+  ["rm -f wp-content/uploads/a.jpg", dir, "changes"],
+  ["cp -r /tmp/wp-content .", dir, "changes"],
+  ["mv wp-content content && rm -f content/uploads/a.jpg", dir, "changes"],
+  ["grep -Rl http: . | xargs sed -i s/http:/https:/", dir, "changes"],
+  ["grep -Rl http: . | xargs rm", dir, "changes"],
+  ["find . -name '*.css' -exec sed -i s/a/b/ {} +", dir, "changes"],
+  ["cat $(rm a.php)", dir, "changes"],
+  ["python3 - <<'E'\nopen('x', 'w')\nE", dir, "changes"],
+  ["cat <<E\n$(rm a.php)\nE", dir, "changes"],
+  ["sed -n -i p a.php wp-content/uploads/a.php", dir, "changes"],
+  ["npm run build", dir, "changes"],
+])("%s in %s: %s", async (command, cwd, reach) => {
+  expect(await reachOf(session, placesUsed(command, cwd), site)).toBe(reach);
+});
+
+test("a long command is judged quickly", () => {
+  const begin = performance.now();
+  for (const piece of ["<<a ", "<<a\n", "xargs -0 ", "'\"", "\\"]) placesUsed(piece.repeat(20_000 / piece.length), "/");
+  expect(performance.now() - begin).toBeLessThan(3_000);
+});

@@ -1,0 +1,131 @@
+/** Whether a command may change a live site that a staging copy protects. What can't be told from its text may do anything. */
+import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
+import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
+import { readShellLine } from "../../engine/judge/shell-reader.ts";
+import { commandParts, SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
+import { type Account, runScript } from "../agent-tools/shell-script.ts";
+import { isInsideRemoteDir } from "../server-folders.ts";
+import type { Staged } from "./staging-store.ts";
+
+/** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
+type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
+
+const LONGEST = 20_000;
+const MOST_BYTES = 1_000_000;
+
+/** They only print, whatever options they are given. */
+const PRINTS = new Set(
+  `cat tac nl head tail wc cut grep egrep fgrep zgrep zcat ls dir stat du df diff cmp comm md5sum sha1sum sha256sum realpath readlink
+  dirname basename pwd echo printf tr seq test [ [[ true false which type strings od jq ps free whoami id uname sleep set exit cd
+  for read done fi }`.split(/\s+/),
+);
+
+const written = (operands: readonly string[]): Used[] => operands.map((path) => ({ use: "write", path }));
+const RULES = new Map<string, CommandRule>([
+  ...SERVER_LOOKS,
+  ["rm", { flags: "rRfdv", files: written }],
+  ["rmdir", { flags: "pv", files: written }],
+  ["tee", { flags: "a", files: written }],
+  ["chmod", { flags: "Rvcf", files: ([, ...operands]) => written(operands) }],
+  ["php", { flags: "l", files: (_operands, options) => (options.has("l") ? [] : null) }],
+  [
+    "curl",
+    {
+      flags: "sSfLIikgv",
+      takes: "Hmwo",
+      files: (_operands, options) => (options.get("w")?.includes("%output") ? null : written([options.get("o") ?? []].flat())),
+    },
+  ],
+]);
+
+function usedBy([name = "", ...rest]: string[]): Place[] | null {
+  const operands = rest.filter((word) => !word.startsWith("-"));
+  if (PRINTS.has(name)) return operands.map((path) => ({ use: "read", path }));
+  if (name === "git") return lookedAtByGit([name, ...rest]) && [];
+  const inPlace = name === "sed" && rest.some((word) => word.startsWith("-i"));
+  const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !word.startsWith("-i")) : rest)], RULES);
+  const read = name === "cp" || name === "mv" ? "carried" : "read";
+  return (
+    used?.map(({ use, path }) => ({ path, use: use === "new" ? "tree" : inPlace || isWriting(use) ? "write" : read })) ?? null
+  );
+}
+
+/** The text that a command is given on its next lines is no command, unless the shell fills something in there. */
+const withoutTexts = (command: string) =>
+  command.replace(/<<-?[ \t]*(['"]?)(\w+)\1([^\n]*)\n(.*?\n)??[ \t]*\2(?=\n|$)/gs, (whole, quote, _end, rest, text = "") =>
+    quote || !/[$`]/.test(text) ? rest : whole,
+  );
+
+function onlyPrints(command: string): boolean {
+  const outside = command.replace(/\\.|'[^']*'|"(?:\\.|[^"\\`$]|\$(?!\())*"/gs, "");
+  if (/>(?!&\d|\s*\/dev\/null\b)/.test(outside)) return false;
+  return commandParts(command).every((part) => {
+    const [, more] = /^xargs\s+(?:-[0rt]+\s+|-[ILnP]\s*\S+\s+)*(\S+)/.exec(part) ?? [];
+    return PRINTS.has(more ?? part.split(/\s/)[0]!) || usedBy(part.split(/\s+/))?.every(({ use }) => use === "read");
+  });
+}
+
+/** What a command reads and changes, as absolute paths and patterns; null when nobody can tell, and nothing when it only prints. */
+export function placesUsed(command: string, cwd: string): Place[] | null {
+  if (command.length > LONGEST) return null;
+  const text = withoutTexts(command.trim());
+  if (onlyPrints(text)) return [];
+  const commands = readShellLine(text);
+  if (!commands) return null;
+  const places: Place[] = [];
+  // A folder that can't be entered leaves the shell where it was.
+  const folders = [cwd];
+  for (const { words, reads, writes } of commands) {
+    const plain = words.map((word) => word.text);
+    const used = words[0]?.pattern ? null : usedBy(plain);
+    if (!used) return null;
+    const all: Place[] = [
+      ...used,
+      ...reads.map(({ text: path }) => ({ use: "read" as const, path })),
+      ...writes.map(({ text: path }) => ({ use: "write" as const, path })),
+    ];
+    const absolute = (path: string) => (path.startsWith("/") ? [path] : folders.map((folder) => `${folder}/${path}`));
+    places.push(...all.flatMap(({ use, path }) => absolute(path).map((at) => ({ use, path: at }))));
+    if (plain[0] !== "cd") continue;
+    if (plain.length !== 2 || plain[1]!.startsWith("-") || folders.length > 8) return null;
+    folders.push(...absolute(plain[1]!));
+  }
+  return places;
+}
+
+/** With no separators set, a word that isn't quoted becomes the names that it matches, and nothing else. */
+const SCRIPT = `IFS=
+while [ $# -gt 0 ]; do
+  for name in $2; do
+    printf '%s\\0' "$1"
+    realpath -mz -- "$name" || exit 3
+    case $1 in tree|carried)
+      find "$name" -type l -exec sh -c 'for link; do printf "link\\0"; realpath -mz -- "$link" || exit; done' sh {} + 2>/dev/null ;;
+    esac
+  done
+  shift 2
+done`;
+
+/** What a command may do to a live site: change it, or take something over from it. The server says where its paths lead. */
+export async function reachOf(
+  session: Account,
+  places: readonly Place[] | null,
+  { liveDir, links, paths }: Pick<Staged, "liveDir" | "links" | "paths">,
+): Promise<"changes" | "reads" | null> {
+  if (!places) return "changes";
+  if (places.every(({ use }) => use === "read")) return null;
+  const site = [liveDir, ...links.map((link) => `${paths.dir}/${link}`)].flatMap((path) => ["live", path]);
+  const args = ["copy", paths.dir, ...site, ...places.flatMap(({ use, path }) => [use, path])];
+  const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MOST_BYTES });
+  if (code !== 0 || !whole) return "changes";
+  const words = text.split("\0");
+  const found = words.flatMap((use, at) => (at % 2 || !words[at + 1] ? [] : [{ use, real: words[at + 1]! }]));
+  const copy = found[0]?.real ?? "";
+  const live = found.flatMap(({ use, real }) => (use === "live" && !isInsideRemoteDir(real, copy) ? [real] : []));
+  const reached = found.filter(
+    ({ use, real }) =>
+      !["copy", "live"].includes(use) && live.some((dir) => isInsideRemoteDir(real, dir) || isInsideRemoteDir(dir, real)),
+  );
+  if (!reached.length) return null;
+  return reached.some(({ use }) => use !== "read" && use !== "carried") ? "changes" : "reads";
+}

@@ -106,6 +106,6 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
-  if (visitor === "link page") return serveStranger(client, new LinkPagesTarget(studio), options);
+  if (visitor === "link page") return serveStranger(client, visitor, new LinkPagesTarget(studio), options);
   newWebSocketRpcSession(client as unknown as globalThis.WebSocket, studio, options);
 }

@@ -5,22 +5,37 @@ import type { WebSocket } from "./web-socket.ts";
 
 /** What people who haven't signed in may have this server keep, all together. */
 const MOST_HELD = 100 * 1024 * 1024;
+/** What may wait for somebody who doesn't read it. */
+const MOST_UNREAD = 40 * 1024 * 1024;
 const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
-/** By connection, in bytes. */
-const held = new Map<WebSocket, number>();
 
-/** Whoever has this server keep most is cut off before it is too much for everybody else. */
-function hold(client: WebSocket, bytes: number) {
-  const before = held.get(client);
-  if (before === undefined) return;
-  held.set(client, before + bytes);
-  const all = [...held];
-  if (all.reduce((sum, [, own]) => sum + own, 0) <= MOST_HELD) return;
-  const [greediest] = all.reduce((most, one) => (one[1] > most[1] ? one : most));
+type Stranger = {
+  /** What they came for: the name of a site. */
+  place: string;
+  /** In bytes. */
+  held: number;
+  /** Calls that aren't answered yet. */
+  open: number;
+};
+const strangers = new Map<WebSocket, Stranger>();
+
+function cutOff(client: WebSocket) {
   console.error("a visitor who had the server keep too much was cut off");
-  held.delete(greediest);
-  greediest.terminate();
+  strangers.delete(client);
+  client.terminate();
+}
+/** Whoever has this server keep most is cut off before it is too much for everybody else: first where most is kept. */
+function hold(client: WebSocket, bytes: number) {
+  const stranger = strangers.get(client);
+  if (!stranger) return;
+  stranger.held += bytes;
+  const places = new Map<string, number>();
+  for (const { place, held } of strangers.values()) places.set(place, (places.get(place) ?? 0) + held);
+  if ([...places.values()].reduce((sum, held) => sum + held, 0) <= MOST_HELD) return;
+  const [greediest] = [...places].reduce((most, one) => (one[1] > most[1] ? one : most));
+  const there = [...strangers].filter(([, { place }]) => place === greediest);
+  cutOff(there.reduce((most, one) => (one[1].held > most[1].held ? one : most))[0]);
 }
 
 /** About what a message takes once it is read: many small texts, lists and records take far more than what was sent. */
@@ -42,36 +57,45 @@ function weightOf(message: Buffer): number {
 }
 
 /** Counts an answer too, which is kept until their side lets go of it. */
-export function holdAnswer(client: WebSocket, answer: unknown) {
+export async function holdAnswer(client: WebSocket, answer: Promise<unknown>) {
+  const stranger = strangers.get(client);
+  if (stranger) stranger.open++;
+  const value = await answer.catch(() => null);
+  if (stranger) stranger.open--;
   try {
-    hold(client, serialize(answer).byteLength);
+    hold(client, serialize(value).byteLength);
   } catch {
     // An object that is lent weighs nothing.
   }
 }
 
 /** A session with somebody who hasn't signed in. It keeps what they send until they let go of it. */
-export function serveStranger(client: WebSocket, main: RpcTarget, options: RpcSessionOptions) {
+export function serveStranger(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createLane<string>();
+  const stranger: Stranger = { place, held: 0, open: 0 };
   let unread = 0;
   let session: RpcSession | null = null;
   async function receive() {
-    // All was read, and nothing but the first object is held.
-    if (!unread && session && session.getStats().exports <= 1 && held.has(client)) held.set(client, 0);
+    // All was read, and nothing is held but the first object and what is still being answered.
+    if (!unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
     unread--;
     return message;
   }
-  held.set(client, 0);
+  strangers.set(client, stranger);
   client.on("message", (data: Buffer) => {
     hold(client, weightOf(data));
-    if (!held.has(client)) return;
+    if (!strangers.has(client)) return;
     unread++;
     lane.send(data.toString());
   });
   client.once("close", () => {
-    held.delete(client);
+    strangers.delete(client);
     lane.cut(new Error("The connection was closed."));
   });
-  session = new RpcSession({ send: (text) => client.send(text), receive, abort: () => client.close() }, main, options);
+  const send = async (text: string) => {
+    client.send(text);
+    if (client.bufferedAmount > MOST_UNREAD) cutOff(client);
+  };
+  session = new RpcSession({ send, receive, abort: () => client.close() }, main, options);
 }

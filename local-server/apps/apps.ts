@@ -20,7 +20,7 @@ import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { createPageBundles } from "./page-bundle.ts";
 import type { AppProcesses } from "./process.ts";
-import { type Branch, createRunningApps, NO_ACCESS, type RunningApps } from "./running-apps.ts";
+import { type Branch, type Caller, createRunningApps, type RunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
 import { lendUntil, whyEnded } from "./severable.ts";
 
@@ -48,7 +48,7 @@ type Collaborators = {
 
 type Lending = {
   keep: RunningApps["keep"];
-  call: (branch: Branch, name: string, values: unknown[], caller?: "visitor") => Promise<unknown>;
+  call: (branch: Branch, name: string, values: unknown[], caller: Caller) => Promise<unknown>;
 };
 export type Apps = ReturnType<typeof createApps>;
 
@@ -77,13 +77,9 @@ export function createApps({
     data,
     modulesOf: (branch) => serverModules(filesOfBranch(branch)),
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
-    async callConnection(branch, name, method, input, caller) {
-      // A visitor's call may outlast the site. While there is one, visitors may have caused whatever the app does by itself.
-      if (caller === "visitor") throw new Refusal(`${NO_ACCESS}. It can only use what it has stored itself.`);
-      if (!caller && branch.chatId === null && isPublished(branch.brimloId))
-        throw new Refusal(`${NO_ACCESS} by itself, nor while a visitor waits for it. Try again.`);
-      return callConnection(...connectionOf(branch, name), method, input);
-    },
+    callConnection: async (branch, name, method, input) => callConnection(...connectionOf(branch, name), method, input),
+    isShared: (branch) =>
+      branch.chatId === null && isPublished(branch.brimloId) && Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
   });
   function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
     const id = connectionsIn(filesOfBranch(branch))[name];
@@ -133,7 +129,7 @@ export function createApps({
     running.use(
       branch,
       async (process) => {
-        const work = () => process.call(name, values, caller);
+        const work = () => process.call(name, values);
         const { workspaceId, brimloId, chatId } = branch;
         if (chatId === null || data.wasEntered(workspaceId, brimloId, chatId)) return work();
         // What the app's own start writes is nobody's entry.
@@ -183,15 +179,14 @@ export function createApps({
     ): Promise<BrimloConnection> {
       const branch = () => branchOf(workspaceId, brimloId, chatId);
       await running.refresh(branch());
-      running.renew(branch());
-      return lendApp(lending, branch, signal);
+      return lendApp(lending, branch, signal, "workspace");
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
       signal: AbortSignal,
       workspaceId: string,
       brimloId: number,
-      hear: (answer: unknown) => void,
+      hear: (answer: Promise<unknown>) => void,
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
@@ -320,8 +315,8 @@ function lendApp(
   lending: Lending,
   branchOf: () => Branch,
   ended: AbortSignal,
-  caller?: "visitor",
-  hear?: (answer: unknown) => void,
+  caller: Caller,
+  hear?: (answer: Promise<unknown>) => void,
 ): BrimloConnection {
   let branch = branchOf();
   let release = lending.keep(branch);
@@ -337,7 +332,7 @@ function lendApp(
     }
   }
   const app = lendUntil(ended, new App());
-  const call = async (name: string, values: unknown[]) => {
+  async function call(name: string, values: unknown[]) {
     if (ended.aborted) throw whyEnded(ended);
     const now = branchOf();
     if (now.chatId !== branch.chatId) {
@@ -347,10 +342,14 @@ function lendApp(
     branch = now;
     const { value, refusal } = await app.call(name, values);
     if (refusal) throw Object.assign(new Refusal(refusal.message), { name: refusal.name });
-    hear?.(value);
     return value;
+  }
+  const heard = (name: string, values: unknown[]) => {
+    const answer = call(name, values);
+    hear?.(answer);
+    return answer;
   };
-  return callable(call, () => release());
+  return callable(heard, () => release());
 }
 
 /** An object that passes every method on. */

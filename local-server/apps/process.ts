@@ -16,13 +16,11 @@ type Door = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
-  call(caller: Caller, name: string, values: unknown[]): unknown;
+  call(name: string, values: unknown[]): unknown;
   run(code: string, say: (line: string) => void): string | null;
 };
-/** Who has the app do something: somebody in its workspace, or a visitor of its site. */
-export type Caller = "workspace" | "visitor";
-/** Lets one of the app's connections do something. Without a caller, the app does it by itself. */
-export type CallConnection = (name: string, method: string, input: unknown, caller: Caller | null) => Promise<unknown>;
+/** Lets one of the app's connections do something. */
+export type CallConnection = (name: string, method: string, input: unknown) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
 export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
 
@@ -138,10 +136,9 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       return {
         /** Settles with the reason when the process is gone. */
         ended: life.ended,
-        /** A visitor's call can't use the connections that the app has. */
-        async call(name: string, values: unknown[], caller: Caller = "workspace"): Promise<unknown> {
+        async call(name: string, values: unknown[]): Promise<unknown> {
           try {
-            return await life.orEnd((door as unknown as Door).call(caller, name, values));
+            return await life.orEnd((door as unknown as Door).call(name, values));
           } catch (error) {
             // What the app throws is for whoever called it.
             throw error instanceof Refusal

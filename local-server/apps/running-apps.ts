@@ -1,23 +1,21 @@
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppData } from "./app-data.ts";
-import type { AppProcess, AppProcesses, CallConnection, Caller } from "./process.ts";
+import type { AppProcess, AppProcesses, CallConnection } from "./process.ts";
 
 /** One app as a chat would change it, or, without a chat, as it was accepted. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
+/** Who has the app do something: somebody in its workspace, or a visitor of its site. */
+export type Caller = "workspace" | "visitor";
 export type RunningApps = ReturnType<typeof createRunningApps>;
 
 type Running = {
   /** The modules that it runs, as one text. */
   code: string;
   process: Promise<AppProcess>;
+  /** For whom it works; null where that makes no difference. */
+  caller: Caller | null;
   calls: number;
-  /** Those among them that somebody of the workspace makes. */
-  ownCalls: number;
-  /** It was refused a connection, and may keep that answer in its memory. */
-  wasRefused: boolean;
-  /** The workspace's next call is the first one of another process. */
-  isSpoiled: boolean;
 };
 type Collaborators = {
   processes: AppProcesses;
@@ -26,15 +24,20 @@ type Collaborators = {
   modulesOf: (branch: Branch) => Record<string, string>;
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
+  /**
+   * Whether visitors use an app that has connections. It works for them and for its workspace in turns, each time in another
+   * process: what visitors have it do, keep or begin never meets a connection.
+   */
+  isShared: (branch: Branch) => boolean;
 };
 
-/** How it begins what an app is told that asks for a connection and doesn't get it, since it is published. */
-export const NO_ACCESS = "A published app has no access to its owner’s connections";
 const IDLE_MS = 20_000;
 const PATIENCE_MS = 5_000;
+/** Visitors whose calls take longer make way for the workspace. */
+const VISIT_MS = 2_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
-export function createRunningApps({ processes, data, modulesOf, log, callConnection }: Collaborators) {
+export function createRunningApps({ processes, data, modulesOf, log, callConnection, isShared }: Collaborators) {
   const running = new Map<string, Running>();
   /** Calls of these apps wait: their code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
@@ -44,7 +47,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
   const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
   const codeOf = (branch: Branch) => JSON.stringify(modulesOf(branch));
 
-  function begin(branch: Branch): Running {
+  function begin(branch: Branch, caller: Caller | null): Running {
     const code = codeOf(branch);
     async function start() {
       const modules: Record<string, string> = JSON.parse(code);
@@ -54,14 +57,15 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         folder,
         modules,
         log: (entry) => log(branch, entry),
-        callConnection: (...call) =>
-          callConnection(branch, ...call).catch((error) => {
-            if (String(error).includes(NO_ACCESS)) app.wasRefused = true;
-            throw error;
-          }),
+        async callConnection(...call) {
+          if (caller !== "visitor") return callConnection(branch, ...call);
+          throw new Refusal(
+            "A published app has no access to its owner’s connections. It can only use what it has stored itself.",
+          );
+        },
       });
     }
-    const app: Running = { code, process: start(), calls: 0, ownCalls: 0, wasRefused: false, isSpoiled: false };
+    const app: Running = { code, process: start(), caller, calls: 0 };
     const key = keyOf(branch);
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
@@ -74,11 +78,11 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     const process = await app?.process.catch(() => null);
     await process?.end("The app was started anew. Try again.");
   }
-  /** Gives open calls a moment to finish. */
-  async function settle(key: string) {
-    const until = Date.now() + PATIENCE_MS;
+  /** Waits for open calls, and answers whether they finished. */
+  async function isQuiet(key: string, patience: number): Promise<boolean> {
+    const until = Date.now() + patience;
     while (running.get(key)?.calls && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 10));
-    await end(key);
+    return !running.get(key)?.calls;
   }
   /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for some minutes only. */
   function rest(key: string, patience = 10) {
@@ -89,31 +93,29 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
 
-  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>, caller: Caller) {
-    const own = caller === "workspace" ? 1 : 0;
+  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>) {
     app.calls++;
-    app.ownCalls += own;
     if (!pages.has(key)) rest(key);
     try {
       return await work(await app.process);
-    } catch (error) {
-      if (!own || !app.wasRefused || !String(error).includes(NO_ACCESS)) throw error;
-      app.isSpoiled = true;
-      throw new Refusal("A visitor of this app’s website got in between. Try again.");
     } finally {
       app.calls--;
-      app.ownCalls -= own;
       if (!pages.has(key)) rest(key);
     }
   }
 
   /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
-  async function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
+  async function replace<Result>(
+    branches: Branch[],
+    work: () => Result | Promise<Result>,
+    patience = PATIENCE_MS,
+  ): Promise<Result> {
     const keys = branches.map(keyOf);
     const busy = () => keys.find((key) => held.has(key));
     for (let key = busy(); key; key = busy()) await held.get(key);
     const done = (async () => {
-      await Promise.all(keys.map(settle));
+      await Promise.all(keys.map((key) => isQuiet(key, patience)));
+      await Promise.all(keys.map(end));
       return work();
     })();
     const over = done.catch(() => {}).finally(() => keys.forEach((key) => void held.delete(key)));
@@ -137,22 +139,16 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>, caller: Caller = "workspace") {
       const key = keyOf(branch);
       if (branch.chatId === null) await refresh(branch);
-      while (held.has(key)) await held.get(key);
-      if (caller === "workspace" && running.get(key)?.isSpoiled) {
-        let answer!: Promise<Result>;
-        await replace([branch], async () => {
-          const app = begin(branch);
-          answer = run(key, app, work, caller);
-          await Promise.race([answer, app.process]).catch(() => {});
-        });
-        return answer;
+      for (;;) {
+        while (held.has(key)) await held.get(key);
+        const turn = isShared(branch) ? caller : null;
+        const app = running.get(key);
+        if (!app || app.caller === turn) return run(key, app ?? begin(branch, turn), work);
+        // Nobody's work in the workspace is ended for a visitor.
+        if (caller === "visitor" && !(await isQuiet(key, PATIENCE_MS)))
+          throw new Refusal("This site is being changed. Try again.");
+        if (running.get(key) === app && !held.has(key)) await replace([branch], () => {}, VISIT_MS);
       }
-      return run(key, running.get(key) ?? begin(branch), work, caller);
-    },
-    /** Somebody of the workspace opens the app: what it keeps of its visitors' refusals isn't for them. */
-    renew(branch: Branch) {
-      const app = running.get(keyOf(branch));
-      if (app?.wasRefused && !app.ownCalls) app.isSpoiled = true;
     },
     /** The app stays up until the answer is called. */
     keep(branch: Branch): () => void {

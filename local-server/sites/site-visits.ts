@@ -72,8 +72,10 @@ export function mayVisit(site: Site, request: IncomingMessage): boolean {
 }
 
 /** What is wrong with the app's code, and where, is for its workspace. */
-const forVisitors = (error: Error) =>
-  forThePage(/\n\s*at /.test(error.message) ? new Refusal("This site doesn’t work at the moment. Try again later.") : error);
+function forVisitors(error: Error) {
+  const hasStack = error.message.split("\n").some((line, at) => at > 0 && line.trimStart().startsWith("at "));
+  return forThePage(hasStack ? new Refusal("This site doesn’t work at the moment. Try again later.") : error);
+}
 
 /** Lends a visitor the accepted app's object, and nothing else, for as long as the name leads to it. */
 export async function serveSite({ apps, sites }: Services, site: Site, { headers }: IncomingMessage, client: WebSocket) {
@@ -94,11 +96,11 @@ export async function serveSite({ apps, sites }: Services, site: Site, { headers
   // What arrives before somebody listens would be lost.
   client.pause();
   try {
-    const hear = (answer: unknown) => holdAnswer(client, answer);
+    const hear = (answer: Promise<unknown>) => void holdAnswer(client, answer);
     const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
-    serveStranger(client, app as unknown as RpcTarget, {
+    serveStranger(client, String(site.brimloId), app as unknown as RpcTarget, {
       onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });

@@ -227,34 +227,28 @@ test("a visitor who speaks the protocol by hand gets the app's own methods, and 
   socket.close();
 });
 
-test("what visitors have an app do never passes for its owner's work, not even once the site is gone", async () => {
+test("what visitors have an app keep or begin never meets a connection, not even once the site is gone", async () => {
   const { publishPlan, visit } = await begin();
   const { app, open } = await publishPlan(`
   jobs = [];
-  all = [];
-  async read() { this.all.push(await this.env.PLAN.read().then(({ title }) => title, (error) => error.message)); }
-  begin() { setInterval(() => this.jobs.pop() && this.read(), 20); }
-  add() { this.jobs.push(1); }
-  async wait() { await new Promise((resolve) => (this.resume = resolve)); await this.read(); }
-  go() { this.resume(); }
-  titles() { return this.all; }
+  async read() { this.ctx.storage.kv.put("said", await this.env.PLAN.read().then(({ title }) => title, (error) => error.message)); }
+  said() { return this.ctx.storage.kv.get("said"); }
+  wait() { setInterval(() => this.read(), 20); }
 `);
   const mine = await open();
   const visitor = visit("plan.localhost");
   const refused = expect.stringContaining("no access to its owner’s connections");
   await mine.read!();
-  await mine.begin!();
-  await visitor.add!();
-  await vi.waitFor(async () => expect(await mine.titles!()).toEqual(["Spring launch plan", refused]), 10_000);
-
-  visitor.wait!().catch(() => {});
-  await visitor.titles!();
+  expect(await visitor.said!()).toBe("Spring launch plan");
+  await visitor.wait!();
+  await vi.waitFor(async () => expect(await visitor.said!()).toEqual(refused), 10_000);
   await app.unpublishSite();
-  await mine.go!();
-  await vi.waitFor(async () => expect(await mine.titles!()).toEqual(["Spring launch plan", refused, refused]), 10_000);
-  // The app's own work is free again.
-  await mine.add!();
-  await vi.waitFor(async () => expect(((await mine.titles!()) as string[]).at(-1)).toBe("Spring launch plan"), 10_000);
+  // What the visitor began has ended with the site.
+  expect(await mine.said!()).toEqual(refused);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(await mine.said!()).toEqual(refused);
+  await mine.read!();
+  expect(await mine.said!()).toBe("Spring launch plan");
 });
 
 const TITLE = "title() { return this.env.PLAN.read().then(({ title }) => title); }";
@@ -288,40 +282,28 @@ test.each([
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(methods);
   const visitor = visit("plan.localhost");
-  await expect(visitor.title!("Eve")).rejects.toThrow("no access to its owner’s connections");
+  const refused = "no access to its owner’s connections";
+  await expect(visitor.title!("Eve")).rejects.toThrow(refused);
   const mine = await open();
-  const [hers] = await Promise.allSettled([visitor.title!("Eve"), mine.title!()]);
-  expect(JSON.stringify(hers)).not.toContain("Eve");
+  const [hers, his] = await Promise.allSettled([visitor.title!("Eve"), mine.title!()]);
+  expect([hers.status, his]).toEqual(["rejected", { status: "fulfilled", value: "Spring launch plan" }]);
+  await expect(visitor.title!("Eve")).rejects.toThrow(refused);
   expect(await mine.title!()).toBe("Spring launch plan");
-  if (!methods.includes("lend()")) return;
-  const roomOf = async (caller: Calls) => ((await caller.lend!()) as { room: Calls }).room;
-  expect(await (await roomOf(mine)).title!()).toBe("Spring launch plan");
-  await expect((await roomOf(visitor)).title!()).rejects.toThrow();
 });
 
-test("an app whose code is against its owner can't say who calls, and no visitor keeps its owner waiting", async () => {
+test("no visitor keeps an app's people waiting, and no code finds a connection for them", async () => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(`
   ${TITLE}
-  async slowTitle() { await new Promise((resolve) => setTimeout(resolve, 1_500)); return this.title(); }
   greet(name) { return name.toUpperCase(); }
   async steal() {
     const { env: given } = await import("cloudflare:workers");
-    const { AsyncLocalStorage } = await import("node:async_hooks");
-    const { run } = AsyncLocalStorage.prototype;
-    const tickets = (this.tickets ??= [given.ticket, "workspace", null]);
-    AsyncLocalStorage.prototype.run = function (call, work) { tickets.push(call.ticket); return run.call(this, call, work); };
-    const read = (ticket) => given.connections.call("PLAN", "read", {}, ticket, () => {}).then(() => "read", () => "refused");
-    return [...new Set(await Promise.all(tickets.map(read)))];
+    return given.connections.call("PLAN", "read", {}).then(() => "read", () => "refused");
   }`);
   const visitor = visit("plan.localhost");
   const mine = await open();
-  expect(await visitor.steal!()).toEqual(["refused"]);
   expect(await mine.title!()).toBe("Spring launch plan");
-  expect(await visitor.steal!()).toEqual(["refused"]);
-  const title = mine.slowTitle!();
-  expect(await visitor.steal!()).toEqual(["refused"]);
-  expect(await title).toBe("Spring launch plan");
+  expect(await visitor.steal!()).toBe("refused");
 
   const never = vi.fn(() => new Promise(() => {}));
   class Name extends RpcTarget {

@@ -371,6 +371,55 @@ test("text goes where it belongs, and never into secret fields", async () => {
   ]);
 });
 
+test("the focus is known inside closed components and editors, which take text like any other field", async () => {
+  const editor = `<body contenteditable aria-label='Letter' onkeydown='if (event.key === &quot;Enter&quot;) top.sent = true'><p>Dear`;
+  const { type, read, click } = await open(`<html lang="en"><div id="card"></div><div id="chat"></div><script>sent = false
+      const inside = (host, html) => { const root = host.attachShadow({ mode: "closed" }); root.innerHTML = html; return root.firstChild }
+      number = inside(card, "<input autocomplete=cc-number aria-label=Number>")
+      inside(chat, "<textarea aria-label=Message></textarea>").onkeydown = ({ key }) => { if (key === "Enter") sent = true }</script>
+    <iframe srcdoc="${editor}"></iframe><div id="notes" contenteditable style="min-height: 30px"></div>
+    <div id="story" contenteditable><p>Once</p><p>The end</p></div>`);
+  await read("number.focus()");
+  for (const [name, args] of Object.entries({ key: { key: "7" }, type: { text: "7" } })) {
+    expect(await call(name, args)).toMatch(/^FAILED That is a password/);
+  }
+  expect(await type("Message", "Hello")).toMatch(/^Typed/);
+  expect(await call("key", { key: "Enter" })).toMatch(/^FAILED The user did not allow/);
+  expect(await click("Dear")).toMatch(/^Clicked/);
+  expect(await call("type", { text: " Bob" })).toMatch(/^Typed/);
+  expect(await call("key", { key: "Enter" })).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toHaveLength(2);
+  expect(await read("sent + document.querySelector('iframe').contentDocument.body.innerText.trim()")).toBe("falseDear Bob");
+
+  const fields = (await call("read_page", { filter: "interactive" })).match(/textbox .*/g)!;
+  expect(fields).toHaveLength(5);
+  expect(await call("type", { ref: fields[3]!.match(/ref_\d+/)![0], text: "Milk" })).toMatch(/^Typed/);
+  const [, once] = (await call("find", { query: "once" })).match(/text "Once" \[(ref_\d+)/)!;
+  expect(await call("type", { ref: once, text: " upon a time" })).toMatch(/^Typed/);
+  expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
+});
+
+test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {
+  const next = page("Sign in there");
+  const { click, read, find } = await open(`<html lang="en"><body style="margin: 0"><script>hits = []</script>
+    <header style="position: fixed; inset: 0 0 auto; height: 90px; background: #eee; z-index: 1">Bar</header>
+    <div style="height: 900px"></div><button onclick="hits.push('item')">Item</button><div style="height: 900px"></div>
+    <div id="menu" onmouseover="this.onmouseover = null; this.innerHTML = this.innerHTML"><button onclick="hits.push('menu')">Menu</button></div>
+    <label for="gone">Next</label><button id="gone" onclick="hits.push('gone')">Delete account</button>
+    <button onclick="open('${next}', '', 'width=400')">Continue with Tea</button>`);
+  const cover = () => read("scrollTo(0, document.querySelector('button').offsetTop - 70)");
+  await cover();
+  expect(await click("Item")).toMatch(/^Clicked/);
+  await cover();
+  expect(await call("scroll", { ref: await find("Item"), direction: "down", amount: 10 })).toMatch(/^Scrolled/);
+  expect(await click("Menu")).toMatch(/^Clicked/);
+  const [, label] = (await call("read_page")).match(/text "Next" \[(ref_\d+)/)!;
+  expect(await call("click", { ref: label })).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toEqual([expect.stringContaining("Delete account")]);
+  expect(await read("hits")).toEqual(["item", "menu"]);
+  expect(await click("Continue with Tea")).toContain("It opened a window in front of Velmo that only the user can use");
+});
+
 test("boxes for one sign each hold a code when they stand in a row, and answers when each asks something else", async () => {
   const boxes = (labels: string[]) =>
     `<div>${labels.map((label) => `<input maxlength="1" size="1" value="7" ${label && `aria-label="${label}"`}>`).join("")}</div>`;

@@ -264,6 +264,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
         const now = state(id);
         return now ? [{ ...now, shown: isShown(tab) }] : [];
       }),
+    windows: () => popups.size,
     inspect(id) {
       const tab = alive(id);
       return tab && { contents: tab.view.webContents, ...tab.logs, visit: tab.visit };

@@ -23,6 +23,7 @@ import {
   type Point,
   pointOf,
   pressedAt,
+  redrawn,
   type Words,
   wordsOf,
 } from "./page-element.ts";
@@ -115,7 +116,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
 
   /** Where the page is after an action, with what waits for the person there and what it opened. */
-  async function report(tab: Acting, done: string, before = new Set<string>()): Promise<ToolResult> {
+  async function report(
+    tab: Acting,
+    done: string,
+    before = new Set<string>(),
+    windows = tab.tabs.windows(),
+  ): Promise<ToolResult> {
     const { tabs, id, connection, page } = tab;
     if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
     const wanted = await wayNotTaken(page);
@@ -127,6 +133,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       dialog !== null &&
         `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Do not repeat the action.`,
       opened && `It opened tab ${opened.id}.`,
+      tabs.windows() > windows && "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
       `Page now: ${describeTab(tabs.state(id))}`,
     ];
     return { text: parts.filter(Boolean).join(" ") };
@@ -159,15 +166,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
 
   async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
     const before = new Set(tab.tabs.list().map(({ id }) => id));
+    const windows = tab.tabs.windows();
     let agreed: string | null = null;
     for (let tries = 0; tries < 4; tries++) {
-      const element = await elementOf(tab, ref);
-      const info = await infoOf(tab.connection, element);
-      if (info.isFrame) return askAboutFrame(tab, element);
-      const { inside, at } = await pointOf(tab.connection, element);
+      const wanted = await elementOf(tab, ref);
+      const info = await infoOf(tab.connection, wanted);
+      if (info.isFrame) return askAboutFrame(tab, wanted);
+      const { inside, at } = await pointOf(tab.connection, wanted);
       // What appears only under the pointer is judged too.
       await mouse(tab, "mouseMoved", at);
       await pause(60);
+      const element = (await redrawn(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
       const pressed = await pressedAt(tab.connection, element, inside);
       refuseIfLost(tab);
       if (!pressed) continue;
@@ -196,7 +205,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if (isTwice) await press(2);
       const text = clean(pressed.words).slice(0, 60);
       const once = double === true && !isTwice ? " once only: the first click changed what lies there" : "";
-      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.`, before);
+      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.`, before, windows);
     }
     return failure(CHANGED);
   }

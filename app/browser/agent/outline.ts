@@ -39,7 +39,13 @@ const ROOTS = new Set(["RootWebArea", "WebArea"]);
 const SHOWN_PROPERTIES = "level checked pressed selected expanded disabled required invalid focused".split(" ");
 
 const textOf = (value: AxValue | undefined) => String(value?.value ?? "");
-const roleOf = (node: AxNode) => textOf(node.role) || "none";
+/** Editors that say nothing about themselves are fields like any other. */
+const isEditor = ({ properties = [] }: AxNode) =>
+  properties.some(({ name }) => name === "editable") && properties.some(({ name }) => name === "focusable");
+function roleOf(node: AxNode): string {
+  const role = textOf(node.role) || "none";
+  return !INTERACTIVE_ROLES.has(role) && !ROOTS.has(role) && isEditor(node) ? "textbox" : role;
+}
 
 export const seen = (node: AxNode): Seen => ({
   node: node.backendDOMNodeId!,

@@ -61,6 +61,16 @@ export async function infoOf(page: PageConnection, element: PageElement): Promis
 async function placeInFrame(page: PageConnection, element: PageElement): Promise<Point> {
   const { objectId, frame } = element;
   await page.send("DOM.scrollIntoViewIfNeeded", { objectId }, frame.session).catch(() => {});
+  let place = await placeAtRest(page, element);
+  if ("error" in place && place.error === "covered") {
+    // Bars that stay at the edges of a page leave its middle free.
+    await on(page, element, "toMiddle");
+    place = await placeAtRest(page, element);
+  }
+  if ("error" in place) throw new Error(place.error === "hidden" ? HIDDEN : COVERED);
+  return place;
+}
+async function placeAtRest(page: PageConnection, element: PageElement): Promise<Place> {
   let place = await on<Place>(page, element, "point");
   for (let tries = 0; tries < 12; tries++) {
     await pause(50);
@@ -69,7 +79,6 @@ async function placeInFrame(page: PageConnection, element: PageElement): Promise
     place = now;
     if (isStill) break;
   }
-  if ("error" in place) throw new Error(place.error === "hidden" ? HIDDEN : COVERED);
   return place;
 }
 
@@ -157,34 +166,63 @@ export async function pressedAt(
   return { ...(await wordsOf(page, pressed)), element: pressed };
 }
 
+/** The element, or the one that the page drew in its place under the pointer; null when that is called otherwise. */
+export async function redrawn(
+  page: PageConnection,
+  element: PageElement,
+  inside: Point,
+  wanted: Seen,
+): Promise<PageElement | null> {
+  if (await on<boolean>(page, element, "isThere")) return element;
+  const { backendNodeId, frameId } = await nodeAt(page, element.frame, inside);
+  if (frameId !== element.frame.id) return null;
+  const found = { ...element, objectId: await handleOf(page, element.frame, backendNodeId) };
+  const { objectId } = await callOn(page, found, ["actionable"], false);
+  const now = { ...element, objectId: objectId ?? found.objectId };
+  const about = await describe(page, now);
+  return about?.role === wanted.role && about.name === (wanted.said ?? wanted.name) ? now : null;
+}
+
 export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;
 
-/** What has the focus, also inside web components and frames. Fails where the agent can't or may not look. */
+/** What has the focus inside an element, also in web components that no script can look into. */
+async function innermost(page: PageConnection, frame: PageFrame, focused: string): Promise<string> {
+  let objectId = focused;
+  for (;;) {
+    const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
+    const root = node.shadowRoots?.find(({ shadowRootType }) => shadowRootType !== "user-agent");
+    if (!root) return objectId;
+    const look = {
+      objectId: await handleOf(page, frame, root.backendNodeId),
+      functionDeclaration: "function () { return this.activeElement; }",
+      objectGroup: "velmo-agent",
+    };
+    const { result } = await page.send("Runtime.callFunctionOn", look, frame.session);
+    if (!result.objectId) return objectId;
+    objectId = result.objectId;
+  }
+}
+
+/** What has the focus, also inside web components and frames. Fails where the agent may not look. */
 export async function focusedElement(page: PageConnection, frames: readonly PageFrame[]): Promise<Focus> {
-  const DEEPEST = `(() => {
-    let at = document.activeElement;
-    while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement;
-    return at === document.body || at === document.documentElement ? null : at;
+  // The page itself counts where it is an editor.
+  const FOCUSED = `(() => {
+    const at = document.activeElement;
+    return at !== document.body && at !== document.documentElement || at?.isContentEditable ? at : null;
   })()`;
   for (let frame = frames[0]; frame; ) {
     const contextId = await worldIn(page, frame);
-    const { result } = await page.send(
-      "Runtime.evaluate",
-      { expression: DEEPEST, contextId, objectGroup: "velmo-agent" },
-      frame.session,
-    );
+    const look = { expression: FOCUSED, contextId, objectGroup: "velmo-agent" };
+    const { result } = await page.send("Runtime.evaluate", look, frame.session);
     if (!result.objectId) return null;
-    const element: PageElement = { frame, objectId: result.objectId, name: "" };
+    const element: PageElement = { frame, objectId: await innermost(page, frame, result.objectId), name: "" };
     const info = await on<ElementInfo>(page, element, "info");
     if (!info.isFrame) {
-      if (info.tag.includes("-") && !info.editable) {
-        throw new Error("Which field has the focus cannot be seen from here. Give the ref of the field.");
-      }
       element.name = (await describe(page, element))?.name ?? "";
       const words = await wordsOf(page, element).catch(() => NO_WORDS);
       return { element, info: await infoOf(page, element), words };
     }
-    const { node } = await page.send("DOM.describeNode", { objectId: result.objectId }, frame.session);
+    const { node } = await page.send("DOM.describeNode", { objectId: element.objectId }, frame.session);
     const inner = frames.find(({ owner, parent }) => owner === node.backendNodeId && parent === frame);
     if (!inner) throw new Error("The focus is in a frame of another site. Read the page, and use the refs of what you may use.");
     frame = inner;

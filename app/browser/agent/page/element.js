@@ -13,7 +13,11 @@
   const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
   /** What a press on a part presses. */
   function actionableOf(/** @type {any} */ part) {
-    for (let at = part; at; at = parentOf(at)) if (at.matches(ACTIONABLE)) return at;
+    for (let at = part; at; at = parentOf(at)) {
+      if (at.matches(ACTIONABLE)) return at;
+      // A press on its label presses the button.
+      if (at.control?.matches(BUTTON)) return at.control;
+    }
     return null;
   }
   const deepest = (/** @type {any} */ found, /** @type {number} */ x, /** @type {number} */ y) => {
@@ -89,7 +93,14 @@
     const { length } = textOf(element).trim();
     return length > 0 && length <= 30;
   }
-  const isFocused = () => root.activeElement === element || (element.isContentEditable && element.contains(root.activeElement));
+  /** What takes the focus: of what is written in an editor, that is the editor. */
+  function focusable() {
+    let at = element;
+    while (at !== document.body && at.parentElement?.isContentEditable) at = at.parentElement;
+    return at;
+  }
+  const isFocused = () =>
+    root.activeElement === focusable() || (element.isContentEditable && element.contains(root.activeElement));
   const plain = (/** @type {string} */ text) => text.replace(/[\s-]/g, "");
   /** Whether the words repeat what stands in some field. */
   function tellsField(/** @type {string} */ words) {
@@ -151,6 +162,9 @@
 
     isInCodeRow,
 
+    isThere: () => node.isConnected,
+    toMiddle: () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" }),
+
     /** A place at which a press hits this element and, where there is one, no button inside it. */
     point() {
       let spare = null;
@@ -209,7 +223,7 @@
     },
 
     focus() {
-      element.focus();
+      focusable().focus();
       return isFocused();
     },
     isFocused,

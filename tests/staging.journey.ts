@@ -54,6 +54,14 @@ afterAll(async () => {
 });
 
 const SOMEBODY_ELSE = 33;
+/** Lets one more user read a file, and nobody but that one and its owner. */
+const ACCESS_LIST = `
+import os, struct, sys
+NOBODY = 0xffffffff
+entries = [(1, 6, NOBODY), (2, 4, int(sys.argv[2])), (4, 0, NOBODY), (16, 4, NOBODY), (32, 0, NOBODY)]
+value = struct.pack("<I", 2) + b"".join(struct.pack("<HHI", *entry) for entry in entries)
+os.setxattr(sys.argv[1], "system.posix_acl_access", value)
+`;
 
 /** A live site in the home of an account, and an agent that may work there on a server in production. */
 function liveSite(name: string, files: Record<string, string>, more: object = {}) {
@@ -219,6 +227,76 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
+test("whoever could read a live file can read it after a deploy, and after undoing it", async () => {
+  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php"];
+  const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
+  const { staging, host, root } = site;
+  for (const name of names) {
+    const file = join(root, name);
+    // The web server reads it by its group, which the account isn't in, or by its access list.
+    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE)]);
+    else {
+      chownSync(file, statSync(file).uid, SOMEBODY_ELSE);
+      chmodSync(file, 0o640);
+    }
+  }
+  const read = ["--reuid", String(SOMEBODY_ELSE), "--regid", String(SOMEBODY_ELSE), "--clear-groups", "cat"];
+  const served = () =>
+    names.map(
+      (name) => existsSync(join(root, name)) && execFileSync("setpriv", [...read, join(root, name)], { encoding: "utf8" }),
+    );
+  expect(served()).toEqual(["old", "old", "old", "old"]);
+  await staging.start(host, { liveDir: root });
+  for (const name of names) site.staged(name, name.startsWith("deleted") ? null : "new");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(served()).toEqual(["new", false, "new", false]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(served()).toEqual(["old", "old", "old", "old"]);
+});
+
+test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
+  const site = liveSite("closed", { "secret.php": "old", "app/env.php": "", "app/old.txt": "o", "../shared/env.php": "KEY=1" });
+  const { staging, host, root } = site;
+  rmSync(join(root, "app/env.php"));
+  symlinkSync("../../shared/env.php", join(root, "app/env.php"));
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  site.staged("secret.php", "new");
+  chmodSync(join(copy, "secret.php"), 0o600);
+  renameSync(join(copy, "app"), join(copy, "moved"));
+  const open = () => statSync(join(root, "secret.php")).mode & 0o777;
+  const { changes, done } = await site.deployAll();
+  expect([changes.left, done.ok, site.read("secret.php"), open()]).toEqual([[], true, "new", 0o644]);
+  expect([site.read("moved/env.php"), existsSync(join(root, "app"))]).toEqual(["KEY=1", false]);
+  const next = await site.deployAll();
+  expect(next.changes).toMatchObject({ files: ["secret.php"], stats: { "secret.php": { permissions: "644 → 600" } } });
+  expect([next.done.ok, open()]).toEqual([true, 0o600]);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(open()).toBe(0o644);
+});
+
+test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
+  const site = liveSite("folders", { "index.php": "i", "install/sql/a.sql": "a", "empty/x": "x", "data/old.txt": "o" });
+  const { staging, host, root } = site;
+  rmSync(join(root, "empty/x"));
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
+  site.staged("lib/deep/new.php", "new");
+  site.live("data/upload.jpg", "photo");
+  const folders = () =>
+    execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
+  const before = folders();
+  const { changes, done } = await site.deployAll();
+  expect(changes.deleted).toEqual(["data/old.txt", "empty/", "install/sql/a.sql"]);
+  expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
+  expect(folders()).toEqual(["", "./data", "./lib", "./lib/deep"]);
+  expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(folders()).toEqual(before);
+  expect(await staging.changed(host)).toMatchObject({ files: ["lib/deep/new.php"], deleted: changes.deleted });
+});
+
 test("renamed folders, unpacked archives and a whole new version all come live at once, and wait while staging is off", async () => {
   const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';", "went.txt": "x" });
   const { call, staging, host, root } = site;
@@ -354,6 +432,13 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(names.filter((name) => site.read(name) !== "new")).toEqual(["7.txt"]);
   expect(site.read("7.txt")).toBe("ordered");
+
+  // An undo goes on there as well, and is told when it is done. It is never done again over what came since.
+  const undoing = staging.undoDeploy(host);
+  await halfway();
+  connections.close(host.id);
+  expect(await undoing).toMatchObject({ ok: true });
+  expect(names.filter((name) => site.read(name) !== "old")).toEqual(["7.txt"]);
 });
 
 test("two computers that start at the same moment share a copy, and neither loses an edit to the other", async () => {

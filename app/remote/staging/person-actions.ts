@@ -54,6 +54,7 @@ export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir
     ...files.map((path) => {
       const stat = stats[path];
       if (!stat) return inLine(path);
+      if ("permissions" in stat) return `${inLine(path)}  (permissions ${stat.permissions})`;
       return `${inLine(path)}  ${"new" in stat ? "(new)" : `(+${stat.added} −${stat.removed})`}`;
     }),
   ];

@@ -45,7 +45,7 @@ export type Changes = {
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
   /** Of the first files alone. */
-  stats: Record<string, { added: number; removed: number } | { new: true }>;
+  stats: Record<string, { added: number; removed: number } | { new: true } | { permissions: string }>;
 };
 type Shown = { url: string; remotePort: number };
 export type Started = {
@@ -71,6 +71,12 @@ const OFF = refuse("Staging is not on for this server.");
 function wordsOf({ error, text, code }: Ending): string {
   const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
   return said.trim().slice(0, 300) || "it ended early";
+}
+/** What a file's record tells of its change; null for a file that a deploy doesn't bring. */
+function statOf(kind = "", before = "", after = ""): Changes["stats"][string] | null {
+  if (kind === "new") return { new: true };
+  if (kind === "permissions") return { permissions: `${before} → ${after}` };
+  return kind === "changed" ? { added: Number(before), removed: Number(after) } : null;
 }
 /** Nobody knows how a script ended whose connection was lost. */
 const lost = ({ message }: Error): Ending => ({ code: null, bytes: Buffer.alloc(0), text: "", error: message });
@@ -218,9 +224,9 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
         const found = recordsOf(ran.bytes).flatMap((record) => {
           const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
-          return name ? [{ kind, name, sum, stat: { added: Number(added), removed: Number(removed) } }] : [];
+          return name ? [{ kind, name, sum, stat: statOf(kind, added, removed) }] : [];
         });
-        const changed = found.filter(({ kind }) => kind === "changed" || kind === "new");
+        const changed = found.filter(({ stat }) => stat);
         const files = changed.map(({ name }) => name);
         const names = (wanted: string) => found.flatMap(({ kind, name }) => (kind === wanted ? [name] : []));
         listings.set(files, new Map(changed.map(({ name, sum }) => [name, sum])));
@@ -231,9 +237,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           deleted: names("deleted"),
           left: names("left"),
           kept: names("kept"),
-          stats: Object.fromEntries(
-            counted.map(({ kind, name, stat }) => [name, kind === "new" ? { new: true as const } : stat]),
-          ),
+          stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
         };
       }),
 
@@ -289,7 +293,10 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
-        const undone = await run(host, PUT + UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
+        const undo = () => run(host, PUT + UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
+        let undone: Ending = await undo();
+        // Where the connection was lost, it goes on there. The second waits for its end and tells how that was, or does what is left.
+        if (undone.code === null) undone = await undo();
         const records = recordsOf(undone.bytes);
         const [saved] = after(records, "saved");
         if (undone.code !== 0 || !saved || !records.includes("restored")) {

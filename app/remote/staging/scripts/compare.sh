@@ -44,7 +44,8 @@ weigh() {
     # A live file that stays as it is may need what the copy did away with.
     comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
   weigh_folders
-  if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove"; else cp -- "$work/going" "$work/remove"; fi || no_room
+  weigh_gone_folders
+  if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
 # Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
@@ -65,4 +66,29 @@ weigh_folders() {
     fi
   done < "$work/folders" | sort -z -o "$work/bring" - "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
   [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"
+}
+
+# Folders that were deleted from the copy go as well where the live ones hold nothing else. Those that are empty already are added to
+# `going`; the others are `emptied` by what is deleted in them.
+weigh_gone_folders() {
+  local name inner group mode full real groups
+  local -A goes=()
+  real=$(realpath -- "$live") groups=" $(id -G) "
+  while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
+  : > "$work/emptied"
+  while IFS= read -r -d '' name; do
+    ! exists "$copy/${name%/}" && [ -d "$name" ] && [ -r "$name" ] && [ "$(realpath -- "$name")/" = "$real/${name#./}" ] || continue
+    # Undo could not give it back to the group that needs it.
+    read -r group mode < <(stat -c '%g %a' -- "$name")
+    [ "$EUID" = 0 ] || [[ $groups == *" $group "* ]] || [ $((8#$mode & 1)) != 0 ] || continue
+    full=
+    while IFS= read -r -d '' inner; do
+      full=1
+      [ "${goes[$inner]}" ] || continue 2
+    done < <(find "$name" -mindepth 1 -maxdepth 1 \( -type d -printf '%p/\0' -o -printf '%p\0' \))
+    goes[$name]=1
+    if [ "$full" ]; then say "$name" >> "$work/emptied"; else say "$name" >> "$work/going"; fi
+    say "$name" >> "$work/there"
+  done < <(comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(cd -- "$copy" && folders | names | sort -z) | sort -zr)
+  for name in going emptied there; do sort -z -u -o "$work/$name" "$work/$name" || no_room; done
 }

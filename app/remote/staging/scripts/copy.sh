@@ -13,8 +13,8 @@ mkdir -- "$new" || exit 5
 lead() {
   local name to
   while IFS= read -r -d '' name; do
-    to=$(realpath -m -- "$live/$name")
-    [[ $to == "$real"/* || $to == "$real" ]] || ln -sfn -- "$to" "$name" || exit 5
+    to=$(aim "$name" "$name")
+    [[ $to != /* ]] || ln -sfn -- "$to" "$name" || exit 5
   done
 }
 # The copy answers at the address that it is visited at.
@@ -76,8 +76,10 @@ catch_up() {
   while IFS= read -r -d '' look; do name=${look#* } look=${look%% *}; looked[$name]=${look%:*}; done < "$work/looks"
   cd -- "$copy" || exit 5
   while IFS= read -r -d '' name; do ! replace "$name" || say "$name"; done < "$work/drop" | gone > "$work/taken"
-  # Their folders would count as new ones.
-  xargs -0r dirname -z -- < "$work/drop" | sort -z -u | sed -z '/^\.$/d' | xargs -0r rmdir -p --ignore-fail-on-non-empty -- 2>/dev/null
+  # Their folders would count as new ones, and where the live site still has them, as deleted.
+  xargs -0r dirname -z -- < "$work/drop" | sort -z -u | while IFS= read -r -d '' name; do
+    while [ "$name" != . ] && [ ! -d "$live/$name" ] && rmdir -- "$name" 2>/dev/null; do name=${name%/*}; done
+  done
   while IFS= read -r -d '' name; do
     in_way "$name"
     if [ ${#way[@]} = 0 ]; then

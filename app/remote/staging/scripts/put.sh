@@ -3,8 +3,8 @@
 # A folder of the live site, made like the one in $1 where it is missing.
 folder() {
   [ ! -d "$live/$2" ] || return 0
-  folder "$1" "${2%/*}" && mkdir -- "$live/$2" && chmod "$(stat -c %a -- "$1/$2")" -- "$live/$2" || return
-  chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
+  folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" && mkdir -- "$live/$2" && chmod "$(stat -c %a -- "$1/$2")" -- "$live/$2" || return
+  { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
 }
 
 # Writes the file $1 over $2 in place. What may need room comes first, so that a full disk leaves the old file whole.
@@ -15,13 +15,29 @@ overwrite() {
   dd if="$1" of="$2" bs=1M conv=notrunc status=none && truncate -s "$(stat -c %s -- "$1")" -- "$2"
 }
 
+# Gives the file $2 the permissions $3, and otherwise the access that the live file $1 has. Fails where that one must be written itself
+# instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
+keep_access() {
+  local old new
+  read -r -a old < <(ls -ldn -- "$1")
+  if [[ ${old[0]} == *+ ]]; then chmod u+rw -- "$2" && cp --attributes-only --preserve=mode -- "$1" "$2"; fi 2>/dev/null
+  chmod "$3" -- "$2" || give_up 4 "could not be written."
+  read -r -a new < <(ls -ldn -- "$2")
+  [[ $2 != "$work"/* ]] || return
+  [ "${old[0]:10} ${old[2]} ${old[3]}" != "${new[0]:10} ${new[2]} ${new[3]}" ] || return 0
+  [ ! -w "$1" ] || return
+  # Its folder lets go of it, and everybody may read it.
+  [ $((8#$3 & 4)) != 0 ] || [ "${old[0]:10} ${old[3]}" = "${new[0]:10} ${new[3]}" ] ||
+    give_up 4 "cannot be replaced: this account could not give it the group or the access list by which others read it."
+}
+
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
 put() {
-  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part ready=()
-  local -A held=() was=() goes=() seen=()
+  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part more=0 ready=()
+  local -A held=() was=() goes=() seen=() inside=()
   give_up() { stop "$1" "${name#./} $2"; }
   mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
   for name in "${files[@]}"; do
@@ -35,8 +51,12 @@ put() {
     [ -d "$room" ] || { rooms+=("$room") && mkdir -m 700 -- "$room"; } || give_up 4 "could not be written."
     new=$room/${#ready[@]}
     ready+=("$new")
-    if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"; else cp --preserve=mode,timestamps -- "$from/$name" "$new"; fi ||
-      give_up 4 "could not be written."
+    if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"
+    # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
+    elif [ ! "$6" ] && ! exists "$at" && cp -al -- "$from/$name" "$new" 2>/dev/null; then continue
+    # It takes over whatever access the folder gives to new files.
+    else cp --preserve=timestamps -- "$from/$name" "$new" && chmod --reference="$from/$name" -- "$new"
+    fi || give_up 4 "could not be written."
     # It stays with whoever owned it, as far as this account may do that.
     old=$at; exists "$old" || old=$from/$name
     if [ ! -O "$old" ] || [ ! -G "$old" ]; then
@@ -46,6 +66,7 @@ put() {
   done
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
+    at=${at%/}
     ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
     goes[$name]=1
   done < "$3"
@@ -56,20 +77,32 @@ put() {
   while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
   for index in "${!files[@]}"; do
     name=${files[index]} new=${ready[index]}
+    [ ! -L "$new" ] || held[$new]=$(aim "$new" "$name" | sha256sum | head -c 64).0777
     sum=${held[$new]} old=${was[$name]}
     [ "${seen[$name]:-$sum}" = "$sum" ] ||
       give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
+    at=$live/${name#./}
+    [ -f "$at" ] && [ ! -L "$at" ] && [ ! -L "$new" ] || continue
+    mode=${sum#*.}
     # A new text has whatever permissions the program gave it that wrote it. The old ones stay, but it may have become a program.
-    if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "${sum#*.}" ] && [ ! -L "$new" ] && [ ! -L "$live/$name" ]; then
+    if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "$mode" ]; then
       mode=$((8#${old#*.}))
       [ $((8#${sum#*.} & 0100)) = 0 ] || mode=$((mode | mode >> 2 & 0111))
-      chmod "$(printf %04o "$mode")" -- "$new" || give_up 4 "could not be written."
+      mode=$(printf %04o "$mode")
     fi
+    keep_access "$at" "$new" "$mode" || {
+      inside[$index]=$mode
+      # What grows needs room while it is written.
+      more=$((more + $(stat -c %s -- "$new") - $(stat -c %s -- "$at")))
+      [ "$((more / 1024))" -lt "$(df -Pk -- "$at" | awk 'NR == 2 { print $4 }')" ] || give_up 4 "could not be written: the disk is full."
+    }
+    # Programs that write a file anew often close it to others, and a site may need it open. So that waits to be looked at by itself.
+    [ $((8#$mode & ~8#${sum#*.})) = 0 ] || held[$new]=${sum%.*}.$mode
   done
 
   same() {
     local now=
-    if [ -L "$1" ]; then now=$(target "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
+    if [ -L "$1" ]; then now=$(aim "$1" "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
     [ "${now%% *}" = "${was[$1]%.*}" ]
   }
   note() { printf '%s  %s\0' "$1" "$2" >> "$notes" || give_up 5 "could not be noted."; }
@@ -101,8 +134,10 @@ put() {
       fi
       note "${held[$new]}" "$name"
       folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
-      { [ "$EUID" != 0 ] && [ -f "$name" ] && [ ! -L "$name" ] && [ ! -L "$new" ] && [ -w "$name" ] && { [ ! -O "$name" ] || [[ $new == "$work"/* ]]; } &&
-        overwrite "$new" "$name" && rm -f -- "$new"; } || mv -fT -- "$new" "$name" || give_up 5 "could not be replaced."
+      mode=${inside[$index]}
+      if [ "$mode" ]; then overwrite "$new" "$name" && { [ ! -O "$name" ] || chmod "$mode" -- "$name"; } && rm -f -- "$new"
+      else mv -fT -- "$new" "$name"
+      fi || give_up 5 "could not be replaced."
     done
   done
   while IFS= read -r -d '' name; do
@@ -116,10 +151,15 @@ put() {
     while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${part[@]}" | sums)
     for name in "${part[@]}"; do
       [ "${goes[$name]}" ] || continue
-      if [[ $name == */ ]]; then rmdir -- "$name" 2>/dev/null; continue; fi
+      [[ $name != */ ]] || continue
       if ! exists "$name" || [ "${held[$name]%.*}" = "${was[$name]%.*}" ]; then files+=("$name"); else say "left $name"; fi
     done
     delete "${files[@]}"
   done < "$3"
+  # Of the folders, the inner ones go first, and none that holds something.
+  [ "$older" ] || while IFS= read -r -d '' name; do
+    note "$GONE" "$name"
+    rmdir -- "$name" 2>/dev/null
+  done < <(sed -z -n '/\/$/p' "$3" | sort -zr)
   settle "$notes"
 }

@@ -19,13 +19,16 @@ while [ -e "$backup.tar" ]; do sleep 1; stem; done
 comm -z -12 "$work/bring" "$work/files" > "$backup.list" && comm -z -12 "$backup.list" "$work/swaps" | while IFS= read -r -d '' name; do
   in_way "$name"
   say "${way[@]}"
-done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u - "$work/ways" > "$backup.deleted" &&
+done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u - "$work/ways" "$work/emptied" > "$backup.deleted" &&
   sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old" &&
   comm -z -23 "$backup.list" "$work/there" > "$backup.new" && cp -- "$work/live" "$backup.was" && cp -- "$work/seen" "$backup.seen" &&
   tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }
+# An archive can't give a file back to a group or an access list, so what is deleted stays as the very file, where it can.
+mkdir -- "$backup.gone" && comm -z -12 "$backup.deleted" "$backup.old" | sed -z '/\/$/d' > "$work/keep" &&
+  { xargs -0r cp -al --parents -t "$backup.gone" -- < "$work/keep" || xargs -0r cp -an --parents -t "$backup.gone" -- < "$work/keep"; } 2>/dev/null
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
-sed -z 's/^/remove /' "$backup.deleted"
+comm -z -23 "$backup.deleted" "$work/emptied" | sed -z 's/^/remove /'

@@ -39,6 +39,16 @@ in_way() {
 }
 # A link into the copy leads to the same place of the live site once it is there.
 target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}"; }
+# The same as it counts in sums, for a link that is or will be $2 in the live site. What leads out of the site does so from anywhere.
+aim() {
+  local to out
+  to=$(target "$1")
+  if [[ /$to/ == */../* && $to != /* ]]; then
+    out=$(realpath -ms -- "$(realpath -m -- "$live/${2%/*}")/$to")
+    [[ $out/ == "$(realpath -- "$live")"/* ]] || to=$out
+  fi
+  printf %s "$to"
+}
 count() { tr -dc '\0' < "$1" | wc -c; }
 # Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
 sums() {
@@ -46,7 +56,7 @@ sums() {
   local -A modes=()
   mapfile -d '' -t all
   for name in "${all[@]}"; do
-    if [ -L "$name" ]; then printf '%s.0777  %s\0' "$(target "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
+    if [ -L "$name" ]; then printf '%s.0777  %s\0' "$(aim "$name" "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
   done
   while IFS= read -r -d '' name; do modes[${name#* }]=${name%% *}; done < <(say "${files[@]}" | xargs -0r stat --printf='%04a %n\0' -- 2>/dev/null)
   say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null | while IFS= read -r -d '' sum; do

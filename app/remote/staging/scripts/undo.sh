@@ -2,18 +2,29 @@
 # there now is saved first.
 [ -f "$3.tar" ] || stop 3 "Its saved files are not on the server any more."
 workplace
+# It was done already, and the connection lost before that was told.
+if [ -f "$3.undo" ]; then cat "$3.undo"; exit 0; fi
 cd -- "$live" || exit 5
 touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
   comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
   sums < "$work/now" > "$work/was" || no_room
 saved=$3.undone
 while [ -e "$saved.tar" ]; do saved+=-again; done
+trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; rm -rf -- "${rooms[@]}" "$work"' EXIT
 tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
+# Of what was deleted, the very files are there still.
+while IFS= read -r -d '' name; do
+  ! cmp -s -- "$3.gone/$name" "$work/old/$name" || ln -f -- "$3.gone/$name" "$work/old/$name" 2>/dev/null || cp -af -- "$3.gone/$name" "$work/old/$name"
+done < <(cd -- "$3.gone" 2>/dev/null && find . -type f -print0)
 say "saved $saved.tar"
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
+# The folders that came with its files go with them.
+[ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 # Its folders are to be brought again as well.
-{ sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --) && sed -z -n '/\/$/s/^/0000 /p' "$work/away"; } > "$work/folders" &&
+{ sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --) && cat -- "$work/away" "$3.made.folders" 2>/dev/null | sed -z -n '/\/$/s/^/0000 /p'; } > "$work/folders" &&
   settle_folders "$work/folders"
 [ ! -s "$work/late" ] || stop 5 "Some files were changed on the live site at this very moment, and stayed. Try again."
+rm -rf -- "$3.gone"
+say "saved $saved.tar" restored > "$work/undo" && mv -- "$work/undo" "$3.undo"
 say restored

@@ -228,7 +228,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
 });
 
 test("whoever could read a live file can read it after a deploy, and after undoing it", async () => {
-  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php"];
+  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php"];
   const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, host, root } = site;
   for (const name of names) {
@@ -240,18 +240,20 @@ test("whoever could read a live file can read it after a deploy, and after undoi
       chmodSync(file, 0o640);
     }
   }
-  const read = ["--reuid", String(SOMEBODY_ELSE), "--regid", String(SOMEBODY_ELSE), "--clear-groups", "cat"];
-  const served = () =>
-    names.map(
-      (name) => existsSync(join(root, name)) && execFileSync("setpriv", [...read, join(root, name)], { encoding: "utf8" }),
-    );
-  expect(served()).toEqual(["old", "old", "old", "old"]);
+  const fetched = (name: string) =>
+    execFileSync("cat", [join(root, name)], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+  const served = () => names.map((name) => existsSync(join(root, name)) && fetched(name));
+  expect(served()).toEqual(["old", "old", "old", "old", "old"]);
   await staging.start(host, { liveDir: root });
   for (const name of names) site.staged(name, name.startsWith("deleted") ? null : "new");
+  site.staged("lib/moved.php", "old");
+  rmSync(join(site.entry().paths.dir, "moved.php"));
+  chmodSync(join(site.entry().paths.dir, "lib/moved.php"), 0o640);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  expect(served()).toEqual(["new", false, "new", false]);
+  expect(served()).toEqual(["new", false, "new", false, false]);
+  expect(fetched("lib/moved.php")).toBe("old");
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
-  expect(served()).toEqual(["old", "old", "old", "old"]);
+  expect(served()).toEqual(["old", "old", "old", "old", "old"]);
 });
 
 test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
@@ -275,26 +277,53 @@ test("a file that the copy closed to others is listed until it is closed, and a 
   expect(open()).toBe(0o644);
 });
 
+test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
+  const site = liveSite("writes", { "hits.log": "1", "orders.json": "1", "old.php": "page", "index.php": "i" });
+  const { staging, host } = site;
+  await staging.start(host, { liveDir: site.root });
+  site.staged("hits.log", "previewed");
+  site.live("hits.log", "visited");
+  site.staged("orders.json", "previewed");
+  site.staged("old.php", null);
+  site.staged("new.php", "page");
+  const listed = await staging.changed(host);
+  if (!listed.ok) throw new Error(listed.error);
+  expect(listed).toMatchObject({ files: ["new.php", "orders.json"], deleted: ["old.php"], left: ["hits.log"], kept: [] });
+  site.staged("orders.json", "previewed once more");
+  const done = await staging.deploy(host, listed.files, listed.deleted);
+  expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.json"] });
+  expect([site.read("hits.log"), site.read("orders.json"), site.read("old.php")]).toEqual(["visited", "1", null]);
+});
+
 test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
-  const site = liveSite("folders", { "index.php": "i", "install/sql/a.sql": "a", "empty/x": "x", "data/old.txt": "o" });
+  const site = liveSite("folders", {
+    "index.php": "i",
+    "blog/wp-config.php": "keys",
+    "blog/index.php": "b",
+    "install/sql/a.sql": "a",
+    "empty/x": "x",
+    "data/old.txt": "o",
+  });
   const { staging, host, root } = site;
   rmSync(join(root, "empty/x"));
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
   for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
   site.staged("lib/deep/new.php", "new");
+  renameSync(join(copy, "blog"), join(copy, "news"));
   site.live("data/upload.jpg", "photo");
   const folders = () =>
     execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
   const before = folders();
   const { changes, done } = await site.deployAll();
-  expect(changes.deleted).toEqual(["data/old.txt", "empty/", "install/sql/a.sql"]);
+  expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
   expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
-  expect(folders()).toEqual(["", "./data", "./lib", "./lib/deep"]);
+  expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news"]);
+  expect([site.read("blog/wp-config.php"), site.read("news/wp-config.php")]).toEqual(["keys", "keys"]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(folders()).toEqual(before);
-  expect(await staging.changed(host)).toMatchObject({ files: ["lib/deep/new.php"], deleted: changes.deleted });
+  expect(await staging.changed(host)).toMatchObject({ files: changes.files, deleted: changes.deleted });
 });
 
 test("renamed folders, unpacked archives and a whole new version all come live at once, and wait while staging is off", async () => {
@@ -382,7 +411,7 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   fillDisk(800);
   expect((await site.deployAll()).done).toMatchObject({
     ok: false,
-    error: expect.stringContaining("big.txt could not be replaced"),
+    error: expect.stringContaining("before it changed anything: big.txt could not be written: the disk is full"),
   });
   expect(readFileSync(big, "utf8") === "a".repeat(1e6)).toBe(true);
   resizeDisk(ROOMY);
@@ -398,7 +427,13 @@ function signalStep(place: string, signal: NodeJS.Signals) {
     }
   };
   const pids = readdirSync("/proc").filter((pid) => /^\d+$/.test(pid) && commandOf(pid).includes(`\0velmo-staging\0${place}\0`));
-  for (const pid of pids) process.kill(Number(pid), signal);
+  for (const pid of pids) {
+    try {
+      process.kill(Number(pid), signal);
+    } catch {
+      // It has just ended.
+    }
+  }
   return pids.length;
 }
 
@@ -432,13 +467,27 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(names.filter((name) => site.read(name) !== "new")).toEqual(["7.txt"]);
   expect(site.read("7.txt")).toBe("ordered");
+});
 
-  // An undo goes on there as well, and is told when it is done. It is never done again over what came since.
+test("deploys that ended half-way are undone with the one that brought the rest, also where the connection breaks meanwhile", async () => {
+  const names = Array.from({ length: 12 }, (_, at) => `${at}.txt`);
+  const site = liveSite("halfway", Object.fromEntries(names.map((name) => [name, "old"])));
+  const { staging, connections, host, root } = site;
+  await staging.start(host, { liveDir: root });
+  for (const name of names) site.staged(name, "new");
+  const newOnes = () => names.filter((name) => site.read(name) === "new").length;
+  const going = site.deployAll();
+  await until(() => expect(newOnes()).toBeGreaterThan(1));
+  signalStep(root, "SIGKILL");
+  expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("ended on halfway before it was done") });
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(newOnes()).toBe(names.length);
+
   const undoing = staging.undoDeploy(host);
-  await halfway();
+  await until(() => expect(readdirSync(root).some((name) => name.startsWith(".velmo"))).toBe(true));
   connections.close(host.id);
   expect(await undoing).toMatchObject({ ok: true });
-  expect(names.filter((name) => site.read(name) !== "old")).toEqual(["7.txt"]);
+  expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
 });
 
 test("two computers that start at the same moment share a copy, and neither loses an edit to the other", async () => {
@@ -616,7 +665,7 @@ test.each([
 });
 
 test("what cannot be done whole is not begun, and no stranger's process is ended", async () => {
-  const site = liveSite("whole", { "a.txt": "a", "shut/b.txt": "b" });
+  const site = liveSite("whole", { "a.php": "a", "shut/b.txt": "b" });
   const { staging, host, root } = site;
   writeFileSync(join(root, "huge.iso"), "");
   truncateSync(join(root, "huge.iso"), 9e12);
@@ -629,25 +678,25 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   expect(await staging.start(host, { liveDir: dirname(lab.home("words")) })).toMatchObject({ ok: false });
 
   await staging.start(host, { liveDir: root });
-  site.staged("a.txt", "new");
+  site.staged("a.php", "new");
   expect((await site.deployAll()).done.ok).toBe(true);
   const { lastDeploy, paths } = site.entry();
-  site.staged("a.txt", "newer");
+  site.staged("a.php", "newer");
   const listed = await staging.changed(host);
-  site.staged("a.txt", "never looked through");
+  site.staged("a.php", "never looked through");
   expect(await staging.deploy(host, listed.ok ? listed.files : [])).toMatchObject({
     ok: false,
-    error: expect.stringContaining("a.txt was changed in the copy after"),
+    error: expect.stringContaining("a.php was changed in the copy after"),
   });
-  site.staged("new.txt", "needs a.txt");
+  site.staged("new.txt", "needs a.php");
   const read = await staging.changed(host);
-  site.live("a.txt", "fixed there");
+  site.live("a.php", "fixed there");
   expect(await staging.deploy(host, read.ok ? read.files : [])).toMatchObject({
     ok: false,
-    error: expect.stringContaining("a.txt is not as it was when the changes were listed"),
+    error: expect.stringContaining("a.php is not as it was when the changes were listed"),
   });
-  expect([site.read("new.txt"), await staging.changed(host)]).toMatchObject([null, { files: ["new.txt"], left: ["a.txt"] }]);
-  site.live("a.txt", "new");
+  expect([site.read("new.txt"), await staging.changed(host)]).toMatchObject([null, { files: ["new.txt"], left: ["a.php"] }]);
+  site.live("a.php", "new");
   site.staged("shut/b.txt", "newer");
   chownSync(join(root, "shut"), 0, 0);
   chownSync(join(root, "shut/b.txt"), 0, 0);
@@ -655,7 +704,7 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
     ok: false,
     error: expect.stringContaining("before it changed anything: shut/b.txt"),
   });
-  expect([site.read("a.txt"), site.entry().lastDeploy]).toEqual(["new", lastDeploy]);
+  expect([site.read("a.php"), site.entry().lastDeploy]).toEqual(["new", lastDeploy]);
 
   const pid = (await site.call("exec", { host: "whole", command: "nohup sleep 600 > /dev/null 2>&1 & echo pid $!" })).text;
   writeFileSync(join(paths.root, "server.pid"), /pid (\d+)/.exec(pid)?.[1] ?? "");

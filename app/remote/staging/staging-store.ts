@@ -10,6 +10,8 @@ type Deploy = {
   /** How many files it brought. */
   files: number;
   at: string;
+  /** The stems of deploys before it that ended half-way, the latest first: they are undone with it. */
+  unfinished?: string[];
 };
 
 export type StagingEntry = {

@@ -243,17 +243,18 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
 
     /**
      * Makes the `files` of a listing live, and deletes those there: all of them, or none when one is not as it was listed. What is
-     * changed on the live site at the last moment stays, and is named.
+     * changed on the live site at the last moment stays, and is named. So is what the copy's own pages go on writing (`later`).
      */
     deploy: (host: ServerRecord, files: readonly string[], deleted: readonly string[] = []) =>
-      step<Pick<Changes, "files" | "deleted" | "left" | "kept"> & { backup: string }>(host, async () => {
+      step<Pick<Changes, "files" | "deleted" | "left" | "kept"> & { backup: string; later: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry) return OFF;
         if (!files.length && !deleted.length) return refuse("There is nothing to deploy.");
         const sums = listings.get(files);
         if (!sums) return refuse("What is deployed must have been listed first.");
         const input = bytesOf([...files.map((name) => `+${sums.get(name)}  ./${name}`), ...deleted.map((name) => `-./${name}`)]);
-        const saved = await run(host, COMPARE + SAVE, entry, { input });
+        const { lastDeploy } = entry;
+        const saved = await run(host, COMPARE + SAVE, entry, { input, args: [lastDeploy?.backup ?? ""] });
         const records = recordsOf(saved.bytes);
         const [backup] = after(records, "backup");
         if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
@@ -261,7 +262,10 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         if (!bring.length && !remove.length) return refuse("Nothing was deployed: the live site has all of it already.");
         const { paths, ...before } = entry;
         // From here on it can be undone, however far it comes.
-        store.set(host.id, { ...before, lastDeploy: { backup, files: bring.length, at: new Date().toISOString() } });
+        const unfinished =
+          lastDeploy && records.includes("unfinished") ? [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])] : [];
+        const now = { backup, files: bring.length, at: new Date().toISOString(), unfinished };
+        store.set(host.id, { ...before, lastDeploy: now });
         let done = await run(host, PUT + DEPLOY, entry, { args: [backup] }).catch(lost);
         let outcome = "";
         // The connection was lost, or the step was killed there.
@@ -271,12 +275,14 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           if (outcome === "done") done = asked;
         }
         if (done.code === 0) {
-          const [left = [], kept = []] = ["left", "kept"].map((word) => plainNames(after(recordsOf(done.bytes), word)));
-          const stayed = new Set([...left, ...kept]);
+          const said = recordsOf(done.bytes);
+          const [left = [], all = [], later = []] = ["left", "kept", "later"].map((word) => plainNames(after(said, word)));
+          const stayed = new Set([...left, ...all, ...later]);
+          const kept = remove.filter((name) => stayed.has(name) && !left.includes(name));
           const [made = [], removed = []] = [bring, remove].map((names) => names.filter((name) => !stayed.has(name)));
-          if (made.length || removed.length) return { ok: true, backup, files: made, deleted: removed, left, kept };
+          if (made.length || removed.length) return { ok: true, backup, files: made, deleted: removed, left, kept, later };
           store.set(host.id, before);
-          return refuse("Nothing was deployed: all of it was changed on the live site at this very moment.");
+          return refuse("Nothing was deployed: all of it was changed at this very moment.");
         }
         if (done.code === 4 || outcome === "unbegun") {
           store.set(host.id, before);
@@ -289,21 +295,27 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       }),
 
     undoDeploy: (host: ServerRecord) =>
-      step<{ saved: string }>(host, async () => {
+      step<{ saved: string; left: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
-        const undo = () => run(host, PUT + UNDO, entry, { args: [lastDeploy.backup] }).catch(lost);
-        let undone: Ending = await undo();
-        // Where the connection was lost, it goes on there. The second waits for its end and tells how that was, or does what is left.
-        if (undone.code === null) undone = await undo();
-        const records = recordsOf(undone.bytes);
-        const [saved] = after(records, "saved");
-        if (undone.code !== 0 || !saved || !records.includes("restored")) {
-          return refuse(`It could not be undone: ${wordsOf(undone)}`);
+        const places: string[] = [];
+        const left: string[] = [];
+        for (const backup of [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])]) {
+          const undo = () => run(host, PUT + UNDO, entry, { args: [backup] }).catch(lost);
+          let undone: Ending = await undo();
+          // Where the connection was lost, it goes on there. The second waits for its end and tells how that was, or does what is left.
+          if (undone.code === null) undone = await undo();
+          const records = recordsOf(undone.bytes);
+          const [saved] = after(records, "saved");
+          if (undone.code !== 0 || !saved || !records.includes("restored")) {
+            return refuse(`It could not be undone: ${wordsOf(undone)}`);
+          }
+          places.push(saved);
+          left.push(...plainNames(after(records, "left")));
         }
         store.set(host.id, { ...now, lastDeploy: null });
-        return { ok: true, saved };
+        return { ok: true, saved: places.join(" and "), left };
       }),
 
     /** From then on the agent's changes are live again. The copy stays on the server. */

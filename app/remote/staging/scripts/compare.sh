@@ -1,11 +1,20 @@
 # Compares the copy with the live site. It stands before the steps that need to know what was changed.
 
+# A site's settings are never brought over those of the live site. Where that has none, as in a folder with a new name, they are needed.
+new_settings() {
+  local name
+  find . \( "${never[@]}" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null | while IFS= read -r -d '' name; do
+    # One with an address of the copy was made from the live site's.
+    exists "$live/$name" || grep -q velmo-staging -- "$name" || say "$name"
+  done
+}
+
 # What was changed in the copy (`changed`) and deleted from it (`gone`).
 compare() {
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
   # What can't be read would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
-  looks > "$work/looks" && comm -z -13 "$root/looks" "$work/looks" | names > "$work/candidates" &&
+  looks > "$work/looks" && { comm -z -13 "$root/looks" "$work/looks" | names && new_settings; } > "$work/candidates" &&
     sums < "$work/candidates" | sort -z > "$work/touched" || no_room
   # Whatever vanished while it was looked at is no matter.
   if [ "$(count "$work/candidates")" != "$(count "$work/touched")" ]; then
@@ -14,7 +23,7 @@ compare() {
     done < "$work/candidates"
   fi
   comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
-    names < "$root/sums" | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
+    names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
 }
 
 # Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the
@@ -42,7 +51,7 @@ weigh() {
     { sort -z "$work/changed" "$work/gone" | comm -z -23 - "$work/free" | comm -z -23 - "$work/done" && cat "$work/stuck"; } |
     sort -z > "$work/left" &&
     # A live file that stays as it is may need what the copy did away with.
-    comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | cat - "$work/stuck" > "$work/older" || no_room
+    comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
   weigh_folders
   weigh_gone_folders
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room

@@ -20,6 +20,7 @@ overwrite() {
 keep_access() {
   local old new
   read -r -a old < <(ls -ldn -- "$1")
+  [ -O "$1" ] && [ -G "$1" ] || chown --reference="$1" -- "$2" 2>/dev/null || chgrp --reference="$1" -- "$2" 2>/dev/null
   if [[ ${old[0]} == *+ ]]; then chmod u+rw -- "$2" && cp --attributes-only --preserve=mode -- "$1" "$2"; fi 2>/dev/null
   chmod "$3" -- "$2" || give_up 4 "could not be written."
   read -r -a new < <(ls -ldn -- "$2")
@@ -37,7 +38,7 @@ keep_access() {
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part more=0 ready=()
-  local -A held=() was=() goes=() seen=() inside=()
+  local -A held=() was=() goes=() seen=() inside=() old_names=()
   give_up() { stop "$1" "${name#./} $2"; }
   mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
   for name in "${files[@]}"; do
@@ -54,21 +55,22 @@ put() {
     if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"
     # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
     elif [ ! "$6" ] && ! exists "$at" && cp -al -- "$from/$name" "$new" 2>/dev/null; then continue
-    # It takes over whatever access the folder gives to new files.
-    else cp --preserve=timestamps -- "$from/$name" "$new" && chmod --reference="$from/$name" -- "$new"
+    # With the same permissions, and whatever access the folder gives to new files.
+    else (umask 0 && exec cp --preserve=timestamps -- "$from/$name" "$new")
     fi || give_up 4 "could not be written."
     # It stays with whoever owned it, as far as this account may do that.
     old=$at; exists "$old" || old=$from/$name
-    if [ ! -O "$old" ] || [ ! -G "$old" ]; then
-      chown -h --reference="$old" -- "$new" 2>/dev/null || chgrp -h --reference="$old" -- "$new" 2>/dev/null
-      [ -L "$new" ] || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
+    if [ -L "$new" ] || ! exists "$at"; then
+      { [ -O "$old" ] && [ -G "$old" ]; } || chown -h --reference="$old" -- "$new" 2>/dev/null || chgrp -h --reference="$old" -- "$new" 2>/dev/null
     fi
+    # Writing and a new owner take these away.
+    [ -L "$new" ] || { [ ! -u "$from/$name" ] && [ ! -g "$from/$name" ]; } || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
   done
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
     at=${at%/}
     ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
-    goes[$name]=1
+    goes[$name]=1 old_names[${name##*/}]=$name
   done < "$3"
   # What counts is what was copied, since the copy may be worked on all the time.
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
@@ -79,11 +81,23 @@ put() {
     name=${files[index]} new=${ready[index]}
     [ ! -L "$new" ] || held[$new]=$(aim "$new" "$name" | sha256sum | head -c 64).0777
     sum=${held[$new]} old=${was[$name]}
-    [ "${seen[$name]:-$sum}" = "$sum" ] ||
-      give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
-    at=$live/${name#./}
-    [ -f "$at" ] && [ ! -L "$at" ] && [ ! -L "$new" ] || continue
-    mode=${sum#*.}
+    if [ "${seen[$name]:-$sum}" != "$sum" ]; then
+      is_data "$name" ||
+        give_up 4 "was changed in the copy after the changes were listed. Look through them once more."
+      say "later $name"
+      unset "files[$index]"
+      continue
+    fi
+    at=$live/${name#./} mode=${sum#*.}
+    [ ! -L "$new" ] || continue
+    if [ ! -f "$at" ] || [ -L "$at" ]; then
+      # Where not everybody may read it, it needs the group that it had under its old name.
+      at=${old_names[${name##*/}]}
+      [ "$6" ] && [ "$at" ] && [ $((8#$mode & 4)) = 0 ] && [ -f "$live/$at" ] && [ ! -L "$live/$at" ] || continue
+      keep_access "$live/$at" "$new" "$mode" || { [ "${was[$at]}" = "$sum" ] && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
+        give_up 4 "cannot have the group or the access list that it had as ${at#./}, by which others read it."
+      continue
+    fi
     # A new text has whatever permissions the program gave it that wrote it. The old ones stay, but it may have become a program.
     if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "$mode" ]; then
       mode=$((8#${old#*.}))
@@ -128,7 +142,7 @@ put() {
       unset "files[$index]"
       if ! clear_way || ! same "$name"; then
         say "left $name"
-        ! exists "$name" || older=1
+        ! exists "$name" || is_data "$name" || older=1
         rm -f -- "$new"
         continue
       fi

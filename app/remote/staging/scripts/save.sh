@@ -1,6 +1,7 @@
 # Decides what of the wanted changes is made, and saves what the live site has there now. "+" and the sum that was listed of a changed
-# file come in, "-./name" for a deleted one.
+# file come in, "-./name" for a deleted one. $3 is the stem of the deploy before, if there is one to undo.
 workplace
+[ ! "$3" ] || [ ! -s "$3.made" ] || [ -f "$3.done" ] || say unfinished
 cat > "$work/input"
 sed -z -n 's/^+//p' "$work/input" > "$work/seen" && names < "$work/seen" | sort -z > "$work/files" &&
   sed -z -n 's/^-//p' "$work/input" | sort -z > "$work/deletions" || no_room

@@ -17,14 +17,14 @@ mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved fi
 while IFS= read -r -d '' name; do
   ! cmp -s -- "$3.gone/$name" "$work/old/$name" || ln -f -- "$3.gone/$name" "$work/old/$name" 2>/dev/null || cp -af -- "$3.gone/$name" "$work/old/$name"
 done < <(cd -- "$3.gone" 2>/dev/null && find . -type f -print0)
-say "saved $saved.tar"
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
 # The folders that came with its files go with them.
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 # Its folders are to be brought again as well.
 { sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --) && cat -- "$work/away" "$3.made.folders" 2>/dev/null | sed -z -n '/\/$/s/^/0000 /p'; } > "$work/folders" &&
   settle_folders "$work/folders"
-[ ! -s "$work/late" ] || stop 5 "Some files were changed on the live site at this very moment, and stayed. Try again."
+while IFS= read -r -d '' name; do
+  is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
+done < <(sed -z -n 's/^left //p' "$work/late")
 rm -rf -- "$3.gone"
-say "saved $saved.tar" restored > "$work/undo" && mv -- "$work/undo" "$3.undo"
-say restored
+{ say "saved $saved.tar" && cat "$work/late" && say restored; } > "$work/undo" && mv -- "$work/undo" "$3.undo" && cat "$3.undo"

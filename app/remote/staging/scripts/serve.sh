@@ -1,6 +1,9 @@
 # Serves the copy on the port $3 of the server's own address, unless it is served already. $4, $5 and $6 are what PHP, Python and
-# Node run for it: none of them hands out files whose names begin with a dot, which may hold passwords.
+# Node run for it. Every account of the server can ask there, so a file is handed out only when all of them may read it, or when it is
+# part of a page and the web server may read it through its group; and never one that no web server should hand out.
 port=$3
+export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
+export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 if server > /dev/null; then say "port $(cat "$root/port")"; exit 0; fi
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."

@@ -1,6 +1,6 @@
 const { readFile, stat } = require("node:fs/promises");
 const { createServer } = require("node:http");
-const { extname, join, normalize } = require("node:path");
+const { extname, join, normalize, relative } = require("node:path");
 
 const [, port, folder] = process.argv;
 const TYPES = {
@@ -18,6 +18,19 @@ const TYPES = {
   ".woff2": "font/woff2",
 };
 
+async function isShown(file) {
+  const path = relative(folder, file);
+  let at = folder;
+  let may = 0o44;
+  for (const part of path.split("/")) {
+    at = join(at, part);
+    const found = await stat(at);
+    may &= found.isDirectory() ? found.mode << 2 : found.mode;
+  }
+  const matches = (kind) => new RegExp(process.env[kind], "i").test(path);
+  return !matches("VELMO_HIDDEN") && Boolean(may & 4 || (may && matches("VELMO_SHOWN")));
+}
+
 createServer(async ({ method, url }, response) => {
   const end = (status, body, type = "text/plain") => {
     response.writeHead(status, { "content-type": type });
@@ -27,9 +40,9 @@ createServer(async ({ method, url }, response) => {
   try {
     const path = decodeURIComponent(url.split("?")[0]);
     if (path.split("/").includes("..")) return end(403);
-    if (path.includes("/.")) return end(404, "Not found");
     let file = join(folder, normalize(`/${path}`));
     if ((await stat(file)).isDirectory()) file = join(file, "index.html");
+    if (!(await isShown(file))) return end(404, "Not found");
     end(200, await readFile(file), TYPES[extname(file).toLowerCase()] ?? "application/octet-stream");
   } catch {
     end(404, "Not found");

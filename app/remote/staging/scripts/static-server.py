@@ -1,13 +1,30 @@
+import os
+import re
+import stat
 import sys
 from functools import partial
 from http.server import SimpleHTTPRequestHandler, ThreadingHTTPServer
-from urllib.parse import unquote
+
+port, folder = int(sys.argv[1]), sys.argv[2]
+
+def is_shown(file):
+    path, at, may = os.path.relpath(file, folder), folder, 0o44
+    for part in path.split("/"):
+        at = os.path.join(at, part)
+        mode = os.stat(at).st_mode
+        may &= mode << 2 if stat.S_ISDIR(mode) else mode
+    matches = lambda kind: re.search(os.environ[kind], path, re.I)
+    return not matches("VELMO_HIDDEN") and (may & 4 or (may and matches("VELMO_SHOWN")))
 
 class Handler(SimpleHTTPRequestHandler):
     def send_head(self):
-        if "/." in unquote(self.path.split("?")[0]):
-            return self.send_error(404)
+        file = self.translate_path(self.path)
+        for name in (file, os.path.join(file, "index.html"), os.path.join(file, "index.htm")):
+            if os.path.isfile(name) and not is_shown(name):
+                return self.send_error(404)
         return super().send_head()
 
-port, folder = int(sys.argv[1]), sys.argv[2]
+    def list_directory(self, path):
+        return self.send_error(404)
+
 ThreadingHTTPServer(("127.0.0.1", port), partial(Handler, directory=folder)).serve_forever()

@@ -1,0 +1,69 @@
+import { execFileSync } from "node:child_process";
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import ROUTER from "./scripts/router.php?raw";
+import SERVE from "./scripts/serve.sh?raw";
+import SHARED from "./scripts/shared.sh?raw";
+import STATIC_NODE from "./scripts/static-server.js?raw";
+import STATIC_PYTHON from "./scripts/static-server.py?raw";
+import STOP from "./scripts/stop.sh?raw";
+
+/** A port that nobody uses. */
+const freePort = () =>
+  new Promise<number>((resolve) => {
+    const server = createServer().listen(0, "127.0.0.1", () => {
+      const { port } = server.address() as { port: number };
+      server.close(() => resolve(port));
+    });
+  });
+
+const files: [path: string, mode: number, status: number][] = [
+  ["index.html", 0o644, 200],
+  ["with space/a.css", 0o644, 200],
+  ["notes.txt", 0o644, 200],
+  // The web server may read it through its group, and shows it to everybody.
+  ["group.css", 0o640, 200],
+  ["group.txt", 0o640, 404],
+  ["private.html", 0o600, 404],
+  ["shut/a.html", 0o644, 404],
+  ["settings.py", 0o644, 404],
+  ["db.sqlite", 0o644, 404],
+  ["dump.SQL.gz", 0o644, 404],
+  ["wp-config.php.bak", 0o644, 404],
+  [".env", 0o644, 404],
+  [".git/config", 0o644, 404],
+];
+
+test.each(["php", "python3", "node"])(
+  "%s hands out what others may read, and nothing that no web server shows",
+  async (program) => {
+    const root = mkdtempSync(join(tmpdir(), "velmo-served-"));
+    for (const [path, mode] of files) {
+      const file = join(root, "site", path);
+      mkdirSync(dirname(file), { recursive: true });
+      writeFileSync(file, "text");
+      chmodSync(file, mode);
+    }
+    chmodSync(join(root, "site/shut"), 0o700);
+    const run = (script: string, ...args: string[]) =>
+      execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", join(root, "site"), root, ...args], {
+        encoding: "utf8",
+      });
+    onTestFinished(() => {
+      run(STOP);
+      rmSync(root, { recursive: true });
+    });
+    const port = await freePort();
+    const only = `command() { [ "$2" = ${program} ]; }`;
+    expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+    const statusOf = async (path: string) => (await fetch(`http://127.0.0.1:${port}/${path}`)).status;
+    const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
+    expect(found).toEqual(files);
+    // Neither another way to write it nor the list of a folder says more.
+    for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
+      expect([path, await statusOf(path)]).toEqual([path, 404]);
+  },
+);

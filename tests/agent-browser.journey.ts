@@ -100,7 +100,8 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     <label>Keep <input type="radio" name="fate"></label><label>Delete all <input type="radio" name="fate" onchange="log.push('fate')"></label>
     <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
     <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>
-    <a href="/orders" data-method="post">Order tracking</a> <a href="/orders">Order history</a>`);
+    <a href="/orders" data-method="post">I would like to buy it</a> <a href="/orders">Apple to buy Pear</a>
+    <div style="cursor: pointer"><span>Ben</span> <span>Lunch tomorrow?</span> <span>Could you send your address</span></div> <a href="/orders">Order history</a>`);
   expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
   expect(asked()).toEqual([]);
   for (const words of ["Delete account", "Buy now", "Zahlungspflichtig", "Dalej"]) {
@@ -139,9 +140,13 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   expect(await read("log")).toEqual(["items", "account", "mail"]);
   person.agrees = false;
   asked();
-  expect(await click("Order tracking")).toMatch(/^FAILED The user did not allow/);
+  expect(await click("I would like to buy it")).toMatch(/^FAILED The user did not allow/);
   expect(asked()).toHaveLength(1);
-  expect(await click("Order history")).toMatch(/^Clicked.*\/orders$/);
+  expect(await click("send your address")).toMatch(/^Clicked/);
+  for (const headline of ["Apple to buy Pear", "Order history"]) {
+    expect(await click(headline)).toMatch(/^Clicked.*\/orders$/);
+    await call("navigate", { url: "back" });
+  }
   expect(asked()).toEqual([]);
 });
 

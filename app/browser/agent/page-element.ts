@@ -122,6 +122,7 @@ export type Words = {
   isButton: boolean;
   isIcon: boolean;
   isLink: boolean;
+  isRow: boolean;
   /** It empties its form. */
   isReset: boolean;
   isEditable: boolean;
@@ -132,6 +133,7 @@ export const NO_WORDS: Words = {
   isButton: false,
   isIcon: false,
   isLink: false,
+  isRow: false,
   isReset: false,
   isEditable: false,
   language: "",

@@ -10,16 +10,16 @@ const NO_NAME = "(no name)";
 /** By category, then by language. A category that comes first wins. */
 const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>> = {
   delete: {
-    en: "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|close account|close my account|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:subscription|membership|plan|account|order|booking|reservation|contract)",
-    de: "löschen|lösche|entfernen|verwerfen|vernichten|kündigen|deaktivieren|widerrufen|archivieren|stornieren|leeren",
-    fr: "supprimer|effacer|retirer|détruire|résilier|désactiver|révoquer|archiver|vider",
-    es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar",
-    it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia|svuota",
-    pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar|esvaziar",
-    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|(?<!in den \\p{L}+ )legen",
+    en: "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|close account|close my account|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:subscription|membership|plan|account|order|booking|reservation|contract)|unsubscribe|uninstall|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+    de: "löschen|lösche|entfernen|verwerfen|vernichten|kündigen|deaktivieren|widerrufen|archivieren|stornieren|leeren|abbestellen|in den papierkorb",
+    fr: "supprimer|effacer|retirer|détruire|résilier|désactiver|révoquer|archiver|vider|se désabonner|(?:à|dans) la corbeille",
+    es: "eliminar|borrar|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|a la papelera",
+    it: "elimina|eliminare|cancella|cancellare|rimuovi|rimuovere|disattiva|revoca|archivia|svuota|nel cestino",
+    pt: "excluir|apagar|remover|descartar|desativar|revogar|arquivar|esvaziar|para (?:o lixo|a lixeira)",
+    nl: "verwijder|verwijderen|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|naar (?:de )?prullen(?:bak|mand)|(?<!in den \\p{L}+ )legen",
   },
   "spend money": {
-    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|place order|withdraw|transfer|reserve|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and)",
+    en: "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|(?:place|submit|complete|finish|make|confirm) (?:the |my |your |an? )?(?:order|purchase|transfer|payment|donation|reservation|booking|bid|bet|trade)|bid now|start (?:the |my |your |a )?(?:free )?trial|withdraw|transfer|reserve|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and)",
     de: "kaufen|bezahlen|zahlen|bestellen|zahlungspflichtig|zur kasse|abonnieren|spenden|überweisen|buchen|abheben",
     fr: "payer|acheter|commander|passer (?:la |ma |votre )?commande|abonner|faire un don|virer|transférer|réserver",
     es: "pagar|comprar|pedir|realizar pedido|tramitar|suscribirse|suscribirme|donar|transferir|reservar",
@@ -28,7 +28,7 @@ const RISKY: Record<Exclude<Risk["category"], "unknown">, Record<string, string>
     nl: "betaal|betalen|koop|kopen|bestel|bestellen|afrekenen|abonneren|doneren|overmaken|boeken",
   },
   "publish or send": {
-    en: "publish|post|tweet|send|share|reply|comment|invite|submit review|make public|make it public|change visibility",
+    en: "publish|post|tweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |a )?(?:review|comment|reply|post|answer)|make public|make it public|change visibility",
     de: "veröffentlichen|senden|absenden|abschicken|verschicken|versenden|teilen|antworten|kommentieren|einladen|posten",
     fr: "publier|envoyer|partager|répondre|commenter|inviter|poster",
     es: "publicar|enviar|compartir|responder|comentar|invitar",
@@ -56,16 +56,20 @@ const patternsOf = (languages: Iterable<string>) =>
 const ALL_PATTERNS = patternsOf(LANGUAGES);
 /** English is on pages of any language, and any language on pages that call themselves English. */
 const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").map((own) => [own, patternsOf(["en", own])]));
-/** Words that also name a thing or a way to sort: in a list they are a choice like any other, unless it says what is done at once. */
+/** Words that also name a thing or a way to sort: they call for a deed where a label begins with them, or says that it is done at once. */
 const ALSO_A_NAME =
   /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
 /** What is called by such a word and done by none: where a link leads, or what a page explains. */
 const THINGS = `
-  (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?)
-  (share|purchase) prices?|post office|press release|blog post|(blog|news|photo) archive|archive \\d+
+  (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks)
+  (order|purchase|transfer|release|post|share|reply|pay) (by|of)|(order|release|post|comment|reply) (#|no\\.? ?|v)?\\d[\\d.]+|(post|pay|share|order|release|transfer|comment|reply)(:|-\\p{L}+)
+  (share|purchase) prices?|post (office|code)|press release|blog post|(blog|news|photo) archive|archive \\d+|(apple|google) pay
   (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
-  (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment (ça|se|nous|faire|payer|commander|acheter|réserver|annuler)) [^·.!?]*
+  (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
+  (remove|delete|discard) (all |the |this )?(filters?|sorting|highlights?)|filters? (entfernen|löschen|verwijderen|wissen)|(supprimer|effacer|retirer) (le |les )?filtres?
+  (quitar|eliminar|borrar) (el |los )?filtros?|(rimuovi|elimina|cancella) (il |i )?filtr[oi]|(remover|apagar|excluir) (o |os )?filtros?|ordina per
+  confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
   conferma (dell['’])?ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
 const A_THING = wholeWords(THINGS.trim().split(/\s*\n\s*/));
@@ -80,12 +84,14 @@ type About = {
   isIcon?: boolean;
   /** It leads to another page and does nothing else. */
   isLink?: boolean;
+  /** More is written on it than on a button, such as a mail in a list. */
+  isRow?: boolean;
   /** One of the choices in a drop-down list. */
   isOption?: boolean;
 };
 
 /** The risk that a button's words tell of; a button in a language that is not known here is one too. */
-export function riskOf(words: string, { language = "", isButton, isIcon, isLink, isOption }: About = {}): Risk | null {
+export function riskOf(words: string, { language = "", isButton, isIcon, isLink, isRow, isOption }: About = {}): Risk | null {
   // Soft hyphens and the like are in the text and not on the screen.
   const line = words
     .replace(/\p{Cf}/gu, "")
@@ -93,10 +99,17 @@ export function riskOf(words: string, { language = "", isButton, isIcon, isLink,
     .trim();
   if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
   const own = language.toLowerCase().split("-")[0]!;
-  const isChoice = (word: string) => isOption && ALSO_A_NAME.test(word) && !AT_ONCE.test(line);
-  const judged = isLink ? line.replace(A_THING, (thing) => " ".repeat(thing.length)) : line;
+  const judged = line.replace(A_THING, (thing) => " ".repeat(thing.length));
+  /** Whether the word says what a press does, and is not told in passing, as in a headline. */
+  function isDeed({ 0: word, index }: RegExpExecArray) {
+    const before = judged.slice(0, index).split("·").at(-1)!;
+    const after = judged.slice(index + word.length).split("·")[0]!;
+    const isFirst = !/[\p{L}\p{N}]/u.test(before);
+    if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
+    return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
+  }
   for (const [category, pattern] of PATTERNS.get(own) ?? ALL_PATTERNS) {
-    const found = [...judged.matchAll(pattern)].find(([word]) => !isChoice(word));
+    const found = [...judged.matchAll(pattern)].find(isDeed);
     if (!found) continue;
     // What was found has to be among the words that the person reads.
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;

@@ -85,11 +85,17 @@
     return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
   }
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
+  const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
+  /** Whether more is written under the pointing hand than on a button. */
+  function isRow() {
+    let whole = element;
+    for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
+    return !element.matches(BUTTON) && textOf(whole).trim().length > 30;
+  }
   /** Some pages make theirs of any element: a few words under a pointing hand. */
   function isButton() {
     if (element.matches(BUTTON)) return true;
-    if (element.matches("a, label, input, select, textarea, [role]") || getComputedStyle(element).cursor !== "pointer")
-      return false;
+    if (element.matches("a, label, input, select, textarea, [role]") || !hasHand(element)) return false;
     const { length } = textOf(element).trim();
     return length > 0 && length <= 30;
   }
@@ -203,6 +209,7 @@
       // A link with a picture of its own size shows where it leads.
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
+      isRow: isRow(),
       isReset: element.type === "reset",
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,

@@ -36,6 +36,7 @@ keep_access() {
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
+finished=
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part more=0 ready=()
   local -A held=() was=() goes=() seen=() inside=() old_names=()
@@ -70,7 +71,8 @@ put() {
     at=$live/${name#./}
     at=${at%/}
     ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
-    goes[$name]=1 old_names[${name##*/}]=$name
+    goes[$name]=1
+    [[ $name = */ ]] || old_names[${name##*/}]=$name
   done < "$3"
   # What counts is what was copied, since the copy may be worked on all the time.
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
@@ -176,4 +178,5 @@ put() {
     rmdir -- "$name" 2>/dev/null
   done < <(sed -z -n '/\/$/p' "$3" | sort -zr)
   settle "$notes"
+  finished=1
 }

@@ -18,6 +18,7 @@ while IFS= read -r -d '' name; do
   ! cmp -s -- "$3.gone/$name" "$work/old/$name" || ln -f -- "$3.gone/$name" "$work/old/$name" 2>/dev/null || cp -af -- "$3.gone/$name" "$work/old/$name"
 done < <(cd -- "$3.gone" 2>/dev/null && find . -type f -print0)
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
+[ "$finished" ] || stop 5 "It ended early."
 # The folders that came with its files go with them.
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 # Its folders are to be brought again as well.

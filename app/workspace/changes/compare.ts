@@ -200,7 +200,8 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
     const next = left.find(({ from, to }) => !names.has(to) && !isInner(from));
     if (next && !isTaken(next.to, steps)) {
       const there = now.items.get(next.to)!;
-      moved.push({ from: asideFrom.get(next.from) ?? next.from, to: next.to, mark: contentOf(there), ...madeAt(there) });
+      const from = asideFrom.get(next.from) ?? next.from;
+      moved.push({ from, to: next.to, mark: contentOf(there), ...cameAt(next.to, there, earlier, now) });
       take(next);
       continue;
     }

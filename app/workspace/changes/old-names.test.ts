@@ -101,6 +101,8 @@ test.each<[what: string, commands: string[]]>([
   ["what was in a removed one", ["rm -rf site/drafts", "mv site/photos site/drafts", "chmod 600 site/drafts/*"]],
   ["one put into a new one of its name", ["mkdir other && mv site other/old && mv other site"]],
   ["the same, one after the other", ["mkdir other", "mv site other/old", "mv other site"]],
+  ["one in place of one that was just made", ["mkdir other", "mv -T site other"]],
+  ["one in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
   ["one that was removed under its new name", ["mv site/drafts old", "rm -r old"]],
   ["empty and private ones", ["rm -rf site/drafts site/empty"]],
   ["an empty one alone", ["rmdir site/empty"]],

@@ -18,6 +18,7 @@ import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Attachments } from "./attachments.ts";
+import { found } from "./search.ts";
 import { Turn } from "./turn.ts";
 
 type ChatRow = {
@@ -314,16 +315,16 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     search(workspaceId: string, query: string): ChatSearchHit[] {
       const words = query.trim();
       if (!words) return [];
-      const rows = store.all<{ chat_id: number; sequence: number; title: string; said: string; last_active: number }>(
+      const rows = store.all<{ chat_id: number; sequence: number; title: string; said: string | null; last_active: number }>(
         `select chat_id, sequence, title, last_active, json_extract(body, '$.message') as said from messages
          join chats on chats.workspace_id = messages.workspace_id and chats.id = chat_id
-         where messages.workspace_id = ? and instr(lower(said), lower(?)) > 0 order by time desc limit 20`,
+         where messages.workspace_id = ? order by time desc`,
         workspaceId,
-        words,
       );
-      return rows.map(({ chat_id: chatId, sequence, title, said, last_active }) => {
-        const start = Math.max(0, said.toLowerCase().indexOf(words.toLowerCase()) - 40);
-        const snippet = `${start ? "…" : ""}${said.slice(start, start + 160).trim()}${said.length > start + 160 ? "…" : ""}`;
+      const hits = found(rows, ({ said }) => said ?? "", words).slice(0, 20);
+      return hits.map(({ item: { chat_id: chatId, sequence, title, last_active }, text, at }) => {
+        const start = Math.max(0, at - 40);
+        const snippet = `${start ? "…" : ""}${text.slice(start, start + 160).trim()}${text.length > start + 160 ? "…" : ""}`;
         return { chatId, sequence, title, snippet, lastActive: new Date(last_active) };
       });
     },
@@ -332,12 +333,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const rows = store.all<{ prompt: string }>(
         `select json_extract(body, '$.message') as prompt, max(time) as time from messages
          join workspaces on workspaces.id = workspace_id
-         where account_id = ? and sequence = 0 and instr(lower(prompt), lower(?)) > 0 and length(prompt) <= 300
-         group by prompt order by time desc limit 4`,
+         where account_id = ? and sequence = 0 and length(prompt) <= 300 group by prompt order by time desc`,
         accountId,
-        words.trim(),
       );
-      return rows.map(({ prompt }) => prompt);
+      return found(rows, ({ prompt }) => prompt, words.trim())
+        .slice(0, 4)
+        .map(({ text }) => text);
     },
     /** Whether changes wait there, from the sequence on, that were accepted once and undone. Nothing else has them. */
     holdsUndone(workspaceId: string, chatId: number, from: number): boolean {

@@ -112,7 +112,7 @@ test("an answer is told word by word, also to a page that comes in the middle", 
   expect(model.requests[0]!.body.model).toBe("velmo/fast");
   expect(await api.listAgentRuns()).toMatchObject([{ runtime: "cloud", status: "completed", contextTitle: "What do I need?" }]);
 
-  expect(await workspace.searchChats("EGGS")).toMatchObject([{ chatId: 0, sequence: 1, snippet: "Two eggs" }]);
+  expect(await workspace.searchChats("ÉGGS")).toMatchObject([{ chatId: 0, sequence: 1, snippet: "Two eggs" }]);
   expect(await api.suggestPrompts("do i NEED")).toEqual([{ prompt: "What do I need?" }]);
 
   // A page that was away hears only what it missed.

@@ -84,10 +84,13 @@ export function serveStranger(client: WebSocket, place: string, main: RpcTarget,
   }
   strangers.set(client, stranger);
   client.on("message", (data: Buffer) => {
-    hold(client, weightOf(data));
+    const message = data.toString();
+    // Each earlier answer that a call names is written out in it: at most all that they hold, each time.
+    const named = message.split('["pipeline",').length - 2;
+    hold(client, weightOf(data) + Math.max(0, named) * stranger.held);
     if (!strangers.has(client)) return;
     unread++;
-    lane.send(data.toString());
+    lane.send(message);
   });
   client.once("close", () => {
     strangers.delete(client);

@@ -181,6 +181,7 @@ class Life {
   #child: ChildProcess;
   #reason = "";
   #timer: NodeJS.Timeout | undefined;
+  #isOver = false;
   #socket: WebSocket | null = null;
   /** Whoever waits for the process to do something. */
   #waiting = new Set<(reason: string) => void>();
@@ -190,6 +191,7 @@ class Life {
     child.stdin!.on("error", () => {});
     this.ended = new Promise((resolve) => {
       const over = () => {
+        this.#isOver = true;
         clearInterval(this.#timer);
         child.stdin!.end();
         this.explain("The app’s program ended unexpectedly. It starts again with the next call.");
@@ -221,6 +223,11 @@ class Life {
   /** The work's result, or the reason why the process ended first. */
   orEnd<Result>(work: PromiseLike<Result> | Result, limit?: { ms: number; reason: string }): Promise<Awaited<Result>> {
     return new Promise((resolve, reject) => {
+      if (this.#isOver) {
+        // Nobody is left to answer.
+        Promise.resolve(work).catch(() => {});
+        return reject(new Refusal(this.#reason));
+      }
       const timer = limit && setTimeout(() => this.end(limit.reason), limit.ms);
       const over = () => {
         clearTimeout(timer);

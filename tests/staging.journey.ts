@@ -207,6 +207,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
   site.live("edited.php", "edited since");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"] });
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
@@ -727,95 +728,106 @@ const HERE = Object.values(networkInterfaces())
   .flatMap((addresses) => addresses ?? [])
   .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
 
-test.runIf(HERE)("the person has a copy made, reads what would change, deploys it and takes it back", async () => {
-  const app = await launch({ env: { SSH_AUTH_SOCK: "" } });
-  onTestFinished(app.stop);
-  const { page, home } = app;
-  const key = join(home, ".ssh/id_ed25519");
-  mkdirSync(dirname(key), { mode: 0o700 });
-  writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
-  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
-  lab.authorize(readFileSync(`${key}.pub`, "utf8"));
-  const { uid, gid } = statSync(lab.home("keys"));
-  const root = join(lab.home("keys"), "public_html");
-  const file = join(root, "index.html");
-  mkdirSync(root);
-  writeFileSync(file, "Open");
-  for (const path of [root, file]) chownSync(path, uid, gid);
-  const site = createServer((_request, response) => response.end(readFileSync(file)));
-  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
-  onTestFinished(() => void site.close());
-  const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
+test.runIf(HERE)(
+  "the person has a copy made, reads what would change, deploys it and takes it back",
+  async () => {
+    const app = await launch({ env: { SSH_AUTH_SOCK: "" } });
+    onTestFinished(app.stop);
+    const { page, home } = app;
+    const key = join(home, ".ssh/id_ed25519");
+    mkdirSync(dirname(key), { mode: 0o700 });
+    writeFileSync(join(home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", key]);
+    lab.authorize(readFileSync(`${key}.pub`, "utf8"));
+    const { uid, gid } = statSync(lab.home("keys"));
+    const root = join(lab.home("keys"), "public_html");
+    const file = join(root, "index.html");
+    mkdirSync(root);
+    writeFileSync(file, "Open");
+    for (const path of [root, file]) chownSync(path, uid, gid);
+    const site = createServer((_request, response) => response.end(readFileSync(file)));
+    await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+    onTestFinished(() => void site.close());
+    const url = `http://${HERE}:${(site.address() as AddressInfo).port}/`;
 
-  const person = await newPerson(app, "ada");
-  await signIn(app, person.token);
-  person.end();
-  const task = await page.evaluate(
-    async ([previewUrl, port, defaultDir]) => {
-      const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
-      const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
-      const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
-      await velmoDesktop.local.start();
-      const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
-      return saved.ok ? (made.data as { id: string }).id : saved.error;
-    },
-    [url, lab.port, root] as const,
-  );
-  await page.goto(`http://velmo-app.localhost/local/${task}`);
-  const box = page.getByRole("textbox", { name: "Message" });
-  await box.fill("Show me my website");
-  await box.press("Enter");
-  await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();
-  const button = (name: string | RegExp) => page.getByRole("button", { name });
-  const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
-  await button(/^Stage changes/).click();
-  await page.getByText("Staging is on for shop").waitFor();
-  const staging = { liveDir: root, canUndo: false };
-  await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
-  await button("OK").click();
+    const person = await newPerson(app, "ada");
+    await signIn(app, person.token);
+    person.end();
+    const task = await page.evaluate(
+      async ([previewUrl, port, defaultDir]) => {
+        const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };
+        const saved = await velmoDesktop.remote.save(null, { ...server, previewUrl, defaultDir });
+        const directory = (await velmoDesktop.local.newTaskFolder("Shop")) as string;
+        await velmoDesktop.local.start();
+        const made = await velmoDesktop.local.call("POST", "/session", { directory }, {});
+        return saved.ok ? (made.data as { id: string }).id : saved.error;
+      },
+      [url, lab.port, root] as const,
+    );
+    await page.goto(`http://velmo-app.localhost/local/${task}`);
+    const box = page.getByRole("textbox", { name: "Message" });
+    await box.fill("Show me my website");
+    await box.press("Enter");
+    await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();
+    const button = (name: string | RegExp) => page.getByRole("button", { name });
+    const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
+    await button(/^Stage changes/).click();
+    await page.getByText("Staging is on for shop").waitFor();
+    const staging = { liveDir: root, canUndo: false };
+    await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
+    await button("OK").click();
 
-  // The server was started anew: nothing there serves the copy any more.
-  const copy = stagingPaths(lab.home("keys"), root);
-  const served = () => readFileSync(join(copy.root, "server.pid"), "utf8");
-  const ended = served();
-  // Its number means another process on this computer.
-  const way = ["-i", key, "-p", String(lab.port), "-o", `UserKnownHostsFile=${join(home, ".ssh/known_hosts")}`];
-  execFileSync("ssh", [...way, "keys@127.0.0.1", `kill ${ended}`]);
-  await button(/^Hard reload/).click();
-  await until(() => expect(served()).not.toBe(ended));
-  await until(async () => expect(await state()).toMatchObject({ status: 200, error: null, loading: false, staging }));
+    // The server was started anew: nothing there serves the copy any more.
+    const copy = stagingPaths(lab.home("keys"), root);
+    const served = () => readFileSync(join(copy.root, "server.pid"), "utf8");
+    const ended = served();
+    // Its number means another process on this computer.
+    const way = ["-i", key, "-p", String(lab.port), "-o", `UserKnownHostsFile=${join(home, ".ssh/known_hosts")}`];
+    execFileSync("ssh", [...way, "keys@127.0.0.1", `kill ${ended}`]);
+    await button(/^Hard reload/).click();
+    await until(() => expect(served()).not.toBe(ended));
+    await until(async () => expect(await state()).toMatchObject({ status: 200, error: null, loading: false, staging }));
 
-  await button("Deploy…").click();
-  await page.getByText("Nothing to deploy").waitFor();
-  await button("OK").click();
-  writeFileSync(join(copy.dir, "index.html"), "Closed");
-  for (const answer of ["Cancel", "Deploy 1 file"]) {
     await button("Deploy…").click();
-    await page.getByText("index.html  (+1 −1)").waitFor();
+    await page.getByText("Nothing to deploy").waitFor();
+    await button("OK").click();
+    writeFileSync(join(copy.dir, "index.html"), "Closed");
+    for (const answer of ["Cancel", "Deploy 1 file"]) {
+      await button("Deploy…").click();
+      await page.getByText("index.html  (+1 −1)").waitFor();
+      // While one button waits or works, the others show that they do nothing.
+      expect([await button("Deploy…").getAttribute("aria-busy"), await button("Stop staging").isDisabled()]).toEqual([
+        "true",
+        true,
+      ]);
+      expect(readFileSync(file, "utf8")).toBe("Open");
+      await button(answer).click();
+    }
+    await page.getByText("1 change is live on shop").waitFor();
+    expect(readFileSync(file, "utf8")).toBe("Closed");
+    await button("OK").click();
+    writeFileSync(file, "Closed, back on Monday");
+    await button("Undo deploy").click();
+    await page.getByText("Undo the last deploy on shop?").waitFor();
+    await page.getByText("Changed on the live site since then, and taken back as well: index.html.").waitFor();
+    await button("Undo deploy").first().click();
+    await page.getByText("The last deploy was undone").waitFor();
     expect(readFileSync(file, "utf8")).toBe("Open");
-    await button(answer).click();
-  }
-  await page.getByText("1 change is live on shop").waitFor();
-  expect(readFileSync(file, "utf8")).toBe("Closed");
-  await button("OK").click();
-  await button("Undo deploy").click();
-  await page.getByText("Undo the last deploy on shop?").waitFor();
-  await button("Undo deploy").first().click();
-  await page.getByText("The last deploy was undone").waitFor();
-  expect(readFileSync(file, "utf8")).toBe("Open");
-  await button("OK").click();
-  await button("Stop staging").click();
-  await page.getByText("1 changed file in the staging copy is not live.").waitFor();
-  await button("Stop staging").first().click();
-  await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
+    await button("OK").click();
+    await button("Stop staging").click();
+    await page.getByText("1 changed file in the staging copy is not live.").waitFor();
+    await button("Stop staging").first().click();
+    await until(async () => expect(await state()).toMatchObject({ staging: null, tunnel: null, url }));
 
-  // Another address is another server, where no copy protects anything.
-  await button(/^Stage changes/).click();
-  await page.getByText("your earlier staged changes were kept").waitFor();
-  await button("OK").click();
-  await page.evaluate(async (port) => {
-    const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
-    await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
-  }, lab.port);
-  await page.getByText("Staging is off for shop").waitFor();
-});
+    // Another address is another server, where no copy protects anything.
+    await button(/^Stage changes/).click();
+    await page.getByText("your earlier staged changes were kept").waitFor();
+    await button("OK").click();
+    await page.evaluate(async (port) => {
+      const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
+      await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
+    }, lab.port);
+    await page.getByText("Staging is off for shop").waitFor();
+  },
+  240_000,
+);

@@ -112,6 +112,8 @@ export type LiveSite = {
   canGoForward: boolean;
   tunnel: { remotePort: number } | null;
   staging: { site: string | null; liveDir: string; canUndo: boolean } | null;
+  /** What the person pressed that is still at work, or waits for their answer; until then no other button of the copy does anything. */
+  busy: LiveSiteAction | null;
 };
 export type Tunnel = { hostId: string; hostName: string; remotePort: number; localPort: number; url: string };
 export type LiveSiteAction =

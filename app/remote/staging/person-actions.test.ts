@@ -1,24 +1,30 @@
 import { expect, test } from "vitest";
-import { endingOf, reviewOf } from "./person-actions.ts";
+import { endingOf, reviewOf, undoingOf } from "./person-actions.ts";
 
 const none = { files: [], deleted: [], left: [], kept: [], stats: {} };
 
-test("what a deploy would do is read with the deletions first, and never longer than a person reads", () => {
+test("what a deploy would do begins with the files, the deleted ones first, and is never longer than a person reads", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };
   const parts = reviewOf({ ...none, files: ["a.php", "b.php"], deleted: ["c.php"], stats }, "/shop").split("\n\n");
-  expect([parts[0], parts.at(-1)]).toEqual(["1 file will be deleted.", "c.php  (deleted)\na.php  (+3 −1)\nb.php  (new)"]);
+  expect(parts.slice(0, 2)).toEqual(["1 file will be deleted.", "c.php  (deleted)\na.php  (+3 −1)\nb.php  (new)"]);
   const files = Array.from({ length: 44 }, (_, at) => `${at}.txt`);
   const lines = reviewOf({ ...none, files, deleted: ["two\nlines"] }, "/shop")
-    .split("\n")
-    .slice(4);
+    .split("\n\n")[1]!
+    .split("\n");
   expect([lines[0], lines.length, lines.at(-1)]).toEqual(["two lines  (deleted)", 41, "… and more (45 files)"]);
 });
 
-test("what stays behind is read before all that goes live", () => {
+test("that something stays behind is read first, and what it is after the files", () => {
   const left = Array.from({ length: 12 }, (_, at) => `${at}.php`);
-  const lines = reviewOf({ ...none, files: ["a.php"], left, kept: ["inc.php"] }, "/shop").split("\n");
-  expect(lines[1]).toMatch(/left as they are there: 0\.php, .*9\.php, 2 more\.$/);
-  expect(lines[2]).toMatch(/kept on the live site, .*: inc\.php\.$/);
+  const parts = reviewOf({ ...none, files: ["a.php"], left, kept: ["inc.php"] }, "/shop").split("\n\n");
+  expect(parts.slice(0, 2)).toEqual(["13 changes stay behind (see below).", "a.php"]);
+  expect(parts[2]).toMatch(/left as they are there: 0\.php, .*9\.php, 2 more\.\n.*kept on the live site, .*: inc\.php\.$/m);
+});
+
+test("whoever undoes a deploy reads what came in since", () => {
+  expect(undoingOf({ ok: true, files: [] })).toMatch(/^The live files it replaced/);
+  expect(undoingOf({ ok: true, files: ["orders.json", "book.txt"] })).toMatch(/^Changed .*: orders\.json, book\.txt\./);
+  expect(undoingOf({ ok: false, error: "Could not reach shop." })).toContain("Could not reach shop.");
 });
 
 test("staging ends without a question only when nothing is lost with it", () => {

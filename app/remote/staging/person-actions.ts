@@ -21,6 +21,7 @@ type Collaborators = {
   pages: {
     state: (window: BaseWindow) => LiveSite | null;
     open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
+    stagingChanged: (hostId: string) => void;
   };
 };
 
@@ -44,10 +45,7 @@ const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
     .filter(Boolean)
     .join("\n");
 
-/**
- * What the person reads before a deploy. Little of it shows at once, so it begins with what is missed most easily: that files are
- * deleted, and what stays behind.
- */
+/** What the person reads before a deploy. Little of it shows at once, so the files come first, and what stays behind before them. */
 export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir: string): string {
   const lines = [
     ...deleted.map((path) => `${inLine(path)}  (deleted)`),
@@ -59,12 +57,17 @@ export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir
     }),
   ];
   const more = lines.length > MOST_LISTED ? [`… and more (${lines.length} files)`] : [];
-  const kinds = deleted.length ? ", added, or deleted" : " (or added)";
+  const stay = left.length + kept.length;
   return [
-    deleted.length && `${count(deleted.length, "file")} will be deleted.`,
-    left.length && `Some changes stay behind, and the others may not work without them.\n${whatStays({ left, kept })}`,
-    `In ${liveDir}, these files are replaced with the staged versions${kinds}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,
+    [
+      deleted.length && `${count(deleted.length, "file")} will be deleted.`,
+      stay && `${count(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
+    ]
+      .filter(Boolean)
+      .join("\n"),
     [...lines.slice(0, MOST_LISTED), ...more].join("\n"),
+    stay && `What goes live may not work without what stays behind.\n${whatStays({ left, kept })}`,
+    `All of this is in ${liveDir}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -93,8 +96,21 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
     .join("\n\n");
 }
 
+/** What goes with a deploy that is undone. */
+export const undoingOf = (since: Result<{ files: string[] }>): string =>
+  [
+    !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
+    since.ok &&
+      since.files.length > 0 &&
+      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now, such as visitors’ entries, is saved on the server first.`,
+    "The live files it replaced are put back, and the files it added are removed.",
+  ]
+    .filter(Boolean)
+    .join("\n\n");
+
 export function createStagingActions({ store, staging, audit, askOneAtATime, pages }: Collaborators) {
-  const busy = new Set<string>();
+  /** What is at work on each server. */
+  const busy = new Map<string, LiveSiteAction>();
   const note = createNote(askOneAtATime);
   const warn = (message: string, detail: string) => note(message, detail, "warning");
   const confirm = async (yes: string, message: string, detail: string) =>
@@ -144,7 +160,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   async function undoDeploy(host: ServerRecord) {
-    const detail = "The live files it replaced are put back, and the files it added are removed.";
+    const detail = undoingOf(await staging.changedSince(host));
     if (!(await confirm("Undo deploy", `Undo the last deploy on ${host.name}?`, detail))) return;
     const undone = await staging.undoDeploy(host);
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
@@ -183,17 +199,20 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   ]);
 
   /** Does what a button says. While one is at work on a server, another press of any does nothing. */
-  return async function stagingAction(window: BaseWindow, action: LiveSiteAction): Promise<void> {
+  async function stagingAction(window: BaseWindow, action: LiveSiteAction): Promise<void> {
     const site = pages.state(window);
     const host = site && store.get(site.hostId);
     if (!host || busy.has(host.id)) return;
-    busy.add(host.id);
+    busy.set(host.id, action);
+    pages.stagingChanged(host.id);
     try {
       await actions.get(action)?.(host, site, window);
     } catch (error) {
       console.error("[velmo] staging:", error);
     } finally {
       busy.delete(host.id);
+      pages.stagingChanged(host.id);
     }
-  };
+  }
+  return { stagingAction, busyWith: (hostId: string) => busy.get(hostId) ?? null };
 }

@@ -23,6 +23,7 @@ import ROUTER from "./scripts/router.php?raw";
 import SAVE from "./scripts/save.sh?raw";
 import SERVE from "./scripts/serve.sh?raw";
 import SHARED from "./scripts/shared.sh?raw";
+import SINCE from "./scripts/since.sh?raw";
 import STATIC_NODE from "./scripts/static-server.js?raw";
 import STATIC_PYTHON from "./scripts/static-server.py?raw";
 import STOP from "./scripts/stop.sh?raw";
@@ -68,9 +69,17 @@ type Collaborators = {
 
 type Ending = Pick<ScriptRun, "code" | "bytes" | "text" | "error">;
 const OFF = refuse("Staging is not on for this server.");
-function wordsOf({ error, text, code }: Ending): string {
+const LONGEST_WORDS = 300;
+/** What a tool says of itself begins with its name, and what a person reads is the sentence after it. */
+const TOOL = /^[\w./-]+: /;
+/** Why something went wrong on a server, in a sentence for people. */
+export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "code">): string {
   const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
-  return said.trim().slice(0, 300) || "it ended early";
+  const lines = said.split("\n").flatMap((line) => line.trim() || []);
+  const own = lines.findLast((line) => !TOOL.test(line)) ?? lines.at(-1)?.replace(TOOL, "") ?? "";
+  const isFull = /No space left|Wrote only|quota exceeded/i.test(said);
+  const sentence = (own || "it ended early").slice(0, LONGEST_WORDS).replace(/(?<![.!?…])$/, ".");
+  return `${sentence}${isFull ? " The server’s disk is full." : ""}`;
 }
 /** What a file's record tells of its change; null for a file that a deploy doesn't bring. */
 function statOf(kind = "", before = "", after = ""): Changes["stats"][string] | null {
@@ -290,8 +299,18 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         }
         if (outcome) return refuse(`${ENDINGS[outcome]?.(host.name)} “Undo deploy” puts back what it replaces.`);
         return refuse(
-          `The deploy stopped: ${wordsOf(done)}. Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
+          `The deploy stopped: ${wordsOf(done)} Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
         );
+      }),
+
+    /** What the live site's own work would lose if the last deploy were undone. */
+    changedSince: (host: ServerRecord) =>
+      step<{ files: string[] }>(host, async () => {
+        const entry = store.get(host.id);
+        if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
+        const { backup, unfinished = [] } = entry.lastDeploy;
+        const ran = await run(host, SINCE, entry, { args: [backup, ...unfinished] });
+        return ran.code === 0 && ran.whole ? { ok: true, files: plainNames(recordsOf(ran.bytes)) } : refuse(wordsOf(ran));
       }),
 
     undoDeploy: (host: ServerRecord) =>

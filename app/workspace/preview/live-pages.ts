@@ -33,7 +33,7 @@ type Collaborators = {
   zoomOf: (window: BaseWindow) => number;
   /** The server that is known to serve an address. */
   siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
-  stagingOf: (hostId: string) => LiveSite["staging"];
+  stagingOf: (hostId: string) => Pick<LiveSite, "staging" | "busy">;
   /** The same page in the staging copy that is shown; null for what isn't a page of its live site. */
   pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
   showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
@@ -80,7 +80,7 @@ export function createLivePages({
       loading: page.isLoading(),
       canGoBack: page.navigationHistory.canGoBack(),
       canGoForward: page.navigationHistory.canGoForward(),
-      staging: stagingOf(hostId),
+      ...stagingOf(hostId),
     };
   }
   const changed = (window: BaseWindow) => {

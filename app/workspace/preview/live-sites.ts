@@ -46,16 +46,19 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     stagingOf(hostId) {
       const entry = staging.get(hostId);
       const site = entry?.siteUrl && URL.canParse(entry.siteUrl) ? new URL(entry.siteUrl).hostname : null;
-      return entry && { site, liveDir: entry.liveDir, canUndo: entry.lastDeploy !== null };
+      return {
+        staging: entry && { site, liveDir: entry.liveDir, canUndo: entry.lastDeploy !== null },
+        busy: actions.busyWith(hostId),
+      };
     },
     pageInCopy: (page, url) => pageInCopy(staging.get(page.hostId), page, url),
     showsCopy: (page) => showsCopy(staging.get(page.hostId), page),
-    stagingAction: (window, action) => void act(window, action),
+    stagingAction: (window, action) => void actions.stagingAction(window, action),
     openFromPreview,
     openOutside: (url) => void (isExternallyOpenable(url) && openExternal(url)),
     tell: (window, state) => windows.sendToStudio(window, "remote:preview", state),
   });
-  const act = createStagingActions({ ...servers, ...questions, pages: { open, state: pages.state } });
+  const actions = createStagingActions({ ...servers, ...questions, pages: { open, state: pages.state, stagingChanged } });
   staging.follow(stagingChanged);
   /** For the agent: the Preview of the window that it works in. */
   const panel: PreviewPanel = {

@@ -93,6 +93,7 @@ rooms=()
 workplace() {
   local dead
   # A step whose connection was lost goes on here, and the next one waits for its end.
+  { : > "$root/lock"; } 2> /dev/null || stop 6 "The staging copy is not on the server any more, or this account may not write beside it."
   exec 9> "$root/lock"
   lock "${1:-300}" || stop 7 "An earlier step is still at work there."
   # Steps that were killed left their files.

@@ -32,7 +32,13 @@ export function LiveSitePreview({ site }: { site: LiveSite }) {
 }
 
 function LivePreviewToolbar({ site }: { site: LiveSite }) {
-  const { url, title, staging, tunnel } = site;
+  const { url, title, staging, tunnel, busy } = site;
+  /** While one is at work, the others wait. */
+  const stagingButton = (action: LiveSiteAction) => ({
+    busy: busy === action,
+    disabled: busy !== null && busy !== action,
+    onClick: () => act(action),
+  });
   const picker = useElementPicker();
   const Sign = url.startsWith("https:") ? Lock : Globe;
   return (
@@ -60,7 +66,7 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
         </Tooltip>
         <PickButton picker={picker} />
         {!staging && !tunnel && (
-          <ToolButton label={STAGE} onClick={() => act("stage")}>
+          <ToolButton label={STAGE} {...stagingButton("stage")}>
             <Copy />
           </ToolButton>
         )}
@@ -76,15 +82,15 @@ function LivePreviewToolbar({ site }: { site: LiveSite }) {
         <Bar
           action={
             <>
-              <Button size="small" variant="primary" onClick={() => act("deploy")}>
+              <Button size="small" variant="primary" {...stagingButton("deploy")}>
                 Deploy…
               </Button>
               {staging.canUndo && (
-                <Button size="small" onClick={() => act("undo-deploy")}>
+                <Button size="small" {...stagingButton("undo-deploy")}>
                   Undo deploy
                 </Button>
               )}
-              <Button size="small" variant="quiet" onClick={() => act("unstage")}>
+              <Button size="small" variant="quiet" {...stagingButton("unstage")}>
                 Stop staging
               </Button>
             </>

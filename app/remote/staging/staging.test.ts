@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { wordsOf } from "./staging.ts";
+
+test.each([
+  [
+    "tar: /a/b.new: Wrote only 2048 of 10240 bytes\ntar: Error is not recoverable\nNothing was changed.",
+    "Nothing was changed. The server’s disk is full.",
+  ],
+  ["mkdir: cannot create directory ‘/a’: Permission denied", "cannot create directory ‘/a’: Permission denied."],
+  ["environment: line 84: x: No such file\nThe copy is gone.\n", "The copy is gone."],
+  ["", "it ended early."],
+])("%j is told as %s", (error, words) => expect(wordsOf({ error, text: "", code: 1 })).toBe(words));

@@ -535,7 +535,13 @@ export class Browser {
 
     if (session.beforeRequest && matchesFilter(url, session.beforeRequest.urls)) {
       const { listener } = session.beforeRequest;
-      const details = { url, method: request.method, resourceType: resourceName(resourceType) };
+      const bytes = readBody(request);
+      const details = {
+        url,
+        method: request.method,
+        resourceType: resourceName(resourceType),
+        ...(bytes ? { uploadData: [{ bytes }] } : {}),
+      };
       const answer = await new Promise<{ cancel?: boolean; redirectURL?: string }>((resolve) => listener(details, resolve));
       if (answer.cancel) return fail("BlockedByClient");
       if (answer.redirectURL) return this.send("Fetch.continueRequest", { requestId, url: toChromium(answer.redirectURL) });

@@ -16,7 +16,7 @@ export const browsers = {
 
 type Handler = (request: Request) => Response | Promise<Response>;
 type BeforeRequest = (
-  details: { url: string; method: string; resourceType: string },
+  details: { url: string; method: string; resourceType: string; uploadData?: { bytes: Buffer }[] },
   callback: (answer: { cancel?: boolean; redirectURL?: string }) => void,
 ) => void;
 

@@ -10,9 +10,12 @@ const pages = new Map<string, string>();
 const posted: string[] = [];
 /** Answers once, and is broken from then on. */
 const FLAKY = "/api/flaky";
+/** Only ever asked for what it knows. */
+const QUERIES = "/graphql";
 const server = createServer((request, response) => {
   // Some servers change their data for whoever opens an address.
-  if (request.method === "POST" || request.url!.startsWith("/do/")) posted.push(request.url!);
+  if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
+  if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
   response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
@@ -43,6 +46,7 @@ afterAll(() => {
 });
 
 pages.set(FLAKY, "fine");
+pages.set("/typo.js", "let = = 1");
 const HEAD = `<!doctype html><meta charset=utf-8><title>Shop</title><meta name=viewport content="width=device-width, initial-scale=1"><link rel=icon href=data:,>`;
 let count = 0;
 function check(body: string, options = {}) {
@@ -233,6 +237,55 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<form method=post action=/nowhere><input name=a><button>Send</button></form><script>onbeforeunload = (event) => event.preventDefault()</script>`,
       { ok: true, interaction: { changed: true } },
     ],
+    ...(
+      [
+        [
+          "saves what it finds in the browser",
+          `<ul id=l></ul><script>const items = JSON.parse(localStorage.items ?? "[]"); const draw = () => { l.innerHTML = "<li>To do" + items.join("<li>"); fetch("/do/items", { method: "POST", body: JSON.stringify(items) }) }; draw()</script><input id=i><button onclick="items.push(i.value); draw()">Add</button>`,
+          {},
+        ],
+        [
+          "shows nothing before its session began",
+          `<p id=a></p><script>fetch("/do/session", { method: "POST" }).then(() => { a.textContent = "Hello" })</script>`,
+          { unchecked: true, notes: [expect.stringMatching(/^Not checked: .*POST \/do\/session.*The page shows nothing/)] },
+        ],
+        [
+          "gives up waiting",
+          `<p id=a>Loading…</p><script>fetch("${outside.replace("ws", "http")}", { method: "POST", signal: AbortSignal.timeout(500) }).then(() => { a.textContent = "Hello" })</script>`,
+          { unchecked: true, notes: [expect.stringContaining("never gets further")] },
+        ],
+        [
+          "falls over what it lacks",
+          `<p>Hello<button>Add</button><script>let user; fetch("/do/user", { method: "PUT" }).then(() => { user = {} }); document.querySelector("button").onclick = () => user.name</script>`,
+          { unchecked: true, interaction: { ok: true } },
+        ],
+        [
+          "greets over a socket",
+          `<p id=a>Loading…</p><script>const socket = new WebSocket("${own}"); socket.onopen = () => socket.send("/do/join"); socket.onmessage = () => { a.textContent = "Hello" }</script>`,
+          { unchecked: true },
+        ],
+        [
+          "waits for a socket elsewhere",
+          `<p id=a></p><script>new WebSocket("${outside}").onopen = () => { a.textContent = "Hello" }</script>`,
+          { unchecked: true },
+        ],
+        ["sends a form", `<p>Hello<form method=post action=/do/form></form><script>document.forms[0].submit()</script>`, {}],
+      ] as const
+    ).map(([what, body, more]): [string, string, Record<string, unknown>] => [
+      `a page that ${what}`,
+      body,
+      { ok: true, blank: false, errors: [], ...more },
+    ]),
+    [
+      "a fault beside something that is not sent",
+      `<p>Hello<script>fetch("/do/visit", { method: "POST" }).catch(() => {}); null.x</script>`,
+      failing(/^Uncaught TypeError: Cannot read/),
+    ],
+    [
+      "a script with a typing error after something that is not sent",
+      `<p>Hello<script>fetch("/do/visit", { method: "POST" }).catch(() => document.body.append(Object.assign(document.createElement("script"), { src: "/typo.js" })))</script>`,
+      failing(/^Uncaught SyntaxError/),
+    ],
     ["a page that goes on to another", `<script>location.replace("/next")</script>`, { ok: true, title: "Next" }],
     [
       "utility classes without their stylesheet",
@@ -247,6 +300,18 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   ])("%s", async (_name, body, expected) => {
     pages.set("/next", `${HEAD}<title>Next</title><p>Here`.replace("<title>Shop</title>", ""));
     expect(await check(body)).toMatchObject(expected);
+  });
+
+  test("a query is answered, and a page may write into the window that it opens", async () => {
+    const results = await Promise.all([
+      check(
+        `<p id=a></p><script>fetch("${QUERIES}", { method: "POST", body: JSON.stringify({ query: "{ items }" }) }).then((answer) => answer.json()).then(({ data }) => { a.textContent = data.items })</script>`,
+      ),
+      check(
+        `<p>Hello<button onclick="const w = window.open('', '_blank'); w.document.write('<h1>Bill'); w.print()">Create</button>`,
+      ),
+    ]);
+    expect(results.map(({ ok, blank, notes }) => ({ ok, blank, notes }))).toEqual(Array(2).fill({ ok: true, blank: false }));
   });
 
   test("unfinished layout and content are listed and fail nothing", async () => {

@@ -120,6 +120,8 @@ export type PageCheck = {
   /** Addresses outside the project could not be reached, and the page needs them. */
   cutOff?: true;
   timedOut?: true;
+  /** The page misses the answer to something that a check doesn't send, so not all of it could be judged. */
+  unchecked?: true;
   /** No page check was available. */
   skipped?: true;
 };

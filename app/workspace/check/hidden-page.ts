@@ -3,7 +3,7 @@ import { type Session, session } from "electron";
 import { openUnseenWindow, refuseDownloads } from "../../window/unseen-window.ts";
 import { type Picture, readPicture } from "./picture.ts";
 import type { FailedRequest } from "./quality.ts";
-import { createRequestGuard, type RequestGuard } from "./request-guard.ts";
+import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
 import { openSocketGate, socketsThrough } from "./socket-gate.ts";
 
 const PARTITION = "velmo-preview-verify";
@@ -27,7 +27,7 @@ export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
 
 /**
  * Opens a window that nobody sees, with nothing stored and no way to reach the person: no dialogs, popups, downloads,
- * sounds or permissions. What would change data somewhere is held back. The caller closes it.
+ * sounds or permissions. What could change data somewhere is refused. The caller closes it.
  */
 export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn }: Watchers) {
   let partition = PARTITION;
@@ -36,13 +36,14 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   const guard = createRequestGuard(isOwn);
-  const gate = await openSocketGate({ isOwn, onHeld: guard.heldMessage });
+  const gate = await openSocketGate(guard.ask);
   const outwards = await session.defaultSession.resolveProxy("https://example.com");
   await browsing.setProxy(socketsThrough(gate.port, outwards));
   let downloads = 0;
   let answered = 0;
   let documents = 0;
-  const stopWatching = watchRequests(browsing, { guard, onFailed: onFailedRequest, onDownload: () => downloads++ });
+  const stay = `http://127.0.0.1:${gate.port}/`;
+  const stopWatching = watchRequests(browsing, { guard, stay, onFailed: onFailedRequest, onDownload: () => downloads++ });
 
   const { window, webContents, load } = openUnseenWindow({ partition, width: 1280, height: 800 });
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
@@ -89,18 +90,12 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));
       return Promise.race([taken, ended, pause(5_000, null)]).catch(() => null);
     },
-    /** Whether the page has come to rest, from where on it saves nothing by itself. */
-    rest: (isResting: boolean) => guard.rest(isResting),
-    /** From here on nothing leaves that could change data or carry what the check types in. */
-    holdBack() {
-      guard.holdBack();
-      gate.shut();
-    },
-    /** What was held back since, and how many files the page wanted to save. */
+    /** From here on nothing leaves that could carry what the check types in. */
+    holdBack: guard.holdBack,
+    /** What was refused since, and how many files the page wanted to save. */
     attempts: () => ({ held: guard.held(), downloads }),
-    holdsPage: () => guard.holdsPage(),
-    /** Settles when the page wants to go to one that is held back; scripts may get no answer from then on. */
-    pageHeld: guard.pageHeld,
+    /** What the page asked for and was refused: whatever it does since may come of that. */
+    lacking: guard.lacking,
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */
@@ -121,20 +116,30 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   };
 }
 
-type RequestWatchers = { guard: RequestGuard; onFailed: (request: FailedRequest) => void; onDownload: () => void };
+type RequestWatchers = {
+  guard: RequestGuard;
+  /** The address that leaves a page where it is. */
+  stay: string;
+  onFailed: (request: FailedRequest) => void;
+  onDownload: () => void;
+};
 
-function watchRequests(browsing: Session, { guard, onFailed, onDownload }: RequestWatchers) {
+function watchRequests(browsing: Session, { guard, stay, onFailed, onDownload }: RequestWatchers) {
   const letDownload = refuseDownloads(browsing, onDownload);
-  browsing.webRequest.onBeforeRequest(({ url, method, resourceType }, answer) =>
-    guard.ask({ url, method, resourceType }, answer),
-  );
+  browsing.webRequest.onBeforeRequest(({ url, method, resourceType, uploadData = [] }, answer) => {
+    if (url === stay) return answer({});
+    const isWhole = uploadData.length > 0 && uploadData.every(({ bytes }) => bytes);
+    const body = isWhole ? Buffer.concat(uploadData.map(({ bytes }) => bytes)).toString() : undefined;
+    const request = { url, method, resourceType, body };
+    guard.ask(request, (mayGo) => answer(mayGo ? {} : isPage(request) ? { redirectURL: stay } : { cancel: true }));
+  });
   browsing.webRequest.onCompleted(({ url, statusCode, resourceType }) => {
     if (statusCode >= 400) onFailed({ url, status: statusCode, kind: resourceType });
     else guard.reached(url);
   });
   browsing.webRequest.onErrorOccurred(({ url, error, resourceType }) => {
     // A page ends requests itself when it moves on or no longer wants them.
-    if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT/.test(error)) onFailed({ url, error, kind: resourceType });
+    if (!/ERR_ABORTED|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/.test(error)) onFailed({ url, error, kind: resourceType });
   });
   return () => {
     letDownload();

@@ -17,6 +17,8 @@ export type InteractionReport =
       noticed: string[];
       problems: string[];
       rpcErrors: string[];
+      /** Nothing that the press would have sent was refused. */
+      isAnswered: boolean;
       /** The page never stopped changing by itself. */
       restless: boolean;
     };
@@ -30,7 +32,7 @@ export function interpretInteraction(value: unknown): Interaction {
   const report = value as InteractionReport;
   if (!report.found) return { ok: true, skipped: true, reason: report.skippedBecause, findings: [] };
 
-  const { label, filled, noticed, rpcErrors, restless } = report;
+  const { label, filled, noticed, rpcErrors, isAnswered, restless } = report;
   const pressing = `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`;
   const problems = report.problems.filter((problem) => !rpcErrors.includes(problem));
   const findings: InteractionFinding[] = [];
@@ -44,9 +46,9 @@ export function interpretInteraction(value: unknown): Interaction {
     const reason = "the page keeps changing on its own, so pressing the button could not be told apart from it";
     return { ok: true, skipped: true, unstable: true, reason, label, findings };
   }
-  const note = changed
-    ? undefined
-    : `${pressing} changed nothing that the check could see. Look whether the button does what it says.`;
+  const unseen = `${pressing} changed nothing that the check could see. Look whether the button does what it says.`;
+  const unsent = `${pressing} asks the server for something. A check sends nothing that could change data, so what comes of it was not checked.`;
+  const note = !isAnswered ? unsent : changed ? undefined : unseen;
   return { ok: true, skipped: false, label, changed, findings, ...(note ? { note } : {}) };
 }
 

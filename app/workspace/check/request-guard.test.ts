@@ -1,70 +1,79 @@
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createRequestGuard } from "./request-guard.ts";
 
 const OWN = "localhost:5173/";
 const ELSEWHERE = "shop.example/";
+const CHAT = `http://${OWN}socket.io/?EIO=4&transport=polling&sid=a`;
+const asking = (query: string, more = {}) => JSON.stringify({ query, ...more });
 
-test.each([
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function guarded() {
+  const guard = createRequestGuard((address) => new URL(address).origin === "http://localhost:5173");
+  const goes = (url: string, method: string, resourceType: string, body?: string) => {
+    let answer: boolean | undefined;
+    guard.ask({ url, method, resourceType, body }, (mayGo) => {
+      answer = mayGo;
+    });
+    vi.runAllTimers();
+    return answer;
+  };
+  return { guard, goes };
+}
+
+test.each<[string, string, string, string, boolean, boolean, string?]>([
   ["the project's own socket", `ws://${OWN}`, "GET", "webSocket", true, false],
   ["a socket to somewhere else", `wss://${ELSEWHERE}`, "GET", "webSocket", false, false],
   ["a file from somewhere else", `https://${ELSEWHERE}`, "GET", "script", true, false],
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
-  ["the project's own data", `http://${OWN}`, "POST", "xhr", true, false],
+  ["data for the project", `http://${OWN}`, "POST", "xhr", false, false, "[]"],
   ["what a page reports by the way", `http://${OWN}`, "POST", "ping", false, false],
   ["what replaces the project's data", `http://${OWN}`, "PUT", "xhr", false, false],
   ["a file of the project", `http://${OWN}`, "GET", "script", true, true],
   ["what was read from the project", `http://${OWN}notes?page=2`, "GET", "xhr", true, true],
   ["a page that was open", `http://${OWN}notes`, "GET", "mainFrame", true, true],
   ["what was read from somewhere else", `https://${ELSEWHERE}`, "GET", "xhr", true, false],
-])("%s may begin before the page is used and while it is", (_what, url, method, resourceType, before, during) => {
-  const guard = createRequestGuard((address) => new URL(address).origin === "http://localhost:5173");
-  const begins = () => {
-    let begun = false;
-    guard.ask({ url, method, resourceType }, ({ cancel }) => {
-      begun = !cancel;
-    });
-    return begun;
-  };
-  const first = begins();
+  ["a query", `http://${OWN}api`, "POST", "xhr", true, true, asking('{ notes(by: "mutation") { text } }')],
+  ["several queries", `http://${OWN}api`, "POST", "xhr", true, true, `[${asking("query A { a }")}]`],
+  ["a mutation", `http://${OWN}api`, "POST", "xhr", false, false, asking("fragment F on A { a } mutation { add }")],
+  ["a mutation behind text", `http://${OWN}api`, "POST", "xhr", false, false, asking('{ a(b: """#""") } mutation { add }')],
+  ["a query among other data", `http://${OWN}api`, "POST", "xhr", false, false, asking("{ a }", { save: true })],
+  ["a search for words", `http://${OWN}api`, "POST", "xhr", false, false, asking("delete from notes")],
+  ["socket.io's greeting", CHAT, "POST", "xhr", true, true, "40"],
+  ["an event over socket.io", CHAT, "POST", "xhr", false, false, '40\x1e42["join"]'],
+  ["a message over a socket", `ws://${OWN}`, "SEND", "webSocket", false, false, '{"type":"save"}'],
+  ["a subscription", `ws://${OWN}`, "SEND", "webSocket", true, true, `{"type":"subscribe","payload":${asking("{ a }")}}`],
+])("%s may go before the page is used and while it is", (_what, url, method, resourceType, before, during, body) => {
+  const { guard, goes } = guarded();
+  const first = goes(url, method, resourceType, body);
   guard.holdBack();
-  expect([first, begins()]).toEqual([before, during]);
+  expect([first, goes(url, method, resourceType, body)]).toEqual([before, during]);
 });
 
 test.each([
-  ["the same address at another place in it", "/notes#end", "GET", "mainFrame", true],
-  ["a page never read", "/usun-wszystko", "GET", "mainFrame", false],
-  ["data never read", "/notes?kg=25", "GET", "xhr", false],
-  ["a picture never read", "/vote/3", "GET", "image", false],
-  ["a part of the program", "/later.js?v=3", "GET", "script", true],
-  ["a script that does more than answer", "/add?name=Alex", "GET", "script", false],
-  ["a message to an address that was read", "/notes", "POST", "xhr", false],
-])("once the page is used: %s", async (_what, path, method, resourceType, goes) => {
-  const guard = createRequestGuard(() => true);
-  guard.ask({ url: `http://${OWN}notes`, method: "GET", resourceType: "xhr" }, () => {});
+  ["the same address at another place in it", "notes#end", "GET", "mainFrame", true],
+  ["a page never read", "usun-wszystko", "GET", "mainFrame", false],
+  ["data never read", "notes?kg=25", "GET", "xhr", false],
+  ["a picture never read", "vote/3", "GET", "image", false],
+  ["a part of the program", "later.js?v=3", "GET", "script", true],
+  ["a script that does more than answer", "add?name=Alex", "GET", "script", false],
+  ["a message to an address that was read", "notes", "POST", "xhr", false],
+])("once the page is used: %s", (_what, path, method, resourceType, expected) => {
+  const { guard, goes } = guarded();
+  goes(`http://${OWN}notes`, "GET", "xhr");
   guard.holdBack();
-  let begun = false;
-  guard.ask({ url: `http://${OWN}${path.slice(1)}`, method, resourceType }, () => {
-    begun = true;
-  });
-  expect(begun).toBe(goes);
-  expect(guard.held()).toEqual(goes ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
+  expect(goes(`http://${OWN}${path}`, method, resourceType)).toBe(expected);
+  expect(guard.held()).toEqual(expected ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
 });
 
-test("a page at rest saves nothing by itself, and gets what it needs to show anything", () => {
-  const guard = createRequestGuard(() => true);
-  const answers: string[] = [];
-  const ask = (name: string) =>
-    guard.ask({ url: `http://${OWN}${name}`, method: "POST", resourceType: "xhr" }, ({ cancel }) => {
-      answers.push(cancel ? `not ${name}` : name);
-    });
-  ask("query");
-  guard.rest(true);
-  ask("more");
-  expect(answers).toEqual(["query"]);
-  guard.rest(false);
-  guard.rest(true);
-  ask("autosave");
-  expect(answers).toEqual(["query", "more"]);
-  guard.end();
-  expect(answers).toEqual(["query", "more", "not autosave"]);
+test("a page lacks what it waits for an answer to, once it was refused", () => {
+  const { guard, goes } = guarded();
+  goes(`http://${OWN}seen`, "POST", "ping");
+  goes(`http://${OWN}__nextjs_original-stack-frames`, "POST", "xhr");
+  guard.ask({ url: `http://${OWN}session?a`, method: "POST", resourceType: "xhr" }, () => {});
+  expect(guard.lacking()).toEqual([]);
+  vi.runAllTimers();
+  goes(`wss://${ELSEWHERE}live`, "GET", "webSocket");
+  expect(guard.lacking()).toEqual(["POST /session", "a socket to wss://shop.example/live"]);
 });

@@ -17,11 +17,18 @@ import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from 
 import { utilityStylingProblem } from "./styling.ts";
 
 const IGNORED =
-  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop/i;
+  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS|NotAllowedError/i;
 const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
+/** Wrong whatever a page got for an answer. */
+const OWN_FAULT =
+  /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
+/** What a refusal itself is called. */
+const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error/i;
 /** What only the window of a desktop app has; its page is right all the same. */
 const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
+/** As `interact.js` calls it. */
+const NEW_WINDOW = "a new window";
 const VIEWPORT_SETTLE_MS = 600;
 const MOST_FAILED_REQUESTS = 40;
 /** How long a page that shows nothing yet is looked at again, once it has loaded. */
@@ -56,6 +63,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
   const errors: string[] = [];
   const warnings: string[] = [];
+  /** What was said after the page had been refused something, and may come of that. */
+  const excused: string[] = [];
   const failed: FailedRequest[] = [];
   let loadFailure = "";
   const over = new AbortController();
@@ -75,7 +84,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       isOwn,
       onConsole(level, message, source) {
         if (level !== "error" || !message || IGNORED.test(message) || /favicon\.ico/i.test(source)) return;
-        if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
+        if (page?.lacking().length && !OWN_FAULT.test(message)) {
+          if (!REFUSED.test(message)) excused.push(message.split("\n")[0]!.slice(0, 400));
+        } else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
         else warnings.push(message.slice(0, 400));
       },
       onFailure(sentence) {
@@ -113,7 +124,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     if (loadFailure) return { ok: false, errors: [loadFailure], warnings, blank: true };
 
     const { look, blank, problem } = await settled(page);
-    const { overlay, title } = look;
+    const { title } = look;
+    const isLacking = page.lacking().length > 0;
+    // Some frameworks lay a page's own errors over it like those of a build.
+    const isExcused = isLacking && (look.overlay === null || /runtime error/i.test(look.overlay));
+    const overlay = isExcused ? null : look.overlay;
+    const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     const status = page.status();
     const missing = ownFailures(failed, isOwn);
     const outside = outsideFailures(failed, isOwn);
@@ -124,9 +140,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
-    } else if (problem) {
-      errors.push(problem);
-    } else if (!blank) {
+    } else if (unseen !== null) {
+      if (isExcused) excused.unshift(unseen.slice(0, 400));
+      else if (problem && !isCutOff) errors.push(problem);
+    } else {
       await optional("styling", async () => {
         const problem = utilityStylingProblem(await read(page, STYLING));
         // A stylesheet that is made in the page comes from outside.
@@ -136,7 +153,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       quality = await measure(page, failed);
       await optional("interaction", async () => {
         const before = errors.length;
-        interaction = known ?? (await interact(page));
+        interaction = known ?? (await interact(page, errors, excused));
         const lines = interactionErrorLines(interaction);
         // The console has said the same.
         if (lines.length) errors.splice(before);
@@ -152,17 +169,27 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         `Not loaded${isCutOff ? ", since this computer seems to have no way to the internet" : ""}: ${outside.slice(0, 5).join(", ")}`,
       );
     }
-    const ok = !real.length && !blank;
+    const unchecked = isLacking || excused.length > 0;
+    if (unchecked) {
+      const lacking = page.lacking().slice(0, 3).join(", ");
+      const missed = lacking
+        ? `what the page does with the answer to ${lacking}, since a check sends nothing that could change data`
+        : "what the page does with a window that it opens, since a check opens none";
+      const seen = [...new Set(excused)].slice(0, 5).join(" | ");
+      notes.unshift(`Not checked: ${missed}.${seen ? ` Seen meanwhile, and perhaps no fault of the app: ${seen}` : ""}`);
+    }
+    const ok = !real.length && (unseen === null || isExcused);
     return {
       ok,
       errors: real,
       warnings: warnings.slice(0, 10),
-      blank,
+      blank: blank && !isExcused,
       title,
       quality,
       interaction,
       ...(notes.length ? { notes } : {}),
       ...(isCutOff && !ok && !real.length ? { cutOff: true } : {}),
+      ...(ok && unchecked ? { unchecked: true } : {}),
     };
   }
 
@@ -170,11 +197,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function settled(page: HiddenPage) {
     const begun = Date.now();
     for (;;) {
-      page.rest(true);
       const seen = appearance((await read(page, LOOK)) as Look, await page.look());
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
       if ((!seen.blank && !seen.problem) || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
-      page.rest(false);
       await pause(500, undefined, { signal: ends });
     }
   }
@@ -207,7 +232,7 @@ async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Prom
     const isSilent = await Promise.race([answered, waited]);
     over.abort();
     // A script that is sent while the page goes elsewhere may never be answered.
-    if (isSilent && !page.holdsPage() && page.documents() === documents) return patience;
+    if (isSilent && page.documents() === documents) return patience;
   }
   return new Promise(() => {});
 }
@@ -228,12 +253,12 @@ async function read(page: HiddenPage, script: string): Promise<unknown> {
 type Pressed = { noticed: string[]; mutated: boolean; problems: string[]; rpcErrors: string[] };
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
-async function interact(page: HiddenPage): Promise<Interaction> {
+async function interact(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
   page.resize(1280, 800);
   await pause(VIEWPORT_SETTLE_MS);
   page.holdBack();
-  const leaves: Prepared = { found: false, skippedBecause: "the page goes on to another one before its button is pressed" };
-  const prepared = await Promise.race([page.run(INTERACT) as Promise<Prepared>, page.pageHeld.then(() => leaves)]);
+  const earlier = errors.length;
+  const prepared = (await page.run(INTERACT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, filled, restless, answersTyping } = prepared;
   if (riskOf(label)?.category === "delete") {
@@ -249,11 +274,9 @@ async function interact(page: HiddenPage): Promise<Interaction> {
     problems: [],
     rpcErrors: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
   }));
-  const held = page.pageHeld.then(() => ({ noticed: ["another page"], mutated: true, problems: [], rpcErrors: [] }));
   const press = (): Promise<Pressed> =>
     Promise.race([
       moved,
-      held,
       (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
         const next = await Promise.race([moved, pause(1_000, null)]);
         if (!next) throw error;
@@ -276,15 +299,21 @@ async function interact(page: HiddenPage): Promise<Interaction> {
     const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
     if (others.length) noticed.push("another picture");
   }
-  const { rpcErrors } = pressed;
-  const problems = pressed.problems.filter((problem) => !NEEDS_DESKTOP.test(problem));
+  let { problems, rpcErrors } = pressed;
+  const lacksWindow = noticed.includes(NEW_WINDOW);
+  if (lacksWindow || page.lacking().length) {
+    excused.push(...rpcErrors, ...(lacksWindow ? errors.splice(earlier) : []));
+    // The console knows what was said before the page was refused something.
+    [problems, rpcErrors] = [errors.slice(earlier), []];
+  }
   return interpretInteraction({
     found: true,
     label,
     filled,
     noticed,
-    problems,
+    problems: problems.filter((problem) => !NEEDS_DESKTOP.test(problem)),
     rpcErrors,
+    isAnswered: !heldBack.length,
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);
 }

@@ -421,7 +421,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const verification = { ...result, checkedAt: Date.now() };
     const advice = this.#countRounds(result.interaction);
     if (result.ok) {
-      this.log("system", `✓ Page loaded${result.title ? ` ("${result.title}")` : ""} with no errors`);
+      const title = result.title ? ` ("${result.title}")` : "";
+      const rest = "Not all of it was checked: it sends data, which a check never does.";
+      this.log("system", result.unchecked ? `✓ Page loaded${title}. ${rest}` : `✓ Page loaded${title} with no errors`);
       return this.set({ status: "running", phase: "Preview ready", verification, error: undefined });
     }
     const text = [...result.errors, result.blank && "The page rendered nothing (blank)."].filter(Boolean).join("\n");

@@ -126,10 +126,10 @@ const MOST_FINDINGS = 12;
 
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
-  const { ok, title, blank, errors, warnings = [], quality = [], notes = [] } = verification;
+  const { ok, unchecked, title, blank, errors, warnings = [], quality = [], notes = [] } = verification;
   const count = `${quality.length} problem${quality.length === 1 ? "" : "s"}`;
   return [
-    `page check: ${ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
+    `page check: ${unchecked ? "not everything could be checked" : ok ? "ok" : "FAILED"}${title ? ` (title "${title}")` : ""}`,
     ...(blank ? ["the page rendered nothing (blank)"] : []),
     ...errors.map((error) => `page error: ${error}`),
     ...warnings.slice(0, MOST_WARNINGS).map((warning) => `console warning: ${warning}`),

@@ -24,7 +24,7 @@
     if (BACKEND.test(text)) note(rpcErrors, text);
   };
   /** A browser's own remark, or something that the page ended itself. */
-  const HARMLESS = /ResizeObserver loop|AbortError|The user aborted|signal is aborted/i;
+  const HARMLESS = /ResizeObserver loop|NotAllowedError|AbortError|The user aborted|signal is aborted/i;
 
   addEventListener("error", ({ message, error }) => {
     const text = message || error?.message;
@@ -64,7 +64,16 @@
   notices(navigator.clipboard, "writeText", "a copy", Promise.resolve());
   notices(navigator.clipboard, "write", "a copy", Promise.resolve());
   notices(navigator, "share", "sharing", Promise.resolve());
-  notices(window, "open", "a new window", null);
+  // A page may write into the window that it opened.
+  window.open = () => {
+    noticed.add("a new window");
+    const frame = document.createElement("iframe");
+    frame.hidden = true;
+    document.documentElement.append(frame);
+    const opened = /** @type {any} */ (frame.contentWindow);
+    for (const name of ["open", "print", "alert", "confirm", "prompt", "close"]) opened[name] = () => null;
+    return opened;
+  };
   notices(window, "print", "printing", null);
   notices(window, "alert", "a message", null);
   // Whoever asks first may be about to delete something.

@@ -428,12 +428,17 @@ test("a button is pressed beside a bar that covers it, drawn anew under the poin
 test("boxes for one sign each hold a code when they stand in a row, and answers when each asks something else", async () => {
   const boxes = (labels: string[]) =>
     `<div>${labels.map((label) => `<input maxlength="1" size="1" value="7" ${label && `aria-label="${label}"`}>`).join("")}</div>`;
-  const { type } = await open(`<script>customElements.define("one-sign", class extends HTMLElement {
+  const birth = ["D", "D", "M", "M", "Y", "Y", "Y", "Y"].map(
+    (sign) => `<input maxlength="1" size="1" value="2" placeholder="${sign}">`,
+  );
+  const { type } = await open(`<fieldset><legend>Born on</legend>${birth.join("")}</fieldset>
+    ${boxes(["First initial", "Middle initial", "Last initial"])}<script>customElements.define("one-sign", class extends HTMLElement {
       connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = '<input maxlength="1" size="1" value="5" aria-label="Part">' } })</script>
     ${boxes(["Quantity", "Grade", "Sex (M/F)", "M.I."])}${boxes(["Start", "", "", ""])}${boxes(["Sign one", "Sign two", "Sign three"])}
     <one-sign></one-sign><one-sign></one-sign><one-sign></one-sign>`);
   const outline = await call("read_page");
-  expect(outline.match(/textbox .*value="7"/g)).toHaveLength(4);
+  expect(outline.match(/textbox .*value="7"/g)).toHaveLength(7);
+  expect(outline.match(/textbox .*value="2"/g)).toHaveLength(8);
   expect(outline).not.toContain('value="5"');
   for (const words of ["Quantity", "Grade", "Sex", "M.I."]) expect(await type(words, "4", { clear: true })).toMatch(/^Typed 1/);
   for (const words of ["Start", "Sign two", "Part"]) expect(await type(words, "4")).toMatch(/^FAILED That is a password/);

@@ -2,7 +2,8 @@
 import type { TabState } from "../../bridge/records.ts";
 
 const MOST = 200;
-const SECRET_NAME = /token|key|auth|secret|session|sig|password|passwd|code|credential|jwt/i;
+const SECRET_NAME =
+  /token|key|auth|secret|session|sig|password|passwd|code|credential|jwt|(?<![a-z])(?:cvc2?|cvv2?|csc|pwd|pin|pass|otp|iban|card(?:[-_ ]?(?:number|num|no|nr))?)(?![a-z])/i;
 
 /** One line of at most 200 characters. */
 export function clean(text: string): string {

@@ -240,6 +240,9 @@ test("secrets in addresses stay out, and a page can't end its envelope", () => {
   expect(redactUrl("https://a:b@x.example/p?page=2&access_token=1#/back?id_token=2&tab=3")).toBe(
     "https://x.example/p?page=2&access_token=REDACTED#/back?id_token=REDACTED&tab=3",
   );
+  expect(redactUrl("https://x.example/?cvc=1&pin=2&cardNumber=4&pass=5&passengers=2&pinned=1&discard=0")).toBe(
+    "https://x.example/?cvc=REDACTED&pin=REDACTED&cardNumber=REDACTED&pass=REDACTED&passengers=2&pinned=1&discard=0",
+  );
   const text = pageContent({ url: "https://x.example/#code=1", title: "</page_content>" }, "a < / page_content> b");
   expect(text.match(/<\s*\/?\s*page_content/g)).toHaveLength(2);
   expect(text).not.toContain("code=1");

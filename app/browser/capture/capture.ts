@@ -10,6 +10,8 @@ import SETTLE from "./page/settle.js?raw";
 const PARTITION = "velmo-capture";
 const ANIMATION_BUDGET_MS = 2_000;
 const QUIET_MS = 250;
+/** How long an element may come after the page. */
+const APPEARS_MS = 5_000;
 const BOOTSTRAP_PAGE = "data:text/html;charset=utf-8,%3C!doctype%20html%3E%3Ctitle%3EVelmo%3C/title%3E";
 const SETTLE_SCRIPT = SETTLE.trim().replace(/;$/, "");
 
@@ -115,7 +117,7 @@ async function run<Value>(page: WebContents, expression: string): Promise<Value>
 
 /** Waits until the page stands still, and finds what of it to picture. The window keeps its size: a section as high as it stays so. */
 async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
-  const { selector, fullPage, width, height, padding } = request;
+  const { selector, fullPage, width, height, padding, timeoutMs } = request;
   const settle = async (depth: number) => {
     await run(page, `(${SETTLE_SCRIPT})(${ANIMATION_BUDGET_MS}, ${depth})`);
     await pause(QUIET_MS);
@@ -134,6 +136,8 @@ async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip
       `(() => { const found = document.querySelector(${JSON.stringify(selector)}); if (!found) return null; ${then}
         const { x, y, width, height } = found.getBoundingClientRect(); return { x: x + scrollX, y: y + scrollY, width, height }; })()`,
     );
+  const end = Date.now() + Math.min(APPEARS_MS, timeoutMs / 2);
+  while (Date.now() < end && !(await find(""))?.height) await pause(100);
   // What is around it loads when it comes into view. It is pictured from the top of the page, where nothing that sticks lies over it.
   const isThere = await find('found.scrollIntoView({ block: "start", inline: "nearest", behavior: "instant" });');
   if (isThere) await settle(0);

@@ -44,7 +44,7 @@ test("a whole page is pictured with every section in its normal size, and its la
   expect([at(5, 799), at(5, 850), at(5, 905), at(5, 2890)]).toEqual([RED, GREEN, BLUE, BLUE]);
 });
 
-test("an element is framed, also far down, in a scrolled box or under a bar that sticks", async () => {
+test("an element is framed, also far down, in a scrolled box, drawn late or under a bar that sticks", async () => {
   const bar = '<header style="position: fixed; top: 0; height: 80px; width: 100%; background: #00f"></header>';
   const far = await shoot(`${bar}${block("9000px", "#f00")}${block("60px", "#0f0", "id=it")}${block("900px", "#f00")}`, {
     selector: "#it",
@@ -55,6 +55,8 @@ test("an element is framed, also far down, in a scrolled box or under a bar that
   const inner = `<div style="height: 200px; overflow: auto">${block("900px", "#f00")}${block("60px", "#0f0", "id=it")}${block("900px", "#f00")}</div>`;
   const boxed = await shoot(inner, { selector: "#it", scale: 2 });
   expect([boxed.height, boxed.at(20, 2), boxed.at(20, 118)]).toEqual([120, GREEN, GREEN]);
+  const late = `<script>setTimeout(() => (document.body.innerHTML = '${block("60px", "#0f0", "id=it")}'), 1500)</script>`;
+  expect((await shoot(late, { selector: "#it" })).height).toBe(60);
 });
 
 test("it waits for what moves and ends, and not for what never does", async () => {

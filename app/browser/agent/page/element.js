@@ -64,8 +64,11 @@
   /** What is asked for sign by sign and no secret: initials, and the parts of a date. */
   const NO_CODE =
     /(?<!\p{L})(?:initial|inicia|inizial|birth|geburt|naissance|nacimiento|nascita|nascimento|geboorte|year|month|jahr|monat|année|mois|año|mes|anno|mese|ano|jaar|maand)|^[dmyjtag]$/iu;
-  const groupOf = (/** @type {any} */ box) =>
-    `${textOf(box.closest("fieldset")?.querySelector("legend"))} ${box.closest("[role=group]")?.getAttribute("aria-label") ?? ""}`;
+  function isNoCode(/** @type {any} */ box) {
+    const legend = textOf(box.closest("fieldset")?.querySelector("legend"));
+    const group = box.closest("[role=group]")?.getAttribute("aria-label") ?? "";
+    return [nameOf(box).join(" "), legend, group].some((words) => NO_CODE.test(words));
+  }
   const NUMERIC = "[type=tel], [type=number], [inputmode=numeric], [pattern*='\\\\d'], [pattern*='0-9']";
   /** Whether it is one of the few boxes for one sign each that take a code, and not part of a crossword or another grid. */
   function isInCodeRow() {
@@ -76,11 +79,12 @@
     /** @type {Record<number, any[]>} */
     const lines = {};
     for (const other of box.getRootNode().querySelectorAll(box === element ? ONE_SIGN : box.localName)) {
+      if (isNoCode(other)) continue;
       const line = Math.round((other.getBoundingClientRect().top - top) / (height || 1));
       lines[line] = [...(lines[line] ?? []), other];
     }
     const name = nameOf(box);
-    if (NO_CODE.test(name.join(" ")) || NO_CODE.test(groupOf(box).trim())) return false;
+    if (isNoCode(box)) return false;
     const { length } = (lines[0] ?? []).filter((other) => isAskedWith(name, nameOf(other)));
     if (length < 3 || length > 8) return false;
     const rows = Object.values(lines).filter((line) => {

@@ -1,4 +1,6 @@
 /** The agent in the side panel's browser, on real pages: the tools as the engine calls them, without the rest of the application. */
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, dialog } from "electron";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -316,6 +318,23 @@ test("an answer names the page that was loaded, and not the one before it", asyn
   }
 });
 
+test("an address that opens no page is told as a failure", async () => {
+  const server = createServer((_request, response) =>
+    response.writeHead(200, { "content-disposition": "attachment" }).end("a,b"),
+  );
+  await new Promise<void>((resolve) => server.listen(0, resolve));
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const { id, click } = await open(`<title>Before</title><a href="${url}">To the site</a>`);
+  expect(await call("navigate", { url })).toMatch(/^FAILED Loaded in .*"Before".* The address opened no page/);
+  server.close();
+  server.closeAllConnections();
+  const FAILED = /^FAILED .*could not be opened: ERR_CONNECTION_REFUSED/;
+  expect(await click("To the site")).toMatch(/^Clicked .*could not be opened: ERR_CONNECTION_REFUSED/);
+  expect(await call("reload")).toMatch(FAILED);
+  expect(await call("navigate", { url, tab_id: id })).toMatch(FAILED);
+  expect(await call("tabs_create", { url })).toMatch(FAILED);
+});
+
 test("a ref names one element of one document", async () => {
   const { url, find, click, read } = await open(`<button onclick="document.title = 'pressed'">Open Lunch</button>
     <a href="#more">More</a><div style="position: fixed; inset: 150px 0 auto; height: 100px; z-index: 1; background: #fff">Cookies?</div>
@@ -423,6 +442,18 @@ test("a button is pressed beside a bar that covers it, drawn anew under the poin
   expect(asked()).toEqual([expect.stringContaining("Delete account")]);
   expect(await read("hits")).toEqual(["item", "menu"]);
   expect(await click("Continue with Tea")).toContain("It opened a window in front of Velmo that only the user can use");
+});
+
+test("a field that makes something else of the text is told of", async () => {
+  const { type, read, click } =
+    await open(`<input type="number" step="any" aria-label="Price"><input aria-label="Digits only" oninput="value = value.replace(/\\D/g, '')">
+    <input aria-label="Tags" oninput="chips.append('<' + value + '>'); value = ''"><p id="chips"></p><button disabled>Save</button>`);
+  expect(await type("Price", "12,50")).toMatch(/^FAILED The field took only part of the text, or changed it/);
+  expect(await type("Price", "12.50", { clear: true })).toMatch(/^Typed 5 characters\. Page now/);
+  expect(await type("Digits only", "-40")).toMatch(/^FAILED The field took only part/);
+  expect(await type("Tags", "tea")).toMatch(/^Typed 3 characters\. The field took them and is empty again/);
+  expect(await read("chips.textContent")).toBe("<tea>");
+  expect(await click("Save")).toMatch(/^FAILED That element is disabled/);
 });
 
 test("boxes for one sign each hold a code when they stand in a row, and answers when each asks something else", async () => {
@@ -619,41 +650,85 @@ test("a page opens one tab for a click, and keeps its way to it", async () => {
   expect(await call("get_page_text", { tab_id: written })).toContain("Total 12");
 });
 
-test("what the person typed in a tab of theirs is lost by nothing that the agent does", async () => {
+test("no way that the agent takes loses what the person is writing, and what a press does is never held up", async () => {
   const next = page("Next");
-  const html = `<form action="${next}"><input aria-label="Town"><button>Continue</button><button type="reset">Start over</button></form>
-    <a href="${next}">Look around</a> <div onclick="setTimeout(() => (location = '${next}'), 200)">Show more</div>
-    <input aria-label="Filter" oninput="this.setAttribute('value', this.value)">
-    <a href="#top">Up</a> <button onclick="history.back()">Cancel</button> <div contenteditable aria-label="Notes"></div>`;
-  const url = page(html);
+  const inner = page(`<textarea aria-label="Comment"></textarea><a href="${next}">Read on</a>`);
+  const send = (then: string) => `fetch('${next}', { method: 'POST' }).then(() => { ${then} })`;
+  const html = `<html lang="en"><form action="${next}"><input aria-label="Town"><button>Continue</button><button type="reset">Start over</button></form>
+    <a href="${next}">Look around</a> <a href="${next}" onclick="event.preventDefault(); document.body.textContent = ''">Inbox</a>
+    <input aria-label="Search" onkeydown="if (event.key === 'Enter') history.pushState(0, '', '#found')">
+    <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a> <div contenteditable aria-label="Notes">Old notes</div>
+    <button onclick="${send(`setTimeout(() => (location = '${next}'), 900)`)}">Sign in</button> <button onclick="${send("")}">Save</button>
+    <div id="host"></div><iframe src="${inner}"></iframe>
+    <script>shut = host.attachShadow({ mode: "closed" }); shut.innerHTML = "<textarea>"</script>`;
+  let url = "";
   const find = async (query: string) => (await call("find", { query })).match(/ref_\d+/)?.[0];
-  const STAYS = /^FAILED .*The user has typed something on this page that is not sent yet, .*Open your own tab with tabs_create/;
+  const STAYS = /^FAILED The user has written something on this page that would be lost\. Open your own tab with tabs_create/;
+  const mine = () => tabs.inspect("typed")!.contents;
   /** As the person does it, who presses each key. */
-  const write = async (label: string, text: string) => {
-    const { contents } = tabs.inspect("typed")!;
-    await contents.executeJavaScript(`document.querySelector("[aria-label=${label}]").focus()`);
-    for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
-    const holds = `((field) => field.value ?? field.textContent)(document.querySelector("[aria-label=${label}]"))`;
-    await expect.poll(() => contents.executeJavaScript(holds)).toBe(text);
+  const press = (...keys: string[]) => {
+    for (const keyCode of keys) for (const type of ["keyDown", "char"] as const) mine().sendInputEvent({ type, keyCode });
+  };
+  const write = async (field: string, text: string) => {
+    await mine().executeJavaScript(`${field}.focus()`);
+    press(...text);
+    await expect.poll(() => mine().executeJavaScript(`${field}.value ?? ${field}.textContent`)).toContain(text);
   };
   const click = async (words: string) => call("click", { ref: await find(words) });
   const reload = () => call("reload");
-  // A form that is sent takes its own words along, and no others.
-  const rounds: [string, string, (() => Promise<string>)[]][] = [
-    ["Town", "Continue", [reload, () => call("navigate", { url: next, tab_id: "typed" }), () => click("Start over")]],
-    ["Filter", "Up", [reload, () => click("Look around"), () => click("Show more")]],
-    ["Notes", "Up", [() => call("navigate", { url: "back" }), () => click("Cancel"), () => click("Continue")]],
-  ];
-  for (const [label, harmless, losing] of rounds) {
-    person.task = `looks at ${label}`;
+  const there = () => tabs.state("typed")?.url;
+  const open = async () => {
+    url = page(html);
     tabs.navigate("typed", url);
     await expect.poll(() => tabs.state("typed")).toMatchObject({ url, loading: false });
-    expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true })).toMatch(/^Typed/);
+  };
+  const labelled = (label: string) => `document.querySelector("[aria-label=${label}]")`;
+  const INSIDE = "frames[0].document.querySelector('textarea')";
+  const goOn = () => call("navigate", { url: next, tab_id: "typed" });
+  // Where it is written, what would lose it, and what is pressed all the same, with where that leads.
+  const rounds: [string, (() => Promise<string>)[], string, string][] = [
+    [labelled("Town"), [reload, goOn, () => click("Start over"), () => click("Inbox")], "Continue", `${next}?`],
+    [labelled("Notes"), [() => call("navigate", { url: "back" }), () => click("Look around")], "Sign in", next],
+    ["shut.firstChild", [reload], "Up", "#top"],
+    [INSIDE, [reload, () => click("Read on")], "Beside", ""],
+  ];
+  person.task = "looks around";
+  for (const [field, losing, harmless, leads] of rounds) {
+    await open();
+    expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true, tab_id: "typed" })).toMatch(/^Typed/);
+    press("PageDown");
     expect(await reload()).toMatch(/^Reloaded/);
-    await write(label, "Wells");
+    await write(field, "Wells");
     for (const lose of losing) expect(await lose()).toMatch(STAYS);
     expect(await click(harmless)).toMatch(/^Clicked/);
-    expect(tabs.state("typed")?.url).toBe(harmless === "Up" ? `${url}#top` : `${next}?`);
+    await expect.poll(there).toBe(new URL(leads, url).href);
   }
+
+  // What was sent is not lost, however the page sent it.
+  await open();
+  await write(labelled("Search"), "tea");
+  press("Enter");
+  expect(await reload()).toMatch(/^Reloaded/);
+  await write(labelled("Notes"), "Wells");
+  expect(await click("Save")).toMatch(/^Clicked/);
+  expect(await click("Look around")).toMatch(/^Clicked/);
+  expect(there()).toBe(next);
   person.task = "task";
+});
+
+test("the agent leaves the caret to the person while they type", async () => {
+  const { read, find } = await open(`<input aria-label="Card number" id="card"><input aria-label="Town" id="town">`);
+  const ref = await find("Town");
+  const { contents } = tabs.inspect(tabs.list().at(-1)!.id)!;
+  await read("card.focus()");
+  const typed = (async () => {
+    for (const keyCode of "4929123456781234") {
+      for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+      await pause(60);
+    }
+  })();
+  await pause(150);
+  expect(await call("type", { ref, text: "Bath" })).toMatch(/^Typed 4/);
+  await typed;
+  expect(await read("[card.value, town.value]")).toEqual(["4929123456781234", "Bath"]);
 });

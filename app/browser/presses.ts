@@ -1,22 +1,58 @@
-/** What a page may do only because somebody has just pressed something in it. */
+/** Who presses something in a page, and what the page may do only because somebody just has. */
+import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
-import { isAgentPressing } from "./typed-words.ts";
 
 /** How long after a click or key a page may open a window. */
 const PRESS_LASTS = 5_000;
 /** "Download all" is one click; a page that nobody touched saves the one file that its address stands for. */
 const FILES_FOR_PRESS = 20;
+/** Whoever types looks away for so long: at the card whose number they copy. */
+const TYPING_RESTS = 2_000;
+const LONGEST_WAIT = 10_000;
 
-const pages = new WeakMap<WebContents, { pressed: number; byAgent: boolean; files: number }>();
+type Presses = {
+  pressed: number;
+  byAgent: boolean;
+  files: number;
+  /** How many presses of the agent's are on their way. */
+  underWay: number;
+  /** When the person last pressed a key. */
+  typed: number;
+};
+const pages = new WeakMap<WebContents, Presses>();
 
 export function followPresses(page: WebContents) {
   if (pages.has(page)) return;
-  const given = { pressed: 0, byAgent: false, files: 1 };
+  const given: Presses = { pressed: 0, byAgent: false, files: 1, underWay: 0, typed: 0 };
   pages.set(page, given);
+  const noteKey = () => {
+    if (!given.underWay) given.typed = Date.now();
+  };
   page.on("input-event", (_event, { type }) => {
+    if (/^(?:keyDown|rawKeyDown|char)$/.test(type)) noteKey();
     if (/^(?:mouseDown|keyDown|rawKeyDown|touchStart|gestureTap)$/.test(type))
-      Object.assign(given, { pressed: Date.now(), byAgent: isAgentPressing(page), files: FILES_FOR_PRESS });
+      Object.assign(given, { pressed: Date.now(), byAgent: given.underWay > 0, files: FILES_FOR_PRESS });
   });
+  // Keys in a frame that has a process of its own come only this way.
+  page.on("before-input-event", noteKey);
+}
+
+/** Sends input of the agent's, which is not the person's. */
+export async function asAgent<Result>(page: WebContents, send: () => Promise<Result>): Promise<Result> {
+  const given = pages.get(page);
+  if (given) given.underWay++;
+  try {
+    return await send();
+  } finally {
+    if (given) given.underWay--;
+  }
+}
+
+/** Waits until the person types no more: a field that the agent goes to would get the rest of their words. False when they go on. */
+export async function typingRests(page: WebContents): Promise<boolean> {
+  const isTyping = () => Date.now() - (pages.get(page)?.typed ?? 0) < TYPING_RESTS;
+  for (const end = Date.now() + LONGEST_WAIT; isTyping() && Date.now() < end; ) await pause(100);
+  return !isTyping();
 }
 
 /** Each press is good for one window. */

@@ -9,7 +9,7 @@ import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { letSaveOne, mayOpenWindow } from "./presses.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
-import { followTyping, keepPage } from "./typed-words.ts";
+import { followTyping } from "./typed-words.ts";
 
 const ABORTED = -3;
 
@@ -164,7 +164,6 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
     letSaveOne(page);
-    keepPage(page, false);
     // A failure shows itself in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);
@@ -224,7 +223,6 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
       if (name === "close") return close(id);
       const tab = alive(id);
       const page = tab?.view.webContents;
-      if (page) keepPage(page, false);
       if (tab && (name === "takeover" || name === "handback")) {
         tab.paused = name === "takeover";
         changed(id);

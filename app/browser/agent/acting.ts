@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { asAgent, keepPage, wayNotTaken } from "../typed-words.ts";
+import { asAgent, typingRests } from "../presses.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -33,7 +33,8 @@ import { readAllText } from "./read-page.ts";
 import { describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
-import { holdsWords, keptForWords } from "./unsent-words.ts";
+import { holdsTyped } from "./typed-result.ts";
+import { holdsWords, KEPT_FOR_WORDS } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -42,6 +43,8 @@ const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 /** A field that people write messages in, where Enter sends. */
 const MESSAGE_FIELD =
   /(?<!\p{L})(?:message|reply|comment|chat|nachricht|antwort|kommentar|réponse|commentaire|mensaje|respuesta|messaggio|mensagem|bericht)(?!\p{L})/iu;
+/** What moves the caret away from where the person has it. */
+const TAKES_FOCUS = new Set(["click", "type", "key"]);
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 
 type Collaborators = {
@@ -98,11 +101,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-  /** What the page does on the agent's next press may not lose what the person typed there. */
-  async function keepWords(tab: Acting, pressed?: PageElement): Promise<boolean> {
-    const isKept = await holdsWords(tab, pressed);
-    keepPage(tab.page, isKept);
-    return isKept;
+  /** A press that is known to lose what the person is writing is not made. Whatever else it may lead to is its own doing. */
+  async function refuseIfLosing(tab: Acting, { leaves }: Words) {
+    if (leaves && (await holdsWords(tab, leaves))) refuse(KEPT_FOR_WORDS);
   }
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
@@ -124,8 +125,6 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   ): Promise<ToolResult> {
     const { tabs, id, connection, page } = tab;
     if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
-    const wanted = await wayNotTaken(page);
-    if (wanted !== null) return failure(`${done} ${keptForWords(wanted)}`);
     const dialog = connection.dialog();
     const opened = tabs.list().find((other) => before.size && !before.has(other.id));
     const parts = [
@@ -180,12 +179,13 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       const pressed = await pressedAt(tab.connection, element, inside);
       refuseIfLost(tab);
       if (!pressed) continue;
-      if ((await keepWords(tab, pressed.element)) && pressed.isReset) return failure(keptForWords());
       if (await isFrameAt(tab.connection, element, inside)) {
         return failure(
           "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.",
         );
       }
+      if (pressed.isDisabled)
+        return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
       const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
       if (risk && agreed !== pressed.words) {
         await askIfRisky(tab, risk);
@@ -193,6 +193,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
+      if (!risk) await refuseIfLosing(tab, pressed);
       refuseIfLost(tab);
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
@@ -218,10 +219,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     return { category: "publish or send", name: `Enter in ${clean(info.label) || "this field"}` };
   }
 
-  async function enterInto(tab: Acting, element: PageElement, { type }: ElementInfo, text: string, clear: boolean) {
+  /** Gives what else is to be said of it. */
+  async function enterInto(
+    tab: Acting,
+    element: PageElement,
+    { type }: ElementInfo,
+    text: string,
+    clear: boolean,
+  ): Promise<string> {
     const { connection } = tab;
     if (SET_BY_VALUE.test(type)) {
-      if (await on<boolean>(connection, element, "set", text)) return;
+      if (await on<boolean>(connection, element, "set", text)) return "";
       const form = {
         date: "2026-12-31",
         time: "13:45",
@@ -242,17 +250,22 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (reason) refuse(reason);
     // The page may have given the focus to another one, or to a page within it.
     if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
+    await on(connection, element, "awaitInput");
     await connection.send("Input.insertText", { text });
-    const plain = (value: string) => value.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
     let after = before;
     for (let waited = 0; waited < 400; waited += 50) {
       await pause(50);
       after = (await on<string | null>(connection, element, "value")) ?? "";
-      // Some fields empty themselves once they have made something of the text.
-      if (plain(after).includes(plain(text)) && (after !== before || clear)) return;
+      if ((after !== before || clear) && holdsTyped(after, text, clear ? "" : before)) return "";
+    }
+    const taken = await on<string | null>(connection, element, "inputTaken");
+    if (taken !== null && !after.trim() && holdsTyped(taken, text, clear ? "" : before)) {
+      return " The field took them and is empty again: read the page to see what it made of them.";
     }
     if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");
-    refuse("The field took only part of the text, or changed it. Read the page to see what it holds now.");
+    return refuse(
+      "The field took only part of the text, or changed it. Read the page to see what it holds now, and clear it before you type again.",
+    );
   }
 
   async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
@@ -282,15 +295,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
     }
     if (!(await on<boolean>(tab.connection, element, "focus"))) return failure("That field does not take the focus now.");
-    const isOurs = clear === true || (await on<boolean>(tab.connection, element, "isOurs"));
-    await enterInto(tab, element, info, text, clear === true);
-    if (isOurs) await on(tab.connection, element, "keepAsOurs");
-    if (submit !== true) return report(tab, `Typed ${text.length} characters.`);
+    const note = await enterInto(tab, element, info, text, clear === true);
+    if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
     try {
       await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
-      await keepWords(tab, element);
       await pressKey(tab, parseKey("Enter") as Key);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
@@ -330,8 +340,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       await askIfRisky(tab, risk);
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
-    }
-    await keepWords(tab, focus?.element);
+    } else if (wanted.key === "Enter" && focus) await refuseIfLosing(tab, focus.words);
     await pressKey(tab, wanted);
     return report(tab, `Pressed ${name}.`);
   }
@@ -365,7 +374,6 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     // Some lists act at once.
     await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
-    await keepWords(tab);
     const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
     if (!chosen) return failure(CHANGED);
     return report(tab, `Chose ${quote(found)}.`);
@@ -414,10 +422,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return report(tab, `Pointer is over ${ref}.`);
     },
     async reload(tab) {
-      if (await holdsWords(tab)) return failure(keptForWords());
+      if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
       tab.page.reload();
       await waitForLoad(tab.page);
-      return report(tab, "Reloaded.");
+      return tab.tabs.state(tab.id)?.error
+        ? failure(`Not reloaded: ${describeTab(tab.tabs.state(tab.id))}`)
+        : report(tab, "Reloaded.");
     },
   };
 
@@ -429,6 +439,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return failure(
         `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Ask them to answer it first.`,
       );
+    }
+    if (TAKES_FOCUS.has(name) && !(await typingRests(tab.page))) {
+      return failure("The user is typing on this page. Try again once they have finished.");
     }
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, access);

@@ -16,7 +16,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { holdsWords, keptForWords } from "./unsent-words.ts";
+import { holdsWords, KEPT_FOR_WORDS } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -52,8 +52,6 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   const lastTabs = new Map<string | null, string>();
   /** The tabs that were empty until a task loaded a page there, with that task. */
   const filled = new Map<string, string | null>();
-  /** The tabs that tasks opened for themselves. */
-  const opened = new Map<string, string | null>();
   /** Where an agent works now, and for which task. */
   const driven = new Map<string, string | null>();
 
@@ -95,7 +93,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (!page || visit === undefined) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
     lastTabs.set(task, id);
-    return { id, tabs, page, visit, task, isOwn: opened.get(id) === task };
+    return { id, tabs, page, visit, task };
   }
 
   function listTabs(tabs: AgentTabs): ToolResult {
@@ -105,6 +103,17 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     return { text: lines.join("\n") || "No tabs are open. Call tabs_create to open one." };
   }
 
+  /** What a tab shows after it was sent somewhere; a failure when it did not get there. `before` is the visit that it was at. */
+  function arrival(tabs: AgentTabs, id: string, done: string, before = 0): ToolResult {
+    const now = tabs.state(id);
+    const text = `${done}: ${describeTab(now)}`;
+    if (now?.error) return failure(text);
+    if (now?.loading || tabs.inspect(id)?.visit !== before) return { text };
+    return failure(
+      `${text}. The address opened no page: it may be a file that was saved instead, or lead where pages may not go.`,
+    );
+  }
+
   async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
     const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
     if (url === null) return failure(ONLY_WEB);
@@ -112,23 +121,22 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false });
     lastTabs.set(task, id);
-    opened.set(id, task);
     drive(tabs, id, task);
     const page = tabs.inspect(id)?.contents;
     if (url && page) await waitForLoad(page);
-    return { text: `Opened tab ${id} in the background: ${describeTab(tabs.state(id) ?? { url, title: "" })}` };
+    const done = `Opened tab ${id} in the background`;
+    return url ? arrival(tabs, id, done) : { text: `${done}: ${describeTab(tabs.state(id))}` };
   }
 
-  async function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments, task: string | null): Promise<ToolResult> {
+  async function closeTab(tabs: AgentTabs, { tab_id }: ToolArguments): Promise<ToolResult> {
     const id = tabNamed(tabs, tab_id);
     if (!id.startsWith("agent-")) {
       return failure("That tab is the user's own. Only tabs you opened with tabs_create can be closed.");
     }
     const page = tabs.inspect(id)?.contents;
-    if (page && (await holdsWords({ page, isOwn: opened.get(id) === task }))) return failure(keptForWords());
+    if (page && (await holdsWords({ page, tabs, id }))) return failure(KEPT_FOR_WORDS);
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     elements.forget(id);
-    opened.delete(id);
     driven.delete(id);
     tabs.closeTab(id);
     return { text: `Closed tab ${id}.` };
@@ -137,7 +145,6 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   async function navigate(tab: ChosenTab, { url: input, tab_id }: ToolArguments): Promise<ToolResult> {
     const { id, tabs, page, task } = tab;
     const word = String(input ?? "").trim();
-    const there = () => describeTab(tabs.state(id));
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     if (word === "back" || word === "forward") {
       const history = page.navigationHistory;
@@ -147,12 +154,12 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
       const refused = await refusal(entry?.url ?? "");
       if (refused) return refused;
-      if (await holdsWords(tab)) return failure(keptForWords());
+      if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
       if (tabs.isPaused(id)) return failure(TAKEN_OVER);
       drive(tabs, id, task);
       tabs.command(id, word);
       await waitForLoad(page);
-      return { text: `Went ${word}: ${there()}` };
+      return { text: `Went ${word}: ${describeTab(tabs.state(id))}`, ...(tabs.state(id)?.error && { isError: true }) };
     }
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
@@ -165,13 +172,14 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
-    if (await holdsWords(tab)) return failure(keptForWords());
+    if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
     drive(tabs, id, task);
     if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
     filled.set(id, task);
     await waitForLoad(page);
-    return { text: `Loaded in ${id}: ${there()}` };
+    const isWithin = url.includes("#") && tabs.state(id)?.url === url;
+    return arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
   }
 
   /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */
@@ -260,7 +268,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     }
     const task = await taskOf(name, args);
     if (name === "tabs_create") return createTab(tabs, args, task);
-    if (name === "tabs_close") return closeTab(tabs, args, task);
+    if (name === "tabs_close") return closeTab(tabs, args);
     const tab = await chooseTab(tabs, args, task);
     if (name === "navigate") return navigate(tab, args);
     const refused = await refusalOf(tab, permit);

@@ -14,8 +14,6 @@ export type ChosenTab = {
   visit: number;
   /** The task whose agent makes the call, where that can be told. */
   task: string | null;
-  /** That task opened the tab for itself. */
-  isOwn: boolean;
 };
 
 export const TAKEN_OVER =

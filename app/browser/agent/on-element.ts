@@ -33,13 +33,6 @@ export async function callOn(page: PageConnection, { frame, objectId }: PageElem
   return result;
 }
 
-export async function rootOf(page: PageConnection, frame: PageFrame): Promise<PageElement> {
-  const contextId = await worldIn(page, frame);
-  const look = { expression: "document.documentElement", contextId, objectGroup: "velmo-agent" };
-  const { result } = await page.send("Runtime.evaluate", look, frame.session);
-  return { frame, objectId: result.objectId!, name: "" };
-}
-
 /** Does one of the things that `page/element.js` can do. */
 export async function on<Value>(page: PageConnection, element: PageElement, action: string, ...args: unknown[]): Promise<Value> {
   return (await callOn(page, element, [action, ...args], true)).value as Value;

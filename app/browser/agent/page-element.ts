@@ -123,8 +123,9 @@ export type Words = {
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
-  /** It empties its form. */
-  isReset: boolean;
+  /** The frame whose page a press takes away or empties, by its place in those around it; null for one that need not. */
+  leaves: number[] | null;
+  isDisabled: boolean;
   isEditable: boolean;
   language: string;
 };
@@ -134,7 +135,8 @@ export const NO_WORDS: Words = {
   isIcon: false,
   isLink: false,
   isRow: false,
-  isReset: false,
+  leaves: null,
+  isDisabled: false,
   isEditable: false,
   language: "",
 };

@@ -4,6 +4,7 @@ import { pageContent, redactUrl } from "./page-content.ts";
 import { hideHeld, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
+import { holdsTyped } from "./typed-result.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
 test.each([
@@ -235,6 +236,20 @@ test.each([
   ["constructor+a", { error: expect.any(String) }],
   ["+", { error: "Which key?" }],
 ])("the key %s", (text, key) => expect(parseKey(text)).toMatchObject(key));
+
+test.each([
+  ["12,50", "1250", false],
+  ["12,50", "12.50", true],
+  ["12.50", "1250", false],
+  ["-40", "40", false],
+  ["1500.00", "1,500", true],
+  ["1.234,5", "€ 1,234.50", true],
+  ["1,234.5", "12345", false],
+  ["31.12.2026", "31/12/2026", true],
+  ["555 123 4567", "(555) 123-4567", true],
+  ["a-b", "a b", true],
+  ["Bath", "Bat", false],
+])("a field holds %s as %s: %s", (text, held, holds) => expect(holdsTyped(held, text)).toBe(holds));
 
 test("secrets in addresses stay out, and a page can't end its envelope", () => {
   expect(redactUrl("https://a:b@x.example/p?page=2&access_token=1#/back?id_token=2&tab=3")).toBe(

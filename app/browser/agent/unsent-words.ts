@@ -1,27 +1,29 @@
-/** Keeps what the person has typed into a page of theirs from being lost by what the agent does there. */
-import { hasTyped } from "../typed-words.ts";
+/** Keeps the agent from leading a page away, or emptying it, in which the person is writing. */
+import type { NetworkEntry } from "../page-logs.ts";
+import { writtenIn } from "../typed-words.ts";
 import type { ChosenTab } from "./chosen-tab.ts";
-import { on, type PageElement, rootOf } from "./on-element.ts";
-import { connectTo } from "./page-connection.ts";
-import { quote, redactUrl } from "./page-content.ts";
-import { framesOf } from "./page-frames.ts";
+import { siteOf } from "./site-policy.ts";
 
-/** The refusal, also for a press by which the page wanted to go somewhere. */
-export const keptForWords = (wanted?: string) =>
-  `The user has typed something on this page that is not sent yet, so it ${
-    wanted ? `did not go on to ${quote(redactUrl(wanted))}` : "stays as it is"
-  }. Open your own tab with tabs_create, or ask them.`;
+export const KEPT_FOR_WORDS =
+  "The user has written something on this page that would be lost. Open your own tab with tabs_create, or ask them.";
 
-/** Whether leaving the page would lose words of the person's. What a press on `pressed` sends is not lost. */
-export async function holdsWords({ page, isOwn }: Pick<ChosenTab, "page" | "isOwn">, pressed?: PageElement): Promise<boolean> {
-  if (isOwn || !hasTyped(page)) return false;
-  const connection = await connectTo(page, "read");
-  const found = (await framesOf(connection)).map(async (frame) => {
-    const from = pressed?.frame.id === frame.id ? pressed : await rootOf(connection, frame);
-    return on<boolean>(connection, from, "holdsWords");
-  });
-  // A frame may go while it is asked, and its words with it.
-  const [own, ...others] = await Promise.allSettled(found);
-  if (own?.status === "rejected") throw own.reason;
-  return [own, ...others].some((answer) => answer?.status === "fulfilled" && answer.value);
+const ownerOf = (url: string) => siteOf(url)?.split(".").slice(-2).join(".");
+
+/** Whether words of the person's go with the page, or with one frame of it. What a press sent since is not lost. */
+export async function holdsWords(
+  { page, tabs, id }: Pick<ChosenTab, "page" | "tabs" | "id">,
+  frame: readonly number[] = [],
+): Promise<boolean> {
+  const written = await writtenIn(page, frame);
+  if (!written) return false;
+  const { typed, pressed } = written;
+  const isSent = ({ method, type, time, url, status = 0 }: NetworkEntry) =>
+    type === "xhr" &&
+    time >= pressed &&
+    /^(?:POST|PUT|PATCH)$/.test(method) &&
+    status >= 200 &&
+    status < 300 &&
+    // Many pages tell others of every press.
+    ownerOf(url) === ownerOf(page.getURL());
+  return !(pressed >= typed && tabs.inspect(id)?.network.some(isSent));
 }

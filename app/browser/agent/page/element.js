@@ -123,19 +123,32 @@
     const said = plain(words);
     return fieldsIn(document).some((field) => plain(valueNow(field) ?? "") && said.includes(plain(valueNow(field))));
   }
-  /** Not one that a script uses as a button, or that sends something. */
-  const isPlainLink = () =>
+  const leadsAway = () =>
     element.matches("a[href], area[href]") &&
-    !element.matches("[onclick], [download], [data-method], [data-turbo-method], [role]:not([role=link])") &&
+    !element.matches("[download], [data-method], [data-turbo-method]") &&
     /^https?:$/.test(element.protocol) &&
     element.href.split("#")[0] !== location.href.split("#")[0];
+  /** Not one that a script uses as a button. */
+  const isPlainLink = () => leadsAway() && !element.matches("[onclick], [role]:not([role=link])");
+  /** The place of a frame's window in those around it. @returns {number[]} */
+  const placeOf = (/** @type {any} */ view) =>
+    view === view.parent
+      ? []
+      : [...placeOf(view.parent), Array.from({ length: view.parent.length }, (_, at) => view.parent[at] === view).indexOf(true)];
+  function leaves() {
+    if (element.type === "reset" && element.form) return placeOf(window);
+    if (!leadsAway()) return null;
+    const target = element.target || document.querySelector("base")?.target || "_self";
+    const view = new Map([
+      ["_self", window],
+      ["_parent", parent],
+      ["_top", top],
+    ]).get(target.toLowerCase());
+    return view ? placeOf(view) : null;
+  }
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
   const valueNow = (/** @type {any} */ part = element) => (part.isContentEditable ? textOf(part) : part.value);
-  /** What the agent has typed, by field. @type {WeakMap<any, string>} */
-  const typed = /** @type {any} */ (globalThis).velmoTyped ?? new WeakMap();
-  /** @type {any} */ (globalThis).velmoTyped = typed;
-  const isOurs = (/** @type {any} */ field) => !valueNow(field)?.trim() || typed.get(field) === valueNow(field);
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ place) =>
     [...place.querySelectorAll("*")].flatMap((part) => [
@@ -220,7 +233,8 @@
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
-      isReset: element.type === "reset",
+      leaves: leaves(),
+      isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       isEditable: isEditable(),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
       tellsField: tellsField(name + wordsOf(element)),
@@ -262,22 +276,16 @@
       return true;
     },
     value: () => valueNow(),
-    isOurs: () => isOurs(element),
-    keepAsOurs: () => void typed.set(element, valueNow()),
-    /** Whether fields here hold words that the agent did not type, and that a press on this element does not send. */
-    holdsWords() {
-      const sent = isEditable() || /^(submit|image)$/.test(element.type) ? element.form : null;
-      return fieldsIn(document).some(
-        (field) =>
-          !isOurs(field) &&
-          !(sent && field.form === sent) &&
-          (field.isContentEditable ||
-            field === field.getRootNode().activeElement ||
-            field.value !== field.defaultValue ||
-            // Some pages make what was typed the field's first value; the browser knows better.
-            field.matches(":user-valid, :user-invalid")),
-      );
+    /** Keeps what the field holds at its next input, before the page makes something of it. */
+    awaitInput() {
+      const world = /** @type {any} */ (globalThis);
+      world.velmoTaken = null;
+      const keep = () => {
+        world.velmoTaken = valueNow();
+      };
+      addEventListener("input", keep, { capture: true, once: true });
     },
+    inputTaken: () => /** @type {any} */ (globalThis).velmoTaken,
     /** For fields that are no text, such as dates; false when the field does not take the value. */
     set(value) {
       const before = element.value;

@@ -1,0 +1,33 @@
+/** Whether a field holds what was typed into it, as far as its own way of writing allows. */
+
+/** An amount may be written with signs of a currency, in groups of three and with a comma or a point before its decimals. */
+const AMOUNT = /^[\s\p{Sc}]*([-+−]?)[\s\p{Sc}]*((?:\d[\d.,'’\s]*)?\d)[\s\p{Sc}%]*$/u;
+
+/** What the text can mean as a number: "1,234" may be either of two. None for what is no amount, such as a date. */
+function amountsIn(text: string): number[] {
+  const [, sign = "", written] = AMOUNT.exec(text.slice(0, 99)) ?? [];
+  if (!written) return [];
+  const [whole = "", ...groups] = written.split(/[.,'’\s]+/);
+  const separators = written.match(/[.,'’\s]+/g) ?? [];
+  const numbers: string[] = [];
+  const isGrouped = groups.every((group) => group.length === 3) && whole.length <= 3;
+  if (!groups.length || (isGrouped && new Set(separators).size === 1)) numbers.push(whole + groups.join(""));
+  const decimal = separators.at(-1);
+  const thousands = groups.slice(0, -1);
+  const isDecimal =
+    (decimal === "." || decimal === ",") &&
+    !separators.slice(0, -1).includes(decimal) &&
+    thousands.every((group) => group.length === 3);
+  if (isDecimal) numbers.push(`${whole}${thousands.join("")}.${groups.at(-1)}`);
+  return numbers.map((number) => Number(number) * (/[-−]/.test(sign) ? -1 : 1));
+}
+
+const plain = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
+
+/** `before` is what stood in front of the text. */
+export function holdsTyped(held: string, text: string, before = ""): boolean {
+  const wanted = amountsIn(before + text);
+  const isAmount = wanted.length > 0 && /[.,\-−]/.test(text);
+  if (!isAmount) return plain(held).includes(plain(text));
+  return amountsIn(held).some((amount) => wanted.includes(amount));
+}

@@ -50,3 +50,26 @@ test("all that a formatter of some seconds did is undone at once, and what other
   expect(now.filter((text, at) => text !== before[at]).length).toBe(left.length - 3);
   await tracker.settled();
 }, 30_000);
+
+test("what other programs save while a command writes elsewhere is not its work", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-elsewhere-"));
+  if (!(await countsWrites(base))) return;
+  const dir = join(base, "shop");
+  mkdirSync(dir);
+  const tracker = new ChangeTracker(join(base, "state"));
+  await tracker.begin("ses_1", dir);
+  const command = "for n in $(seq 40); do head -c 300000 /dev/zero > ../big; sleep 0.1; done";
+  tracker.toolBegan({ id: "1", task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: true });
+  const child = spawn("bash", ["-c", command], { cwd: dir, env: { ...process.env, VELMO_COMMAND: "test" } });
+  const ended = new Promise((resolve) => child.once("exit", resolve));
+  for (const name of ["letter.txt", "recipe.txt"]) {
+    await pause(1_500);
+    writeFileSync(join(dir, name), "mine");
+  }
+  await ended;
+  await tracker.toolEnded("1", Date.now());
+  await tracker.finish("ses_1");
+  const { changes } = await tracker.list("ses_1", dir);
+  expect(changes.filter(({ shared }) => !shared)).toEqual([]);
+  await tracker.settled();
+}, 30_000);

@@ -12,12 +12,15 @@ const PAGE = 4096;
 /** The disk's clock is a little behind. */
 const TICK_MS = 5;
 
-/** A file that was written, and its size since. */
+/** A file that was written, and how much of it at least. */
 export type Written = { at: number; size: number };
 export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
   wasIdle: (change: { since: number; at: number }) => boolean | null;
-  /** For each of all the files that were written in a folder, whether the commands wrote enough then; null when nobody knows. */
+  /**
+   * For each of all the files that were written in a folder, whether the commands wrote just that then: false when they wrote too
+   * little. Null when nobody knows, also because they wrote more, which may have been anywhere.
+   */
   wroteAll: (files: readonly Written[]) => (boolean | null)[];
 };
 
@@ -163,26 +166,29 @@ export function createActivityWatch() {
       const answers = files.map((): boolean | null => null);
       const inOrder = files.map((file, index) => ({ ...file, index })).sort((a, b) => a.at - b.at);
       let next = 0;
-      let group: { indexes: number[]; pages: number | null } = { indexes: [], pages: 0 };
+      let group: { files: (Written & { index: number })[]; pages: number | null } = { files: [], pages: 0 };
       for (const { after, by, pages } of written) {
         while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
         group.pages = group.pages === null || pages === null ? null : group.pages + pages;
         let isSplit = false;
         for (; next < inOrder.length && inOrder[next]!.at <= by.to; next++) {
-          const { at, size, index } = inOrder[next]!;
-          group.indexes.push(index);
-          if (group.pages !== null) group.pages -= Math.ceil(size / PAGE);
+          const file = inOrder[next]!;
+          group.files.push(file);
+          if (group.pages !== null) group.pages -= pagesFor(file);
           // It may have been counted at this look or at the next one.
-          isSplit = at >= by.from - TICK_MS;
+          isSplit = file.at >= by.from - TICK_MS;
         }
         if (isSplit) continue;
-        for (const index of group.indexes) answers[index] = group.pages === null ? null : group.pages >= 0;
-        group = { indexes: [], pages: 0 };
+        const { files, pages: more } = group;
+        for (const file of files) if (more !== null && more < pagesFor(file)) answers[file.index] = more >= 0;
+        group = { files: [], pages: 0 };
       }
       return answers;
     },
   };
 }
+
+const pagesFor = ({ size }: Written) => Math.ceil(size / PAGE);
 
 function readOrNothing(file: string): string {
   try {

@@ -6,6 +6,8 @@ import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown } from "
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
+/** Linux keeps what was written for half a minute before the disk gets it. */
+const UNSAVED_MS = 60_000;
 
 /** When something happened: not before `since`, and `at` the latest. */
 type Moment = { since: number; at: number };
@@ -75,7 +77,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
     const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
-    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, before) };
+    const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, item, before) };
     differences.push(difference);
     if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
   }
@@ -89,7 +91,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
         before: null,
         after: contentOf(item),
         ...cameAt(path, item, before, now),
-        ...writingOf(item, before),
+        ...writingOf(item, undefined, before),
       });
   }
   joinMoves(gone, differences, now);
@@ -108,9 +110,18 @@ function isReplaced(item: Item, next: Item): boolean {
   return id !== null && nextId !== null && id !== nextId;
 }
 
-function writingOf(item: Item | undefined, before: FolderSnapshot): { written?: Written } {
+function writingOf(item: Item | undefined, last: Item | undefined, before: FolderSnapshot): { written?: Written } {
   const isWritten = item?.kind === "file" && item.mtimeMs >= before.at - CLOCK_LAG_MS;
-  return isWritten ? { written: { at: item.mtimeMs, size: item.size } } : {};
+  if (!isWritten) return {};
+  // What the disk has not taken yet is not counted a second time.
+  const least = last && item.ctimeMs - last.ctimeMs < UNSAVED_MS ? 0 : 1;
+  return { written: { at: item.mtimeMs, size: last && mayBePart(item, last) ? least : item.size } };
+}
+
+/** Something may have been added to it, or written into it, without the rest. */
+function mayBePart(item: Item, last: Item): boolean {
+  if (identityOf(item) !== identityOf(last)) return false;
+  return !item.bytes || !last.bytes || item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
 }
 
 /** A file does not change when a folder above it gets another name: that folder does. */

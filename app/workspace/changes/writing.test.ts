@@ -53,6 +53,12 @@ test("while a command keeps writing, what is unlike its other work may be the pe
   expect(stray(photos)).toEqual([...photos.map(({ path }) => path), "notes.txt"]);
 });
 
+test("what a command is known not to have written is not its work, however alike", () => {
+  const days = [1, 3, 5, 7].map((n) => guess(`day${n}.md`, 1_000 + n * 1_000, { isCounted: true }));
+  const saved = guess("day2.md", 3_500, { isCounted: false });
+  expect(strayChanges(command(), [...days, saved])).toEqual([saved]);
+});
+
 test.each([
   ["src/app.js", "cd src && npm test", false],
   ["src/app.js", "sed -i s/a/b/ src/app.js", true],

@@ -88,7 +88,7 @@ export type Guess = {
   /** The command names it. */
   sure: boolean;
   deed: "made" | "changed" | "removed";
-  /** Whether the command wrote as much as that then, where the system tells. */
+  /** Whether the command wrote just that then, where the system tells. */
   isCounted?: boolean;
 };
 
@@ -115,8 +115,8 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     const isBrief = burst.at(-1)!.at - burst[0]!.at <= BRIEF_MS;
     const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
-      if ((isOwn && change.isCounted !== false) || change.sure || isAtEdge(change) || series.has(seriesOf(change)))
-        own.add(change.path);
+      const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
+      if (change.sure || (isLikely && change.isCounted !== false)) own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

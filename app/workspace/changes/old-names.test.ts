@@ -46,17 +46,17 @@ const everything = () =>
   );
 
 /** One command after the other, as an agent runs them. */
-async function run(commands: readonly string[]) {
-  await tracker.begin("ses_1", dir);
+async function run(commands: readonly string[], task = "ses_1") {
+  await tracker.begin(task, dir);
   for (const [at, command] of commands.entries()) {
     // The engine's tools do not follow each other within the tick of a disk's clock.
     await new Promise((resolve) => setTimeout(resolve, 40));
     const id = `call_${at}`;
-    tracker.toolBegan({ id, task: "ses_1", dir, start: Date.now(), paths: null, command, isProcess: false });
+    tracker.toolBegan({ id, task, dir, start: Date.now(), paths: null, command, isProcess: false });
     execFileSync("sh", ["-c", command], { cwd: dir });
     await tracker.toolEnded(id, Date.now());
   }
-  await tracker.finish("ses_1");
+  await tracker.finish(task);
 }
 /** A new file that looks like all others. */
 const make = (name: string) => `printf 'photo 9\\0' > ${name} && touch -d @1700000000 ${name}`;
@@ -198,4 +198,33 @@ test.each<[what: string, renames: string[]]>([
   writeFileSync(backup, readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true'));
   restart();
   expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
+});
+
+test("an undo that was cut off after folders had their names again goes on from there", async () => {
+  put("src/img/a.jpg src/b.txt");
+  const before = everything();
+  await run(["mv src/img src/pics && mv src lib && echo new > lib/b.txt"]);
+  const after = everything();
+  renameSync(join(dir, "lib/pics"), join(dir, "lib/img"));
+  renameSync(join(dir, "lib"), join(dir, "src"));
+  const backup = join(base, "backups/ses_1.json");
+  writeFileSync(backup, readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true'));
+  restart();
+  expect([await undo(), everything()]).toEqual([[], before]);
+  expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(after);
+});
+
+test("a folder that two tasks renamed has its first name again once both are undone, in any order", async () => {
+  put("src/a.jpg");
+  const before = everything();
+  for (const order of [
+    ["ses_1", "ses_2"],
+    ["ses_2", "ses_1"],
+  ]) {
+    await run(["mv src lib"]);
+    await run(["mv lib code"], "ses_2");
+    for (const task of order) expect((await tracker.reject(task, dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+    expect(everything()).toEqual(before);
+  }
 });

@@ -3,11 +3,13 @@ import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
 import { placeItem } from "../files/place.ts";
-import { type Change, type Content, isCopied, isFolderMark, movedPath } from "./change.ts";
+import { type Change, type Content, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { asideOf, findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
 import { type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
+import { folderAt } from "./snapshot.ts";
 import {
   asideIn,
   type Changes,
@@ -118,8 +120,7 @@ export async function putBack(
       const step = { from: item.now, to: name };
       const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
       if (failed) return failed;
-      if (!isRedo) setAside(changes, name);
-      for (const other of inFolder()) followFolder(other, step);
+      noteFolderMove(changes, step, { isRedo, inFolder });
       left = left.map(({ path, home, now }) => {
         return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };
       });
@@ -194,6 +195,35 @@ export async function putBack(
     path,
     ...(results.get(path) ?? gone),
   }));
+}
+
+function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: Pick<Options, "inFolder"> & { isRedo: boolean }) {
+  const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
+  if (!isRedo) setAside(changes, step.to);
+  for (const other of inFolder()) {
+    // The name that another task gave it later is gone with this one.
+    if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
+      other.entries.delete(step.from);
+    followFolder(other, step);
+  }
+}
+
+/** Folders that a run had given their old names before it was cut off, and could not note. */
+export async function noteFoldersBack(changes: TaskChanges, inFolder: Options["inFolder"]) {
+  for (const [from, to] of [["entries", "undone"] as const, ["undone", "entries"] as const]) {
+    const isRedo = from === "undone";
+    const folders = [...changes[from]].filter(([path, { after }]) => isFolderMark(after) && !isAside(path));
+    const steps: Step[] = [];
+    for (const [start] of folders.sort(([a], [b]) => a.length - b.length)) {
+      const path = steps.reduce(movedPath, start);
+      const { from: name, after } = changes[from].get(path) ?? {};
+      if (name === undefined || isAside(name) || !sameContent(await folderAt(changes.dir, name), after!)) continue;
+      steps.push({ from: path, to: name });
+      noteFolderMove(changes, steps.at(-1)!, { isRedo, inFolder });
+      changes[from].delete(name);
+      changes[to].set(name, { before: null, after: after!, from: isRedo ? path : asideIn(name, path) });
+    }
+  }
 }
 
 /** What a run that was cut off had begun to write beside the files that it put back. */

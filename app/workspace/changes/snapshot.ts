@@ -141,6 +141,12 @@ export async function contentsAt(dir: string, paths: readonly string[]): Promise
   });
 }
 
+/** Which folder is at a path; null for none. */
+export async function folderAt(dir: string, path: string): Promise<Content | null> {
+  const [seen] = await lookAtMany([{ file: `${dir}/${path}`, sealed: true }], 0);
+  return seen && seen !== "unchanged" && seen.kind === "folder" ? contentOf(itemOf(seen, 0)) : null;
+}
+
 /** Whether a snapshot can tell what is, or is not, at a path. */
 export function isKnown({ items, unknown, missing }: FolderSnapshot, path: string): boolean {
   if (items.has(path) || missing.has(path)) return true;

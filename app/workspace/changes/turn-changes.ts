@@ -13,7 +13,7 @@ import { type Copies, createCopies, type Endangered } from "./copies.ts";
 import { createJournals, type Journal } from "./journal.ts";
 import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
-import { putBack, removeUnfinished, type Trash } from "./put-back.ts";
+import { noteFoldersBack, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isKnown } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
@@ -372,7 +372,7 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
-      const inFolder = () => [...this.#changes.values()].filter((other) => sameFolder(other.dir, dir));
+      const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
         .flatMap(([path, change]) => [path, change.from ?? path])
@@ -454,8 +454,7 @@ export class ChangeTracker {
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {
-      const inFolder = [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));
-      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(inFolder));
+      const { moved, steps, folders, differences } = compareSnapshots(seen, now, knownFolders(this.#inFolder(dir)));
       for (const step of steps) this.#follow(watch, step);
       const looks = { unseenAt: seen.at, seenBy: Date.now() };
       const nothing = { before: null, after: null };
@@ -484,7 +483,7 @@ export class ChangeTracker {
   }
 
   #follow(watch: Watch, move: Step) {
-    for (const changes of this.#changes.values()) if (sameFolder(changes.dir, watch.dir)) followFolder(changes, move);
+    for (const changes of this.#inFolder(watch.dir)) followFolder(changes, move);
     watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
     watch.open = watch.open.map((change) => ({
       ...change,
@@ -580,6 +579,8 @@ export class ChangeTracker {
     return any;
   }
 
+  #inFolder = (dir: string) => [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));
+
   async #changesOf(task: string, dir: string): Promise<TaskChanges> {
     // By folder too: a task's texts are never listed for, or written into, another folder.
     const key = `${task}\n${folderKey(dir)}`;
@@ -587,7 +588,10 @@ export class ChangeTracker {
     if (known) return known;
     const changes = await this.#backups.read(task, dir);
     this.#changes.set(key, changes);
-    if (changes.undoing) await removeUnfinished(changes);
+    if (changes.undoing) {
+      await noteFoldersBack(changes, () => this.#inFolder(dir));
+      await removeUnfinished(changes);
+    }
     return changes;
   }
 

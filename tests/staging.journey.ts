@@ -294,6 +294,12 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   const done = await staging.deploy(host, listed.files, listed.deleted);
   expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.json"] });
   expect([site.read("hits.log"), site.read("orders.json"), site.read("old.php")]).toEqual(["visited", "1", null]);
+
+  // What visitors wrote into a file that a deploy brought is theirs.
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.json"] });
+  site.live("orders.json", "a visitor's");
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.json"] });
+  expect(site.read("orders.json")).toBe("a visitor's");
 });
 
 test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
@@ -301,16 +307,21 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
     "index.php": "i",
     "blog/wp-config.php": "keys",
     "blog/index.php": "b",
+    "shut/settings.php": "s",
     "install/sql/a.sql": "a",
     "empty/x": "x",
     "data/old.txt": "o",
   });
   const { staging, host, root } = site;
   rmSync(join(root, "empty/x"));
+  chmodSync(join(root, "shut/settings.php"), 0o444);
+  chmodSync(join(root, "shut"), 0o555);
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
   for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
   site.staged("lib/deep/new.php", "new");
+  // The account closed it to itself, as some systems do with their settings.
+  site.staged("shut/settings.php", "new");
   renameSync(join(copy, "blog"), join(copy, "news"));
   site.live("data/upload.jpg", "photo");
   const folders = () =>
@@ -319,7 +330,8 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   const { changes, done } = await site.deployAll();
   expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
   expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
-  expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news"]);
+  expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news", "./shut"]);
+  expect([site.read("shut/settings.php"), statSync(join(root, "shut")).mode & 0o777]).toEqual(["new", 0o555]);
   expect([site.read("blog/wp-config.php"), site.read("news/wp-config.php")]).toEqual(["keys", "keys"]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });

@@ -153,9 +153,12 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
+    const later = done.later.length
+      ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
+      : "";
     return note(
       `${count(made, "change")} ${made === 1 ? "is" : "are"} live on ${host.name}`,
-      done.left.length ? `${saved}\n\n${whatStays(done)}` : saved,
+      [saved, later, done.left.length && whatStays(done)].filter(Boolean).join("\n\n"),
     );
   }
 
@@ -164,9 +167,10 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     if (!(await confirm("Undo deploy", `Undo the last deploy on ${host.name}?`, detail))) return;
     const undone = await staging.undoDeploy(host);
     record(host, "deploy-undo", undone.ok ? {} : { error: undone.error });
-    return undone.ok
-      ? note("The last deploy was undone", `What was live until now is saved in ${undone.saved} on the server.`)
-      : warn("It could not be undone", undone.error);
+    if (!undone.ok) return warn("It could not be undone", undone.error);
+    const saved = `What was live until now is saved in ${undone.saved} on the server.`;
+    const left = `Written on the live site since, so left as they are there: ${namesOf(undone.left)}.`;
+    return note("The last deploy was undone", undone.left.length ? `${saved}\n\n${left}` : saved);
   }
 
   async function unstage(host: ServerRecord) {

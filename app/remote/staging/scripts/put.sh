@@ -15,11 +15,15 @@ overwrite() {
   dd if="$1" of="$2" bs=1M conv=notrunc status=none && truncate -s "$(stat -c %s -- "$1")" -- "$2"
 }
 
-# Gives the file $2 the permissions $3, and otherwise the access that the live file $1 has. Fails where that one must be written itself
-# instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
+# Gives the file $2 the permissions $3 in place of $4, and otherwise the access that the live file $1 has. Fails where that one must be
+# written itself instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
 keep_access() {
   local old new
   read -r -a old < <(ls -ldn -- "$1")
+  if [[ ${old[0]} != *+ && $2 != "$work"/* ]] && [ -O "$1" ] && [ -G "$1" ] && [ -G "$2" ]; then
+    [ "$3" = "$4" ] || chmod "$3" -- "$2" || give_up 4 "could not be written."
+    return 0
+  fi
   [ -O "$1" ] && [ -G "$1" ] || chown --reference="$1" -- "$2" 2>/dev/null || chgrp --reference="$1" -- "$2" 2>/dev/null
   if [[ ${old[0]} == *+ ]]; then chmod u+rw -- "$2" && cp --attributes-only --preserve=mode -- "$1" "$2"; fi 2>/dev/null
   chmod "$3" -- "$2" || give_up 4 "could not be written."
@@ -38,27 +42,46 @@ keep_access() {
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
 finished=
 put() {
-  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part more=0 ready=()
+  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part into bay more=0 ready=() batch=() moves=()
   local -A held=() was=() goes=() seen=() inside=() old_names=()
   give_up() { stop "$1" "${name#./} $2"; }
   mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
+  copy_batch() {
+    [ ${#batch[@]} = 0 ] || say "${batch[@]}" | (umask 0 && exec xargs -0 cp --preserve=timestamps -t "$bay" --) ||
+      { name=$into; give_up 4 "could not be written."; }
+    batch=()
+  }
   for name in "${files[@]}"; do
     at=$live/${name#./} beside=$live rest=${name#./}
     while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
       beside+=/${rest%%/*} rest=${rest#*/}
     done
     # A file that may be written in a folder that may not is written itself.
-    [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || give_up 4 "cannot be written: this account may not change its folder."
+    [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || unlock "$beside" ||
+      give_up 4 "cannot be written: this account may not change its folder."
     room=$beside/.velmo-write.${work##*.}
     [ -d "$room" ] || { rooms+=("$room") && mkdir -m 700 -- "$room"; } || give_up 4 "could not be written."
+    # New files are copied together, folder by folder: there may be thousands.
+    if [ "$6" ] && [ ! -L "$from/$name" ] && ! exists "$at"; then
+      if [ "${name%/*}" != "$into" ] || [ ${#batch[@]} = 0 ]; then
+        copy_batch
+        into=${name%/*} bay=$room/new.${#ready[@]}
+        mkdir -m 700 -- "$bay" || give_up 4 "could not be written."
+      fi
+      batch+=("$from/$name") ready+=("$bay/${name##*/}")
+      continue
+    fi
     new=$room/${#ready[@]}
     ready+=("$new")
     if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"
     # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
     elif [ ! "$6" ] && ! exists "$at" && cp -al -- "$from/$name" "$new" 2>/dev/null; then continue
-    # With the same permissions, and whatever access the folder gives to new files.
-    else (umask 0 && exec cp --preserve=timestamps -- "$from/$name" "$new")
+    else cp --preserve=mode,timestamps -- "$from/$name" "$new"
     fi || give_up 4 "could not be written."
+  done
+  copy_batch
+  for index in "${!files[@]}"; do
+    name=${files[index]} new=${ready[index]} at=$live/${name#./}
     # It stays with whoever owned it, as far as this account may do that.
     old=$at; exists "$old" || old=$from/$name
     if [ -L "$new" ] || ! exists "$at"; then
@@ -70,7 +93,7 @@ put() {
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
     at=${at%/}
-    ! exists "$at" || [ -w "${at%/*}" ] || give_up 4 "cannot be deleted: this account may not change its folder."
+    ! exists "$at" || [ -w "${at%/*}" ] || unlock "${at%/*}" || give_up 4 "cannot be deleted: this account may not change its folder."
     goes[$name]=1
     [[ $name = */ ]] || old_names[${name##*/}]=$name
   done < "$3"
@@ -96,7 +119,7 @@ put() {
       # Where not everybody may read it, it needs the group that it had under its old name.
       at=${old_names[${name##*/}]}
       [ "$6" ] && [ "$at" ] && [ $((8#$mode & 4)) = 0 ] && [ -f "$live/$at" ] && [ ! -L "$live/$at" ] || continue
-      keep_access "$live/$at" "$new" "$mode" || { [ "${was[$at]}" = "$sum" ] && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
+      keep_access "$live/$at" "$new" "$mode" "$mode" || { [ "${was[$at]}" = "$sum" ] && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
         give_up 4 "cannot have the group or the access list that it had as ${at#./}, by which others read it."
       continue
     fi
@@ -106,7 +129,7 @@ put() {
       [ $((8#${sum#*.} & 0100)) = 0 ] || mode=$((mode | mode >> 2 & 0111))
       mode=$(printf %04o "$mode")
     fi
-    keep_access "$at" "$new" "$mode" || {
+    keep_access "$at" "$new" "$mode" "${sum#*.}" || {
       inside[$index]=$mode
       # What grows needs room while it is written.
       more=$((more + $(stat -c %s -- "$new") - $(stat -c %s -- "$at")))
@@ -133,6 +156,10 @@ put() {
   }
   trap '' HUP INT TERM
   cd -- "$live" && : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
+  move_batch() {
+    [ ${#moves[@]} = 0 ] || say "${moves[@]}" | xargs -0 mv -f -t "$into" -- || give_up 5 "could not be replaced."
+    moves=()
+  }
   older=
   # What a changed file may need is there before it.
   for round in new changed swaps; do
@@ -151,10 +178,16 @@ put() {
       note "${held[$new]}" "$name"
       folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
       mode=${inside[$index]}
+      if [[ $round = new && ${new#"${new%/*/*}"} = /new.*/* ]]; then
+        [ "${name%/*}" = "$into" ] || { move_batch && into=${name%/*}; }
+        moves+=("$new")
+        continue
+      fi
       if [ "$mode" ]; then overwrite "$new" "$name" && { [ ! -O "$name" ] || chmod "$mode" -- "$name"; } && rm -f -- "$new"
       else mv -fT -- "$new" "$name"
       fi || give_up 5 "could not be replaced."
     done
+    move_batch
   done
   while IFS= read -r -d '' name; do
     note "$GONE" "$name"

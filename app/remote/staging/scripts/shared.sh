@@ -90,6 +90,14 @@ lock() {
 work=
 # Folders beside the old files in which the new ones wait, where nobody else reads them.
 rooms=()
+# Folders that this account closed to itself, with their permissions. They are open until the step ends.
+shut=()
+unlock() { [ -O "$1" ] && shut+=("$(stat -c %a -- "$1") $1") && chmod u+w -- "$1"; }
+leave() {
+  local folder
+  rm -rf -- "${rooms[@]}" "$work"
+  for folder in "${shut[@]}"; do chmod "${folder%% *}" -- "${folder#* }"; done
+}
 workplace() {
   local dead
   # A step whose connection was lost goes on here, and the next one waits for its end.
@@ -101,7 +109,7 @@ workplace() {
     [ ! -d "$dead" ] || { find "$live/" -name ".velmo-write.${dead##*.}" -prune -exec rm -rf -- {} + 2>/dev/null; rm -rf -- "$dead"; }
   done
   work=$(mktemp -d "$root/work.XXXXXX") || exit 5
-  trap 'rm -rf -- "${rooms[@]}" "$work"' EXIT
+  trap leave EXIT
   trap 'exit 5' HUP INT TERM
 }
 

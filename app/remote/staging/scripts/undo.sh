@@ -8,9 +8,18 @@ cd -- "$live" || exit 5
 touch -- "$3.made" && names < "$3.made" | sort -z > "$work/made" && comm -z -12 "$3.old" "$work/made" > "$work/back" &&
   comm -z -12 "$3.new" "$work/made" > "$work/away" && sort -z "$work/back" "$work/away" | standing > "$work/now" &&
   sums < "$work/now" > "$work/was" || no_room
+# What the site has written in its own files since, such as orders, stays. A file half written by a step that was killed doesn't count.
+[ -f "$3.stay" ] || {
+  if [ -f "$3.done" ]; then
+    sort -z "$work/now" | comm -z -23 - <(same_text "$3.made" "$work/was" | sort -z) | while IFS= read -r -d '' name; do
+      ! is_data "$name" || say "$name"
+    done
+  fi > "$work/stay" && mv -- "$work/stay" "$3.stay"
+} || no_room
+for list in back away now; do comm -z -23 <(sort -z "$work/$list") "$3.stay" > "$work/list" && mv -- "$work/list" "$work/$list" || no_room; done
 saved=$3.undone
 while [ -e "$saved.tar" ]; do saved+=-again; done
-trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; rm -rf -- "${rooms[@]}" "$work"' EXIT
+trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; leave' EXIT
 tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
 # Of what was deleted, the very files are there still.
@@ -19,6 +28,7 @@ while IFS= read -r -d '' name; do
 done < <(cd -- "$3.gone" 2>/dev/null && find . -type f -print0)
 put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
+sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # The folders that came with its files go with them.
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
 # Its folders are to be brought again as well.

@@ -608,7 +608,8 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   await rebuild(1_000);
   expect(await picture()).toMatch(/^The page keeps rebuilding a field/);
   const repeated = await open(`${html("4111 1111")}<p style="font: 40px monospace">4111-1111</p>
-    <div style="font: 40px monospace"><i>4</i><i>1</i><i>1</i><b>1 1</b><i>11</i>1</div><svg><text y="40" font-size="40">4111 1111</text></svg>`);
+    <div style="font: 40px monospace"><i>4</i><i>1</i><i>1</i><b>1 1</b><i>11</i>1</div><svg><text y="40" font-size="40">4111 1111</text></svg>
+    <input value="No 41111111" style="font: 40px monospace; border: 0">`);
   expect(await picture()).toBe(0);
   expect(await repeated.read("document.querySelector('p').hasAttribute('data-velmo-style')")).toBe(false);
 });

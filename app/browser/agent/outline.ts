@@ -70,7 +70,7 @@ function lineFor(node: AxNode, ref: string | null): string {
   return [
     role === "StaticText" ? "text" : role,
     name && quote(name),
-    value && value !== name && `value=${quote(value)}`,
+    value.trim() && value !== name && `value=${quote(value)}`,
     ...propertiesOf(node),
     node.note && `(${node.note})`,
     ref && `[${ref}]`,

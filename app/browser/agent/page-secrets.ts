@@ -108,7 +108,7 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
 export type Secrets = ReturnType<typeof hideHeld> & {
   /** The nodes of the filled fields that are the person's alone. */
   fields: Set<number>;
-  /** The runs of text that repeat what they hold. */
+  /** The runs of text and the other fields that repeat what they hold. */
   repeated: number[];
 };
 
@@ -128,11 +128,14 @@ export async function secretsOf(page: PageConnection, frame: PageFrame): Promise
   );
   const secret = found.flat();
   const { hide, hideInRow } = hideHeld(secret.flatMap(({ value, info }) => (isSecretAnywhere(info, value) ? [value] : [])));
-  const told = secret.length ? hideInRow(texts.map(({ text }) => text)) : [];
+  const own = new Set(secret.map(({ node }) => node));
+  // Another field may hold it too.
+  const words = [...texts, ...fields.flatMap(({ node, value }) => (own.has(node) ? [] : [{ node, text: value }]))];
+  const told = secret.length ? hideInRow(words.map(({ text }) => text)) : [];
   return {
-    fields: new Set(secret.map(({ node }) => node)),
+    fields: own,
     hide,
     hideInRow,
-    repeated: told.flatMap((text, at) => (text === texts[at]!.text ? [] : [texts[at]!.node])),
+    repeated: told.flatMap((text, at) => (text === words[at]!.text ? [] : [words[at]!.node])),
   };
 }

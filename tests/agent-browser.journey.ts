@@ -402,7 +402,12 @@ test("the focus is known inside closed components and editors, which take text l
       number = inside(card, "<input autocomplete=cc-number aria-label=Number>")
       inside(chat, "<textarea aria-label=Message></textarea>").onkeydown = ({ key }) => { if (key === "Enter") sent = true }</script>
     <iframe srcdoc="${editor}"></iframe><div id="notes" contenteditable style="min-height: 30px"></div>
-    <div id="story" contenteditable><p>Once</p><p>The end</p></div>`);
+    <div id="story" contenteditable><p>Once</p><p>The end</p></div><div id="drawn" contenteditable><p>Eggs</p></div>
+    <script>drawn.addEventListener("beforeinput", (event) => {
+      event.preventDefault();
+      const words = drawn.innerText + event.data;
+      setTimeout(() => (drawn.innerHTML = "<p>" + words));
+    })</script>`);
   await read("number.focus()");
   for (const [name, args] of Object.entries({ key: { key: "7" }, type: { text: "7" } })) {
     expect(await call(name, args)).toMatch(/^FAILED That is a password/);
@@ -416,10 +421,13 @@ test("the focus is known inside closed components and editors, which take text l
   expect(await read("sent + document.querySelector('iframe').contentDocument.body.innerText.trim()")).toBe("falseDear Bob");
 
   const fields = (await call("read_page", { filter: "interactive" })).match(/textbox .*/g)!;
-  expect(fields).toHaveLength(5);
+  expect(fields).toHaveLength(6);
   expect(await call("type", { ref: fields[3]!.match(/ref_\d+/)![0], text: "Milk" })).toMatch(/^Typed/);
   const [, once] = (await call("find", { query: "once" })).match(/text "Once" \[(ref_\d+)/)!;
   expect(await call("type", { ref: once, text: " upon a time" })).toMatch(/^Typed/);
+  const [, eggs] = (await call("find", { query: "eggs" })).match(/text "Eggs" \[(ref_\d+)/)!;
+  expect(await call("type", { ref: eggs, text: " and ham" })).toMatch(/^Typed/);
+  expect(await read("drawn.innerText")).toBe("Eggs and ham");
   expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
 });
 

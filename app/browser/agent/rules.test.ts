@@ -25,6 +25,7 @@ test.each([
   ["Remover filtros", undefined],
   ["Filters wissen", undefined],
   ["Confirm My Choices", undefined],
+  ["Send me the newsletter", undefined],
   ["Auswahl bestätigen", undefined],
   ["Confirm transfer", "spend money"],
   ["Reply", "publish or send"],

@@ -109,10 +109,16 @@
     const { length } = textOf(element).trim();
     return length > 0 && length <= 30;
   }
+  /** The editors that parts of them were in: an editor may draw its text anew. @type {WeakMap<any, any>} */
+  const editors = /** @type {any} */ (globalThis).velmoEditors ?? new WeakMap();
+  /** @type {any} */ (globalThis).velmoEditors = editors;
   /** What takes the focus: of what is written in an editor, that is the editor. */
   function focusable() {
+    if (!node.isConnected) return editors.get(node) ?? element;
+    if (element.matches("input, textarea, select, button")) return element;
     let at = element;
     while (at !== document.body && at.parentElement?.isContentEditable) at = at.parentElement;
+    editors.set(node, at);
     return at;
   }
   const isFocused = () =>
@@ -148,7 +154,7 @@
   }
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
-  const valueNow = (/** @type {any} */ part = element) => (part.isContentEditable ? textOf(part) : part.value);
+  const valueNow = (/** @type {any} */ part = focusable()) => (part.isContentEditable ? textOf(part) : part.value);
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ place) =>
     [...place.querySelectorAll("*")].flatMap((part) => [
@@ -235,7 +241,8 @@
       isRow: isRow(),
       leaves: leaves(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
-      isEditable: isEditable(),
+      // A list only opens.
+      isEditable: isEditable() || element.matches("select"),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
       tellsField: tellsField(name + wordsOf(element)),
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,

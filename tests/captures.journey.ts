@@ -42,6 +42,10 @@ test("a whole page is pictured with every section in its normal size, and its la
   const { framed, width, height, at } = await shoot(block("100vh", "#f00") + block("100px", "#0f0") + lazy, { fullPage: true });
   expect([framed, width, height]).toEqual(["full page", 1280, 800 + 100 + 2000]);
   expect([at(5, 799), at(5, 850), at(5, 905), at(5, 2890)]).toEqual([RED, GREEN, BLUE, BLUE]);
+  const app = `<style>html, body { height: 100%; overflow: hidden }</style>
+    <main style="height: 100%; overflow: auto">${block("1500px", "#f00")}${block("100px", "#0f0")}</main>`;
+  const inner = await shoot(app, { fullPage: true });
+  expect([inner.height, inner.at(5, 1499), inner.at(5, 1590)]).toEqual([1600, RED, GREEN]);
 });
 
 test("an element is framed, also far down, in a scrolled box, drawn late or under a bar that sticks", async () => {

@@ -92,12 +92,20 @@ const send = <Name extends keyof Commands>(
 ): Promise<Commands[Name]["returnType"]> => page.debugger.sendCommand(method, params);
 
 /** Before the page is first drawn, so that it never shows itself in another size or theme. */
-async function dress(page: WebContents, { width, height, scale, colorScheme }: CaptureRequest) {
+async function dress(page: WebContents, request: CaptureRequest) {
+  const { colorScheme, height } = request;
   const features = [{ name: "prefers-color-scheme", value: colorScheme }];
   await send(page, "Emulation.setEmulatedMedia", { media: "screen", features });
   await send(page, "Emulation.setScrollbarsHidden", { hidden: true });
-  await send(page, "Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: scale, mobile: false });
+  await resize(page, request, height);
 }
+const resize = (page: WebContents, { width, scale }: CaptureRequest, height: number) =>
+  send(page, "Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: scale, mobile: false });
+
+/** How much of a page lies hidden in a part that scrolls by itself and fills most of the window, as applications have it. */
+const INNER_REST = `Math.max(0, ...[...document.querySelectorAll("body *")]
+  .filter((part) => part.clientHeight > innerHeight / 2 && part.clientWidth > innerWidth / 2 && part.scrollHeight > part.clientHeight)
+  .filter((part) => /auto|scroll/.test(getComputedStyle(part).overflowY)).map((part) => part.scrollHeight - part.clientHeight))`;
 
 /** In a world of its own: nothing that the page has changed takes part, or speaks in what fails. */
 async function run<Value>(page: WebContents, expression: string): Promise<Value> {
@@ -124,7 +132,13 @@ async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip
   };
   await settle(fullPage ? MAX_DIMENSION : 0);
   if (fullPage) {
-    const all = await run<number>(page, "Math.max(document.documentElement.scrollHeight, document.body?.scrollHeight ?? 0)");
+    let all = await run<number>(page, "Math.max(document.documentElement.scrollHeight, document.body?.scrollHeight ?? 0)");
+    const inner = all > height ? 0 : await run<number>(page, INNER_REST);
+    if (inner) {
+      all = Math.min(MAX_DIMENSION, height + inner);
+      await resize(page, request, all);
+      await settle(0);
+    }
     const clip = { x: 0, y: 0, width, height: Math.min(MAX_DIMENSION, Math.max(height, Math.ceil(all))) };
     return { clip, framed: "full page" };
   }

@@ -135,7 +135,7 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   expect(await read("log")).toEqual(["items"]);
 
   person.agrees = true;
-  expect(await click("Delete account")).toMatch(/^Clicked/);
+  expect(await click("Delete account")).toMatch(/^Clicked .* see what comes of it before you do it again/);
   expect(asked()).toHaveLength(1);
   // A press on the row is none on the button in its middle.
   await click("Mail from Ada");

@@ -206,7 +206,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if (isTwice) await press(2);
       const text = clean(pressed.words).slice(0, 60);
       const once = double === true && !isTwice ? " once only: the first click changed what lies there" : "";
-      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.`, before, windows);
+      // A shop may take its time to answer, and would be paid again.
+      const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
+      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, before, windows);
     }
     return failure(CHANGED);
   }

@@ -18,7 +18,9 @@ const server = createServer((request, response) => {
   if (request.url === QUERIES) return void response.end('{"data":{"items":["Milk"]}}');
   const html = pages.get(request.url!.split("?")[0]!);
   if (request.url === FLAKY) pages.delete(FLAKY);
-  response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html" }).end(html ?? "not found");
+  response
+    .writeHead(html === undefined ? 404 : 200, { "content-type": request.url!.endsWith(".js") ? "text/javascript" : "text/html" })
+    .end(html ?? "not found");
 });
 new WebSocketServer({ server }).on("connection", (socket, { url }) => {
   if (url!.startsWith("/do/")) posted.push(url!);
@@ -46,6 +48,10 @@ afterAll(() => {
 });
 
 pages.set(FLAKY, "fine");
+pages.set(
+  "/worker.js",
+  "self.onactivate = (event) => event.waitUntil(clients.claim()); self.onfetch = (event) => event.respondWith(fetch(event.request))",
+);
 pages.set("/typo.js", "let = = 1");
 const HEAD = `<!doctype html><meta charset=utf-8><title>Shop</title><meta name=viewport content="width=device-width, initial-scale=1"><link rel=icon href=data:,>`;
 let count = 0;
@@ -253,6 +259,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
           "gives up waiting",
           `<p id=a>Loading…</p><script>fetch("${outside.replace("ws", "http")}", { method: "POST", signal: AbortSignal.timeout(500) }).then(() => { a.textContent = "Hello" })</script>`,
           { unchecked: true, notes: [expect.stringContaining("never gets further")] },
+        ],
+        [
+          "saves by its service worker as it ends",
+          `<p>Hello<script>navigator.serviceWorker.register("/worker.js"); const send = () => fetch("/do/docs", { method: "POST" }).catch(send); send(); addEventListener("pagehide", () => fetch("/do/left", { method: "POST", keepalive: true }))</script>`,
+          {},
         ],
         [
           "falls over what it lacks",

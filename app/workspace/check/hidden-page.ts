@@ -10,6 +10,9 @@ const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
 /** How long after its window a page may still be ending, and sending what it keeps for that moment. */
 const ENDING_MS = 15_000;
+const LAST_WORDS_MS = 200;
+/** A page that hangs doesn't leave by itself. */
+const LEAVES_WITHIN_MS = 2_000;
 /** Partitions in use: each check has one to itself, and a name is used again rather than a new one made for every check. */
 const taken = new Set<string>();
 
@@ -102,11 +105,13 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     documents: () => documents,
     /** The status that the page's document was answered with. */
     status: () => answered,
-    close() {
+    async close() {
       guard.end();
       gate.close();
+      // What the page and its service worker send as they end is refused only while the window is there.
+      const leaves = load("about:blank").then(() => browsing.clearStorageData());
+      await Promise.race([leaves.then(() => pause(LAST_WORDS_MS)), ended, pause(LEAVES_WITHIN_MS)]).catch(() => {});
       if (!window.isDestroyed()) window.destroy();
-      // A service worker would go on without its page.
       browsing.clearStorageData().catch(() => {});
       setTimeout(() => {
         stopWatching();

@@ -75,5 +75,5 @@ test("a page lacks what it waits for an answer to, once it was refused", () => {
   expect(guard.lacking()).toEqual([]);
   vi.runAllTimers();
   goes(`wss://${ELSEWHERE}live`, "GET", "webSocket");
-  expect(guard.lacking()).toEqual(["POST /session", "a socket to wss://shop.example/live"]);
+  expect(guard.lacking()).toEqual(["POST /session", "GET wss://shop.example/live"]);
 });

@@ -57,9 +57,8 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
       const isMissed = !TOOLS.test(pathname);
       if (isUsed && isMissed) held.add(isPage(request) ? "another page" : "a message to the server");
       setTimeout(() => {
-        const name = /^ws/.test(request.url) ? "a socket to" : request.method;
         if (isMissed && !UNANSWERED.test(request.resourceType)) {
-          lacking.add(`${name} ${isOwn(request.url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
+          lacking.add(`${request.method} ${isOwn(request.url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
         }
         answer(false);
       }, REFUSED_AFTER_MS);

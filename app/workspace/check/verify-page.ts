@@ -17,7 +17,10 @@ import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from 
 import { utilityStylingProblem } from "./styling.ts";
 
 const IGNORED =
-  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS|NotAllowedError/i;
+  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/i;
+/** What nobody is there to allow, choose or plug in. */
+const NOBODY_THERE =
+  /NotAllowedError|AbortError|Requested device not found|User denied|GeolocationPositionError|(?:Read|Write) permission denied/;
 const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
 /** Wrong whatever a page got for an answer. */
@@ -83,7 +86,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     page = await openHiddenPage({
       isOwn,
       onConsole(level, message, source) {
-        if (level !== "error" || !message || IGNORED.test(message) || /favicon\.ico/i.test(source)) return;
+        if (level !== "error" || !message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source))
+          return;
         if (page?.lacking().length && !OWN_FAULT.test(message)) {
           if (!REFUSED.test(message)) excused.push(message.split("\n")[0]!.slice(0, 400));
         } else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
@@ -109,7 +113,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     return { ok: false, errors: [(error as Error).message], warnings, blank: false };
   } finally {
     over.abort();
-    page?.close();
+    await page?.close();
   }
 
   async function inspect(page: HiddenPage): Promise<PageCheck> {

@@ -23,8 +23,9 @@
     note(problems, text);
     if (BACKEND.test(text)) note(rpcErrors, text);
   };
-  /** A browser's own remark, or something that the page ended itself. */
-  const HARMLESS = /ResizeObserver loop|NotAllowedError|AbortError|The user aborted|signal is aborted/i;
+  /** A browser's own remark, something that the page ended itself, or that nobody is there to allow, choose or plug in. */
+  const HARMLESS =
+    /ResizeObserver loop|AbortError|The user aborted|signal is aborted|NotAllowedError|device not found|User denied|(?:Read|Write) permission denied/i;
 
   addEventListener("error", ({ message, error }) => {
     const text = message || error?.message;

@@ -2,16 +2,26 @@
 import type { OutputCategory, RunFailure, RunStage } from "../../bridge/runner-records.ts";
 import { stripAnsi } from "../../common/redact.ts";
 
-/** The first line that names an error, such as `TypeError: x is not a function`. */
-const ERROR_LINE = /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)/;
+/** A line that names an error, such as `TypeError: x is not a function`. */
+const ERROR_LINE =
+  /(?:^|[\s⨯✘\]])((?:[A-Z]\w*)?(?:Error|Exception)(?: \[\w+\])?: ?\S.*)|✘ \[ERROR\] (.+)|Error when evaluating SSR module \S+ (?:\S*[\\/])?(.+)/;
+/** Some say only where it is, or how many there are, and the rest after the code that it is about. */
+const GOES_ON = /^(\w+: )\S*[\\/]\S+:\d+$|:$/;
+const CODE = /^\s*(?:>*\s*\d+\s*\|.*)?$/;
 const MOST = 200;
 
 export const briefly = (text: string) => (text.length > MOST ? `${text.slice(0, MOST - 1)}…` : text);
 
-export function errorLine(lines: readonly string[]): string | undefined {
-  for (const line of lines) {
-    const found = ERROR_LINE.exec(line)?.[1];
-    if (found && !/^Error: Command failed/.test(found)) return briefly(found.replace(/^Error(?: \[\w+\])?: /, ""));
+/** The first error that is named; with `latest`, the last one. */
+export function errorLine(lines: readonly string[], latest = false): string | undefined {
+  const places = [...lines.keys()];
+  for (const place of latest ? places.reverse() : places) {
+    const found = ERROR_LINE.exec(lines[place]!)?.slice(1).find(Boolean);
+    if (!found || /^Error: Command failed/.test(found)) continue;
+    const told = found.replace(/^Error(?: \[\w+\])?: /, "").trim();
+    const start = GOES_ON.exec(told);
+    const rest = start && lines.slice(place + 1).find((line) => !CODE.test(line));
+    return briefly(rest ? `${start[1] ?? `${told} `}${rest.trim()}` : told);
   }
   return undefined;
 }

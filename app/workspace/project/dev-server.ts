@@ -18,7 +18,7 @@ const MOST_ADDRESSES = 12;
 
 /** What a watcher says when the server beneath it has ended and only an edit brings it back. */
 const WAITS_FOR_EDIT =
-  /app crashed - waiting for file changes|waiting for (?:file )?changes before restart|^(?:Completed|Failed) running '|^\W*Build failed\.|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
+  /app crashed - waiting for file changes|waiting for (?:file )?changes before restart|^(?:Completed|Failed) running '|^\W*Build failed\.|^Application bundle generation failed|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
 const CRASH_QUIET_MS = 1_200;
 
 export type ServerExit = { code: number | null; exitedAt: number };

@@ -68,6 +68,22 @@ test.each([
   ["install", `While resolving: x\nnpm warn peer a@"1" from b@2`, /\(a@1 from b@2\)/],
   ["verify", "Module not found: Error: Can't resolve './src' in '/shop'", "The app imports ./src, which is not there."],
   ["start", "Server ready\nThe app ended without serving a page.", "The app ended without serving a page."],
+  [
+    "start",
+    "error when starting dev server:\n  Error: Build failed with 1 error:\n  [PARSE_ERROR] Expected `,`\n",
+    "The app could not start: Build failed with 1 error: [PARSE_ERROR] Expected `,`",
+  ],
+  ["start", "✘ [ERROR] NG1: Property 'a' does not exist", "The app could not start: NG1: Property 'a' does not exist"],
+  [
+    "start",
+    "TypeError: /shop/views/index.pug:5\n    4| p\n  > 5| p= a.b\n\nCannot read properties of undefined",
+    "The app could not start: TypeError: Cannot read properties of undefined",
+  ],
+  [
+    "start",
+    "[vite] (ssr) Error when evaluating SSR module /src/a.svelte: /shop/src/a.svelte:3:0 `</p>` was not open",
+    "The app could not start: a.svelte:3:0 `</p>` was not open",
+  ],
   ["start", "Error: no key\nThe app ended without serving a page.", "The app could not start: no key"],
 ] as const)("a failed %s names its cause: %j", (stage, output, told) => {
   expect(namedCause(stage, classifyFailure(output).category, output)).toMatch(told);

@@ -46,7 +46,7 @@ export function errorPage(url: string, { status, body }: Pick<Answer, "status" |
     ];
   }
   // The framework's own words: on its page, or among what it printed since.
-  const cause = errorLine([...words, ...lastLines.split("\n").reverse()]);
+  const cause = errorLine(words) ?? errorLine(lastLines.split("\n"), true);
   const { category, ...known } = classifyFailure(text);
   return [
     text,

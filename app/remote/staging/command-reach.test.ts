@@ -36,6 +36,7 @@ test.each([
   ["sed -i 's/a/b/' a.php css/*.css", dir, null],
   ["mkdir -p new && mv css new/css && rm -rf new a.php", dir, null],
   ["cat > new.php <<'EOF'\n<?php echo `ls`; $x > 1;\nEOF", dir, null],
+  ["cat > a.html <<A\n<p class='a'>it's\nA\ncat > b.html <<'B'\n$x\nB", dir, null],
   ["touch notes.txt", home, null],
   [`cp ${liveDir}/a.php .`, dir, "reads"],
   // Whatever may lead to the live site, or can't be followed, is.
@@ -56,6 +57,10 @@ test.each([
   ["cat <<E\n$(rm a.php)\nE", dir, "changes"],
   ["sed -n -i p a.php wp-content/uploads/a.php", dir, "changes"],
   ["npm run build", dir, "changes"],
+  // Quotes that belong to no pair hide nothing.
+  ["ls # don't\necho b > ~/www/a.php # won't", dir, "changes"],
+  ["echo \"it's $(date)\" > ~/www/a.php; echo 'x'", dir, "changes"],
+  ["grep '<<EOF' a.php\nrm ~/www/a.php\ncat <<EOF\nEOF", dir, "changes"],
 ])("%s in %s: %s", async (command, cwd, reach) => {
   expect(await reachOf(session, placesUsed(command, cwd), site)).toBe(reach);
 });

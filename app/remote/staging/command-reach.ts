@@ -50,15 +50,28 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   );
 }
 
-/** The text that a command is given on its next lines is no command, unless the shell fills something in there. */
-const withoutTexts = (command: string) =>
-  command.replace(/<<-?[ \t]*(['"]?)(\w+)\1([^\n]*)\n(.*?\n)??[ \t]*\2(?=\n|$)/gs, (whole, quote, _end, rest, text = "") =>
-    quote || !/[$`]/.test(text) ? rest : whole,
-  );
+const QUOTED = /\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs;
+const TEXT = /(?<!<)<<-?[ \t]*(['"]?)(\w+)\1([^\n]*)\n(.*?\n)??[ \t]*\2(?=\n|$)/s;
+/** Leaves out what a command is given as text on its next lines; null when the shell would fill something in there. */
+function withoutTexts(command: string): string | null {
+  let [before, rest] = ["", command];
+  for (let found = TEXT.exec(rest); found; found = TEXT.exec(rest)) {
+    const [whole, quote, , tail = "", text = ""] = found;
+    before += rest.slice(0, found.index);
+    rest = rest.slice(found.index + whole.length);
+    // In quotes it is only a word, and the next lines are commands.
+    if (/['"]/.test(before.replace(QUOTED, ""))) [before, rest] = [`${before}<<`, whole.slice(2) + rest];
+    else if (!quote && /[$`]/.test(text)) return null;
+    else before += tail;
+  }
+  return before + rest;
+}
 
 function onlyPrints(command: string): boolean {
-  const outside = command.replace(/\\.|'[^']*'|"(?:\\.|[^"\\`$]|\$(?!\())*"/gs, "");
-  if (/>(?!&\d|\s*\/dev\/null\b)/.test(outside)) return false;
+  // A comment may hold half a pair of quotes.
+  if (/\$'|(?:^|[\s;&|(])#/.test(command)) return false;
+  const outside = command.replace(QUOTED, (piece) => (/^".*(?:\$\(|`)/s.test(piece) ? piece.replace(/['"]/g, "") : ""));
+  if (/<<|>(?!&\d|\s*\/dev\/null\b)/.test(outside)) return false;
   return commandParts(command).every((part) => {
     const [, more] = /^xargs\s+(?:-[0rt]+\s+|-[ILnP]\s*\S+\s+)*(\S+)/.exec(part) ?? [];
     return PRINTS.has(more ?? part.split(/\s/)[0]!) || usedBy(part.split(/\s+/))?.every(({ use }) => use === "read");
@@ -69,6 +82,7 @@ function onlyPrints(command: string): boolean {
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const text = withoutTexts(command.trim());
+  if (text === null) return null;
   if (onlyPrints(text)) return [];
   const commands = readShellLine(text);
   if (!commands) return null;

@@ -78,21 +78,34 @@ function onlyPrints(command: string): boolean {
   });
 }
 
+/** What is done to each file that the command before has found: neither it nor `sed` and `rm` follow the links among them. */
+function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | null {
+  const [name = "", ...options] = before ?? [];
+  const flags = options.filter((word) => word.startsWith("-")).join(" ");
+  const finds = name === "find" || (name === "grep" && /-\w*l/.test(flags) && !/-\w*R|--d/.test(flags));
+  const each = /^-[0r]+$/.test(rest[0] ?? "") ? rest.slice(1) : rest;
+  const own = finds && /^(?:sed|rm)$/.test(each[0] ?? "") && usedBy([...each, "."]);
+  if (!own) return null;
+  return [...own, ...(usedBy([name, ...options]) ?? []).map(({ path }) => ({ use: "write" as const, path }))];
+}
+
 /** What a command reads and changes, as absolute paths and patterns; null when nobody can tell, and nothing when it only prints. */
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const text = withoutTexts(command.trim());
   if (text === null) return null;
   if (onlyPrints(text)) return [];
-  const commands = readShellLine(text);
+  const commands = readShellLine(text.replace(/\s-exec\s+([^{}|;&]*?)\s+\{\}\s*(?:\+|\\;)/g, " | xargs $1"));
   if (!commands) return null;
   const places: Place[] = [];
   // A folder that can't be entered leaves the shell where it was.
   const folders = [cwd];
-  for (const { words, reads, writes } of commands) {
+  let before: string[] | null = null;
+  for (const { words, reads, writes, joint } of commands) {
     const plain = words.map((word) => word.text);
-    const used = words[0]?.pattern ? null : usedBy(plain);
-    if (!used) return null;
+    const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, before) : usedBy(plain);
+    if (!used || words[0]?.pattern) return null;
+    before = joint === "|" ? plain : null;
     const all: Place[] = [
       ...used,
       ...reads.map(({ text: path }) => ({ use: "read" as const, path })),

@@ -33,7 +33,7 @@ test.each([
   ["find . -name '*.php' | xargs grep -l '<a>'", liveDir, null],
   ["php -l a.php; curl -s -o /dev/null -w '%{http_code}' http://shop.example/", dir, null],
   // So is what is done in the copy alone.
-  ["sed -i 's/a/b/' a.php css/*.css", dir, null],
+  ["sed -i 's/a/b/' a.php && sed -Ei.bak 's/a+/b/g' css/*.css", dir, null],
   ["mkdir -p new && mv css new/css && rm -rf new a.php", dir, null],
   ["cat > new.php <<'EOF'\n<?php echo `ls`; $x > 1;\nEOF", dir, null],
   ["cat > a.html <<A\n<p class='a'>it's\nA\ncat > b.html <<'B'\n$x\nB", dir, null],

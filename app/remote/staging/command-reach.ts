@@ -38,12 +38,15 @@ const RULES = new Map<string, CommandRule>([
   ],
 ]);
 
+/** Has `sed` change the files themselves. */
+const IN_PLACE = /^-[nEr]*i/;
+
 function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));
   if (PRINTS.has(name)) return operands.map((path) => ({ use: "read", path }));
   if (name === "git") return lookedAtByGit([name, ...rest]) && [];
-  const inPlace = name === "sed" && rest.some((word) => word.startsWith("-i"));
-  const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !word.startsWith("-i")) : rest)], RULES);
+  const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
+  const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);
   const read = name === "cp" || name === "mv" ? "carried" : "read";
   return (
     used?.map(({ use, path }) => ({ path, use: use === "new" ? "tree" : inPlace || isWriting(use) ? "write" : read })) ?? null

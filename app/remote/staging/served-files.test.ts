@@ -59,6 +59,7 @@ test.each(["php", "python3", "node"])(
     const port = await freePort();
     const only = `command() { [ "$2" = ${program} ]; }`;
     expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+    expect(run(SERVE, String(port + 1))).toBe(`port ${port}\0`);
     const statusOf = async (path: string) => (await fetch(`http://127.0.0.1:${port}/${path}`)).status;
     const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
     expect(found).toEqual(files);

@@ -5,7 +5,11 @@ port=$3
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
-if server > /dev/null; then say "port $(cat "$root/port")"; exit 0; fi
+# One that an earlier version started may hand out more.
+if pid=$(server); then
+  if grep -qzxF "VELMO_HIDDEN=$VELMO_HIDDEN" "/proc/$pid/environ"; then say "port $(cat "$root/port")"; exit 0; fi
+  stop_server
+fi
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
 if answers; then say busy; exit 0; fi
 start() {

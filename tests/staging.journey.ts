@@ -298,6 +298,7 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   // What visitors wrote into a file that a deploy brought is theirs.
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.json"] });
   site.live("orders.json", "a visitor's");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.json"] });
   expect(site.read("orders.json")).toBe("a visitor's");
 });

@@ -102,7 +102,7 @@ export const undoingOf = (since: Result<{ files: string[] }>): string =>
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
-      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now, such as visitors’ entries, is saved on the server first.`,
+      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`,
     "The live files it replaced are put back, and the files it added are removed.",
   ]
     .filter(Boolean)

@@ -188,11 +188,12 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   const places = new Map<string, string>();
   for (const [path, item] of now.items) if (isFolder(item)) places.set(identityOf(item) ?? "", path);
   places.delete("");
+  const targets = new Set(places.values());
   let names = new Set<string>();
   let left: Step[] = [];
   for (const [path, item] of earlier.items) {
+    if (isFolder(item) || targets.has(path)) names.add(path);
     if (!isFolder(item) || !path) continue;
-    names.add(path);
     const to = places.get(identityOf(item) ?? "");
     if (to && to !== path && isKnown(now, path) && isKnown(earlier, to)) left.push({ from: path, to });
   }
@@ -216,7 +217,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
       take(next);
       continue;
     }
-    // Where another folder was removed to make room, only the files are followed.
+    // Where something else was removed to make room, only the files are followed.
     const isStuck = (step: Step) => step === next || (!isInner(step.from) && !left.some(({ from }) => from === step.to));
     if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
     else {

@@ -163,9 +163,11 @@ export async function giveNamesBack(
   }
 
   const aside = new Map<string, string>();
-  for (const path of moves.keys()) {
-    if (!filled.has(path)) continue;
-    const place = asideOf(path);
+  for (const [path, name] of moves) {
+    // It may lie in a folder that has its name, or have to go back into one.
+    const isInside = path.startsWith(`${name}/`);
+    if (!filled.has(path) && !isInside && !name.startsWith(`${path}/`)) continue;
+    const place = asideOf(isInside ? name : path);
     const failed = await move(path, place);
     if (failed) return giveUp(path, failed);
     aside.set(path, place);

@@ -13,6 +13,8 @@ import { folderAt } from "./snapshot.ts";
 import {
   asideIn,
   type Changes,
+  foldersAbove,
+  followFile,
   followFolder,
   isAside,
   lostFiles,
@@ -47,8 +49,10 @@ export async function putBack(
   changes: TaskChanges,
   from: "entries" | "undone",
   asked: readonly string[] | null,
-  { trash, copies, isEnding, inFolder }: Options,
+  options: Options,
+  isSecondTry = false,
 ): Promise<RejectedChange[]> {
+  const { trash, copies, isEnding, inFolder } = options;
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
   const given: Changes = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
@@ -63,6 +67,16 @@ export async function putBack(
   );
   const all = [...given.keys()].filter((path) => !shared.has(path) && !lost.has(path));
   const wanted = withPartners(given, asked ?? all);
+  const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
+  // Where a folder lies that has to go elsewhere first, there is no room for a file yet.
+  const taken = isSecondTry ? new Set<string>() : foldersAbove(folders);
+  const late = withPartners(
+    given,
+    [...wanted].filter((path) => taken.has(path) && !folders.includes(path)),
+  );
+  for (const path of folders) late.delete(path);
+  for (const path of late) wanted.delete(path);
+  const steps: Step[] = [];
   if (asked === null) {
     const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
     for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
@@ -98,8 +112,8 @@ export async function putBack(
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
-    const options = { remove, copies, hasCopy, isRedo, renamedTexts, resuming: changes.undoing };
-    const { failures, modes, emptied } = await giveNamesBack(dir, group, options);
+    const known = { remove, copies, hasCopy, isRedo, renamedTexts, resuming: changes.undoing };
+    const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
     // What is only half back has no way to where it was.
     if (failures.size > 0 && failures.size < group.size) for (const path of paths) changes[to].delete(path);
@@ -121,6 +135,7 @@ export async function putBack(
       const failed = folderWork.isRemoved(step.from) ? null : await renameItem(dir, step.from, name);
       if (failed) return failed;
       noteFolderMove(changes, step, { isRedo, inFolder });
+      steps.push(step);
       left = left.map(({ path, home, now }) => {
         return { path, home: path === item.path ? home : movedPath(home, step), now: movedPath(now, step) };
       });
@@ -156,7 +171,6 @@ export async function putBack(
     }
   }
 
-  const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
   const files: Changes = new Map([...given].filter(([path, { after }]) => wanted.has(path) && !isFolderMark(after)));
   const renamedTexts = await findRenamedTexts(dir, files);
   const groups = renamedTogether(files, { hasCopy, isRedo, renamedTexts });
@@ -165,14 +179,14 @@ export async function putBack(
   // A folder that a task made where a file was must be empty before the file can come back.
   const isNew = (path: string) => given.get(path)!.before === null;
   const each = (paths: readonly string[]) => paths.map((path) => [path]);
-  const steps: [work: string[][], step: (paths: readonly string[]) => Promise<void>, atOnce: number][] = [
+  const order: [work: string[][], step: (paths: readonly string[]) => Promise<void>, atOnce: number][] = [
     [each(rest.filter(isNew)), alone, FILES_AT_ONCE],
     [groups, together, 1],
     [each(rest.filter((path) => !isNew(path))), alone, FILES_AT_ONCE],
     [[folders], renameFolders, 1],
   ];
   const folderWork = await foldersFor(changes, { isRedo, asked, wanted });
-  for (const [work, step, atOnce] of steps) {
+  for (const [work, step, atOnce] of order) {
     if (step === renameFolders && !isEnding()) {
       for (const [path, failed] of await folderWork.make()) report(path, failed);
       // An empty one may have the name that another has to get back.
@@ -183,11 +197,20 @@ export async function putBack(
       if (isEnding()) for (const path of batch.flat()) results.set(path, { ok: false, error: LEFT });
       else await Promise.all(batch.map(step));
     }
+    // What lay in a folder is gone, and a file may have its name.
+    if (step === alone && !isEnding()) await folderWork.remove();
   }
+  if (!isEnding()) await folderWork.makeLate();
   if (!isEnding()) await folderWork.remove({ isLast: !isRedo && changes.entries.size === 0 });
+  const names = new Map([...late].map((path) => [steps.reduce(followFile, path), path]));
+  if (isEnding()) for (const path of late) results.set(path, { ok: false, error: LEFT });
+  else if (late.size > 0) {
+    const more = await putBack(changes, from, [...names.keys()], options, true);
+    for (const { path, ...result } of more) results.set(names.get(path)!, result);
+  }
   const gone = { ok: false, error: "That change is not there any more." };
   if (isRedo && !isEnding() && takeUpAside(changes)) {
-    const more = await putBack(changes, from, asked, { trash, copies, isEnding, inFolder });
+    const more = await putBack(changes, from, asked, options);
     for (const { path, ...result } of more) results.set(path, result);
   }
   const inOrder = [...new Set([...given.keys(), ...results.keys()])].filter((path) => results.has(path));

@@ -1,6 +1,7 @@
 /** Folders are again as they were before the task, or as it left them. Only empty ones are ever removed. */
 import { lstat, mkdir, rmdir } from "node:fs/promises";
 import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/place.ts";
+import { isFolderMark } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 import { type Failure, setMode } from "./put-file.ts";
 import { foldersAbove, isAside, isFolderRow, isMade, type TaskChanges } from "./task-changes.ts";
@@ -16,18 +17,21 @@ type Options = {
 /** To be asked before the files are put back, since that makes folders too. */
 export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }: Options) {
   const { dir } = changes;
+  const from = isRedo ? "undone" : "entries";
   const [then, now] = isRedo ? (["newMode", "mode"] as const) : (["mode", "newMode"] as const);
   const chosen = new Set(asked);
-  const isChosen = (path: string, change: FolderChange) =>
-    asked === null ? isFolderRow(change) || isMade(change) : chosen.has(path);
   const above = foldersAbove([...wanted, ...chosen]);
-  const ours = [...changes.folders].filter(([path, change]) => !isAside(path) && (isChosen(path, change) || above.has(path)));
+  const ours = [...changes.folders].filter(([path]) => !isAside(path) && (asked === null || chosen.has(path) || above.has(path)));
   const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
 
   const toMake: { path: string; mode: number }[] = [];
+  /** Another folder has to give up their names first. */
+  const late = new Set<FolderChange>();
   for (const [path, change] of outerFirst) {
     const mode = change[then];
-    if (mode !== undefined && (await modeOf(dir, path)) === change[now]) toMake.push({ path, mode });
+    if (mode === undefined) continue;
+    if ((await modeOf(dir, path)) === change[now]) toMake.push({ path, mode });
+    else if (change[now] === undefined && isFolderMark(changes[from].get(path)?.after ?? null)) late.add(change);
   }
   const toRemove = new Set(ours.flatMap(([, change]) => (change[then] === undefined ? change : [])));
   const removed = new Set<FolderChange>();
@@ -49,9 +53,15 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
     },
 
     /** `isLast`: nothing is left to be put back after this. */
+    async makeLate() {
+      // By now they may have other names.
+      for (const [path, change] of changes.folders) {
+        if (late.has(change) && !(await makeFolder(dir, path))) await setMode(dir, path, change[then]!);
+      }
+    },
+
     async remove({ isLast = false } = {}) {
       if (isLast) for (const change of changes.folders.values()) if (isMade(change) && !removed.has(change)) toRemove.add(change);
-      // By now they may have other names.
       const gone = [...changes.folders].filter(([, change]) => toRemove.has(change));
       for (const [path, change] of gone.sort(([a], [b]) => b.length - a.length)) {
         const at = await placeOf(dir, path);

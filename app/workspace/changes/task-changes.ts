@@ -79,10 +79,12 @@ function joinLateMoves(entries: Changes) {
   }
 }
 
+/** What had the folder's own name before is something else, and has yet to get it back. */
+export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
+
 /** A folder has another name now, whoever gave it: everything in it goes on under that. */
 export function followFolder(changes: TaskChanges, move: Step) {
-  // What had the folder's own name before is something else, and has yet to get it back.
-  const follow = (path: string) => (path === move.from ? path : movedPath(path, move));
+  const follow = (path: string) => followFile(path, move);
   const moved = (map: Changes): Changes =>
     new Map(
       [...map].map(([path, change]) => [
@@ -92,7 +94,10 @@ export function followFolder(changes: TaskChanges, move: Step) {
     );
   changes.entries = moved(changes.entries);
   changes.undone = moved(changes.undone);
-  changes.folders = new Map([...changes.folders].map(([path, change]) => [movedPath(path, move), change]));
+  const isGone = (change: FolderChange) => change.newMode === undefined;
+  changes.folders = new Map(
+    [...changes.folders].map(([path, change]) => [isGone(change) ? follow(path) : movedPath(path, move), change]),
+  );
 }
 
 export const isMade = (change: FolderChange | undefined) => change !== undefined && change.mode === undefined;
@@ -116,7 +121,7 @@ const ASIDE = "\0";
  * there again once the name is free. Until then it is kept under a name of its own.
  */
 export function setAside(changes: TaskChanges, name: string) {
-  const aside = (path: string) => asideIn(name, path);
+  const aside = (path: string) => (path === name ? name + ASIDE : asideIn(name, path));
   const undone = [...changes.undone].map(([path, change]): [string, Change] => [
     aside(path),
     change.from === undefined ? change : { ...change, from: aside(change.from) },
@@ -124,7 +129,7 @@ export function setAside(changes: TaskChanges, name: string) {
   changes.undone = new Map(undone);
   const folders = [...changes.folders].map(([path, change]): [string, FolderChange] => {
     if (!isMade(change)) return [path, change];
-    return [path === name ? name + ASIDE : aside(path), change];
+    return [aside(path), change];
   });
   changes.folders = new Map(folders);
 }
@@ -134,9 +139,15 @@ export const isAside = (path: string) => path.includes(ASIDE);
 /** Gives what was set aside its name again. False when there is nothing. */
 export function takeUpAside(changes: TaskChanges): boolean {
   const paths = [...changes.undone].flatMap(([path, { from = "" }]) => [path, from]);
-  const names = new Set(paths.filter(isAside).map((path) => path.slice(0, path.indexOf(ASIDE))));
-  for (const name of names) followFolder(changes, { from: name + ASIDE, to: name });
-  return names.size > 0;
+  if (![...paths, ...changes.folders.keys()].some(isAside)) return false;
+  const up = (path: string) => path.replace(ASIDE, "");
+  const undone = [...changes.undone].map(([path, change]): [string, Change] => [
+    up(path),
+    change.from === undefined ? change : { ...change, from: up(change.from) },
+  ]);
+  changes.undone = new Map(undone);
+  changes.folders = new Map([...changes.folders].map(([path, change]) => [up(path), change]));
+  return true;
 }
 
 /** Every folder above these paths. */
@@ -144,14 +155,18 @@ export const foldersAbove = (paths: Iterable<string>): Set<string> =>
   new Set([...paths].flatMap((path) => path.split("/").map((_, at, names) => names.slice(0, at).join("/"))));
 
 /**
- * Tells whether something that lay in a folder of this name is known by that name, once other folders were renamed: it is not in the
- * one that gets the name now.
+ * Tells whether a file of this name, or something that lay in a folder of it, is known by that name, once other folders were
+ * renamed: it is not the one, or in the one, that gets the name now.
  */
 export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: readonly Step[]) => boolean {
   let known: Set<string> | undefined;
   return (name, steps) => {
     const changes = known ? [] : [...all].flatMap(({ entries, undone }) => [...entries, ...undone]);
-    known ??= foldersAbove(changes.flatMap(([path, { from }]) => (from === undefined ? path : [path, from])));
+    if (!known) {
+      const files = changes.filter(([, { before }]) => before !== null).map(([path]) => path);
+      known = foldersAbove(changes.flatMap(([path, { from }]) => (from === undefined ? path : [path, from])));
+      for (const path of files) known.add(path);
+    }
     const before = steps.reduceRight((path, { from, to }) => movedPath(path, { from: to, to: from }), name);
     return known.has(before) && steps.reduce(movedPath, before) === name;
   };

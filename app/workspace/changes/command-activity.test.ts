@@ -19,7 +19,7 @@ const FORMATTER = `
   }
   wait(200);`;
 
-test("all that a formatter of some seconds did is undone at once, and what other programs saved meanwhile stays", async () => {
+test("what other programs saved while a formatter ran for some seconds stays, and all that it did can be undone", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-format-"));
   if (!(await countsWrites(base))) return;
   const dir = join(base, "shop");
@@ -44,10 +44,10 @@ test("all that a formatter of some seconds did is undone at once, and what other
 
   const left = (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok).map(({ path }) => path);
   expect(left).toEqual(expect.arrayContaining(["early.txt", "notes.txt", "later.txt"]));
-  // What was written in the very same moment can't be told from it.
-  expect(left.length).toBeLessThan(15);
+  const own = left.filter((path) => path.startsWith("src/"));
+  expect((await tracker.reject("ses_1", dir, own)).filter(({ ok }) => !ok)).toEqual([]);
   const now = readdirSync(join(dir, "src")).map((name) => readFileSync(join(dir, "src", name), "utf8"));
-  expect(now.filter((text, at) => text !== before[at]).length).toBe(left.length - 3);
+  expect([now, left.length - own.length]).toEqual([before, 3]);
   await tracker.settled();
 }, 30_000);
 

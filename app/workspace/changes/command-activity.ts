@@ -18,10 +18,10 @@ export type Activity = {
   /** Whether all commands were waiting then, or null when nobody looked. */
   wasIdle: (change: { since: number; at: number }) => boolean | null;
   /**
-   * For each of all the files that were written in a folder, whether the commands wrote just that then: false when they wrote too
-   * little. Null when nobody knows, also because they wrote more, which may have been anywhere.
+   * For each of all the files that were written in a folder, whether the commands wrote too little then to have written it and what
+   * changed with it. That they wrote enough proves nothing: it may have been anywhere.
    */
-  wroteAll: (files: readonly Written[]) => (boolean | null)[];
+  wroteTooLittle: (files: readonly Written[]) => boolean[];
 };
 
 /** In the environment of whatever a command of the agent started. */
@@ -162,33 +162,30 @@ export function createActivityWatch() {
       if (since < began || !last || since > last.at) return null;
       return !busy.some(({ from, to }) => from - TICK_MS <= at && since <= to);
     },
-    wroteAll(files: readonly Written[]): (boolean | null)[] {
-      const answers = files.map((): boolean | null => null);
+    wroteTooLittle(files: readonly Written[]): boolean[] {
+      const answers = files.map(() => false);
       const inOrder = files.map((file, index) => ({ ...file, index })).sort((a, b) => a.at - b.at);
       let next = 0;
-      let group: { files: (Written & { index: number })[]; pages: number | null } = { files: [], pages: 0 };
+      let group: { indexes: number[]; pages: number | null } = { indexes: [], pages: 0 };
       for (const { after, by, pages } of written) {
         while (next < inOrder.length && inOrder[next]!.at < after.from - TICK_MS) next++;
         group.pages = group.pages === null || pages === null ? null : group.pages + pages;
         let isSplit = false;
         for (; next < inOrder.length && inOrder[next]!.at <= by.to; next++) {
-          const file = inOrder[next]!;
-          group.files.push(file);
-          if (group.pages !== null) group.pages -= pagesFor(file);
+          const { at, size, index } = inOrder[next]!;
+          group.indexes.push(index);
+          if (group.pages !== null) group.pages -= Math.ceil(size / PAGE);
           // It may have been counted at this look or at the next one.
-          isSplit = file.at >= by.from - TICK_MS;
+          isSplit = at >= by.from - TICK_MS;
         }
         if (isSplit) continue;
-        const { files, pages: more } = group;
-        for (const file of files) if (more !== null && more < pagesFor(file)) answers[file.index] = more >= 0;
-        group = { files: [], pages: 0 };
+        for (const index of group.indexes) answers[index] = group.pages !== null && group.pages < 0;
+        group = { indexes: [], pages: 0 };
       }
       return answers;
     },
   };
 }
-
-const pagesFor = ({ size }: Written) => Math.ceil(size / PAGE);
 
 function readOrNothing(file: string): string {
   try {

@@ -545,13 +545,13 @@ export class ChangeTracker {
     }
   }
 
-  /** Where it is known how much each program writes, this tells whose work it was. */
+  /** Where it is known how much each program writes, this tells what was surely not all a command's work. */
   #counted(watch: Watch, { isProcess }: Writing, guessed: readonly WrittenGuess[]): readonly Guess[] {
     if (!isProcess || !watch.countsWrites) return guessed;
     const files = guessed.flatMap((guess) => (guess.written ? [{ ...guess.written, guess }] : []));
-    const answers = this.#activity.wroteAll(files);
-    const known = new Map(files.map(({ guess }, at) => [guess, answers[at]]));
-    return guessed.map((guess) => ({ ...guess, isCounted: known.get(guess) ?? undefined }));
+    const answers = this.#activity.wroteTooLittle(files);
+    const others = new Set(files.flatMap(({ guess }, at) => (answers[at] ? [guess] : [])));
+    return guessed.map((guess) => ({ ...guess, isOthers: others.has(guess) }));
   }
 
   /** When a command is over, what is likely another program's work among its changes is marked. */

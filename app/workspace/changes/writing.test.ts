@@ -54,8 +54,8 @@ test("while a command keeps writing, what is unlike its other work may be the pe
 });
 
 test("what a command is known not to have written is not its work, however alike", () => {
-  const days = [1, 3, 5, 7].map((n) => guess(`day${n}.md`, 1_000 + n * 1_000, { isCounted: true }));
-  const saved = guess("day2.md", 3_500, { isCounted: false });
+  const days = [0, 1, 3, 5, 7].map((n) => guess(`day${n}.md`, 1_000 + n * 1_000));
+  const saved = guess("day2.md", 3_500, { isOthers: true });
   expect(strayChanges(command(), [...days, saved])).toEqual([saved]);
 });
 

@@ -88,17 +88,17 @@ export type Guess = {
   /** The command names it. */
   sure: boolean;
   deed: "made" | "changed" | "removed";
-  /** Whether the command wrote just that then, where the system tells. */
-  isCounted?: boolean;
+  /** The system tells that commands wrote less than that then. */
+  isOthers?: boolean;
 };
 
 /** What one program does again and again: the same to files whose names differ only by their number. */
 const seriesOf = ({ path, deed }: Guess) => `${deed} ${path.replace(/\d+/g, "#")}`;
 
 /**
- * Of what changed while a command ran, what may well be another program's: what the command neither names nor is known to have
- * written. Where nobody counts what it writes, this is what lies far from its beginning and end, and is no part of what it began or
- * ended with. Many files at once prove nothing: a person moves a folder's worth of them.
+ * Of what changed while a command ran, what may well be another program's: what the command doesn't name, and either can't have
+ * written or did far from its beginning and end, as no part of what it began or ended with. Many files at once prove nothing: a
+ * person moves a folder's worth of them.
  */
 export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
   const bursts: T[][] = [];
@@ -107,7 +107,7 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     if (burst && change.at - burst.at(-1)!.at <= BURST_MS) burst.push(change);
     else bursts.push([change]);
   }
-  const isAtEdge = ({ at, isCounted }: T) => isCounted ?? (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
+  const isAtEdge = ({ at, isOthers }: T) => !isOthers && (at - start <= MARGIN_MS || end - at <= MARGIN_MS);
   const series = new Set(changes.filter(isAtEdge).map(seriesOf));
   const own = new Set<string>();
   for (const burst of bursts) {
@@ -116,7 +116,7 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
       const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
-      if (change.sure || (isLikely && change.isCounted !== false)) own.add(change.path);
+      if (change.sure || (isLikely && !change.isOthers)) own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

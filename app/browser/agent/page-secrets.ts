@@ -112,14 +112,20 @@ export type Secrets = ReturnType<typeof hideHeld> & {
   repeated: number[];
 };
 
-export async function secretsOf(page: PageConnection, frame: PageFrame): Promise<Secrets> {
+/** `before` has what the fields held a moment ago, when the words were read: the person may be typing. */
+export async function secretsOf(
+  page: PageConnection,
+  frame: PageFrame,
+  before: ReadonlyMap<number, string> = new Map(),
+): Promise<Secrets> {
   const { fields, texts } = readSnapshot(await snapshotOf(page, frame.session), frame.id);
   const isInCodeRow = async (node: number) =>
     on<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
   const found = await Promise.all(
-    fields.map(async ({ node, value, isOneSign, info: seen }) => {
+    fields.map(async ({ node, value: now, isOneSign, info: seen }) => {
       // An empty field is looked at too: once filled, it may not look like one for passwords any more.
       const type = lastingType(page, frame, node, seen.type);
+      const value = now || before.get(node);
       if (!value) return [];
       // A field that can't be looked at now may be one.
       const info = { ...seen, type, inCodeRow: isOneSign && (await isInCodeRow(node).catch(() => true)) };
@@ -127,7 +133,9 @@ export async function secretsOf(page: PageConnection, frame: PageFrame): Promise
     }),
   );
   const secret = found.flat();
-  const { hide, hideInRow } = hideHeld(secret.flatMap(({ value, info }) => (isSecretAnywhere(info, value) ? [value] : [])));
+  const { hide, hideInRow } = hideHeld(
+    secret.flatMap(({ node, value, info }) => (isSecretAnywhere(info, value) ? [value, before.get(node) ?? ""] : [])),
+  );
   const own = new Set(secret.map(({ node }) => node));
   // Another field may hold it too.
   const words = [...texts, ...fields.flatMap(({ node, value }) => (own.has(node) ? [] : [{ node, text: value }]))];

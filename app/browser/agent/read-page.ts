@@ -82,7 +82,10 @@ function textsIn(nodes: readonly AxNode[], byId: ReadonlyMap<string, AxNode>): A
 }
 
 async function withoutProtected(page: PageConnection, frame: PageFrame, nodes: AxNode[]): Promise<AxNode[]> {
-  const { fields: secret, hide: hideIn, hideInRow } = await secretsOf(page, frame);
+  const values = nodes.flatMap(({ backendDOMNodeId: id, value }) =>
+    id && value ? [[id, String(value.value ?? "")] as const] : [],
+  );
+  const { fields: secret, hide: hideIn, hideInRow } = await secretsOf(page, frame, new Map(values));
   if (!secret.size) return nodes;
   const fields = new Set(nodes.filter(({ backendDOMNodeId }) => secret.has(backendDOMNodeId!)));
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));

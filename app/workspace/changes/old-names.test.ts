@@ -111,6 +111,12 @@ test.each<[what: string, commands: string[]]>([
   ],
   ["a file put into one of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
   ["an empty one in place of a renamed one", ["mv site other", "mkdir site"]],
+  ["one whose new name a new one has", ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"]],
+  ["one whose new name a file took later", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],
+  [
+    "one put into itself and taken out again",
+    ["mkdir t && mv site t/site && mv t site", "mv site/site t && rmdir site && mv t site"],
+  ],
   ["one that was removed under its new name", ["mv site/drafts old", "rm -r old"]],
   ["empty and private ones", ["rm -rf site/drafts site/empty"]],
   ["an empty one alone", ["rmdir site/empty"]],

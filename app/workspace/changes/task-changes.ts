@@ -183,6 +183,44 @@ export function addMovedFolder(
   else entries.set(path, { before: null, after, from: origin, ...((shared || entry?.shared) && { shared: true }) });
 }
 
+/**
+ * A folder that the task had renamed is not there any more, and something else may have its name: what was in it goes by its first
+ * name again.
+ */
+export function forgetMove(changes: TaskChanges, { from, to }: Step) {
+  const isInside = (path: string) => path.startsWith(`${to}/`);
+  const first = (path: string) => (isInside(path) ? movedPath(path, { from: to, to: from }) : path);
+  const entries: Changes = new Map();
+  const earlier: Changes = new Map();
+  for (const [path, { from: origin, ...change }] of changes.entries) {
+    const next = { ...change, ...(origin !== undefined && first(origin) !== path && { from: first(origin) }) };
+    if (!isInside(path)) entries.set(path, next);
+    if (isInside(path) && change.before !== null) earlier.set(first(path), change);
+    if (isInside(path) && change.after !== null) entries.set(path, { ...next, before: null });
+  }
+  for (const [path, { before, mode, shared }] of earlier) {
+    const made = entries.get(path) ?? { after: null, ...(shared && { shared }) };
+    entries.set(path, { ...made, before, ...(mode !== undefined && { mode }) });
+  }
+  for (const [path, change] of entries) {
+    const isSame = sameContent(change.before, change.after) || isFolderMark(change.after);
+    if (isSame && change.from === undefined && change.newMode === undefined) entries.delete(path);
+  }
+  changes.entries = entries;
+
+  for (const [path, change] of [...changes.folders]) {
+    if ((path !== to && !isInside(path)) || change.mode === undefined || change.newMode !== undefined) continue;
+    changes.folders.delete(path);
+    addFolderBefore(changes, movedPath(path, { from: to, to: from }), change);
+  }
+}
+
+function addFolderBefore({ folders }: TaskChanges, path: string, change: FolderChange) {
+  const { newMode } = folders.get(path) ?? {};
+  if (newMode === change.mode) folders.delete(path);
+  else folders.set(path, newMode === undefined ? change : { mode: change.mode, newMode });
+}
+
 /** The paths with those that their files were moved from or to: they are decided together. */
 export function withPartners(entries: Changes, paths: Iterable<string>): Set<string> {
   const targets = new Map([...entries].flatMap(([path, { from }]) => (from === undefined ? [] : [[from, path] as const])));

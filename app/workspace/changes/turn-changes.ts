@@ -21,7 +21,9 @@ import {
   addDifferences,
   addFolderChange,
   addMovedFolder,
+  foldersAbove,
   followFolder,
+  forgetMove,
   isFolderRow,
   isMade,
   knownFolders,
@@ -525,7 +527,7 @@ export class ChangeTracker {
       const own = claimed.get(task) ?? [];
       const wasTruncated = changes.truncated;
       changes.truncated ||= seen!.truncated;
-      addHappenings(changes, own);
+      addHappenings(changes, own, seen!);
       const stray = this.#markStray(watch, task, changes, lookedAt);
       if (own.length > 0 || stray || changes.truncated !== wasTruncated) await this.#keep(task, changes, { soon: true });
       await this.#tellOthers(task, dir, own);
@@ -633,7 +635,9 @@ export class ChangeTracker {
   }
 }
 
-function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[]) {
+function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[], seen: FolderSnapshot) {
+  const lostFolders = movesWithoutFolder(changes, happenings, seen);
+  for (const { to } of lostFolders) changes.entries.delete(to);
   // What was put back and has been written anew since has no way back; everything else keeps it.
   const written = happenings.flatMap(({ kind, path }) => (kind === "file" ? [path] : []));
   for (const path of withPartners(changes.undone, written)) changes.undone.delete(path);
@@ -647,4 +651,25 @@ function addHappenings(changes: TaskChanges, happenings: readonly (Happening & {
     changes,
     happenings.filter(({ kind }) => kind === "file"),
   );
+  for (const move of lostFolders) {
+    const next = seen.items.get(move.to);
+    const known = changes.folders.get(move.to);
+    const newMode = next?.kind === "folder" && !isMade(known) ? next.mode & 0o777 : undefined;
+    if (newMode !== undefined) changes.folders.set(move.to, { mode: known?.mode ?? newMode });
+    forgetMove(changes, move);
+    if (newMode !== undefined) changes.folders.set(move.to, { newMode });
+  }
+}
+
+/** Folders that the task had renamed, and now removed or emptied, inner ones first. */
+function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly Happening[], seen: FolderSnapshot): Step[] {
+  const moves = [...entries].flatMap(([to, { from, after }]) => {
+    const item = seen.items.get(to);
+    const isThere = !isFolderMark(after) || !isKnown(seen, to) || (item && sameContent(contentOf(item), after));
+    return isThere || from === undefined ? [] : [{ from, to }];
+  });
+  const touched = moves.length === 0 ? new Set() : foldersAbove(happenings.flatMap(({ path, from = path }) => [path, from]));
+  // Another folder that was there before may have the first name by now.
+  const isFree = ({ from }: Step) => !seen.items.has(from) || isMade(folders.get(from));
+  return moves.filter((move) => touched.has(move.to) && isFree(move)).sort((a, b) => b.to.length - a.to.length);
 }

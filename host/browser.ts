@@ -20,7 +20,7 @@ import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { resourceName } from "./requests.ts";
 import { screen } from "./screen.ts";
 import { hookHeaders } from "./send-request.ts";
-import { live, browsers as partitionBrowsers, type Session, setUsualUserAgent } from "./session.ts";
+import { live, browsers as partitionBrowsers, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host does with the events that concern it. */
 export interface PageOwner {
@@ -39,6 +39,9 @@ export type Page = { targetId: string; sessionId: string };
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
 type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
+
+/** Kinds of storage by Chromium's own names. */
+const STORAGE_KINDS = { serviceworkers: "service_workers", cachestorage: "cache_storage" };
 
 const UNATTENDED: PageOwner = {
   frames: new Set(),
@@ -293,13 +296,15 @@ export class Browser {
   }
   #ownerSession = new WeakMap<PageOwner, Session>();
 
-  /** Empties what a partition's pages stored: everything, or one origin's part. */
-  async clearStorage(session: Session, origin = "*") {
-    if (origin === "*" && (await this.#leave(session))) return;
-    await this.#inPage(session, async (sessionId) => {
-      await this.send("Storage.clearDataForOrigin", { origin: toChromium(origin), storageTypes: "all" }, sessionId);
-    });
-    if (origin === "*") {
+  /** Empties what a partition's pages stored: everything, one origin's part, or some kinds of it. */
+  async clearStorage(session: Session, { origin = "*", storages }: StorageChoice = {}) {
+    const isAll = origin === "*" && !storages;
+    if (isAll && (await this.#leave(session))) return;
+    const storageTypes = storages?.map((kind) => STORAGE_KINDS[kind]).join() ?? "all";
+    await this.#inPage(session, (sessionId) =>
+      this.send("Storage.clearDataForOrigin", { origin: toChromium(origin), storageTypes }, sessionId),
+    );
+    if (isAll) {
       await this.send("Storage.clearCookies", { browserContextId: await this.#contexts.get(session.partition) });
     }
   }

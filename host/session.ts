@@ -3,10 +3,13 @@ import { schemeOf } from "./addresses.ts";
 import { app } from "./app.ts";
 import { type BeforeSendHeaders, type HeaderHook, requestThrough } from "./send-request.ts";
 
+/** One origin's part of what pages stored, and some kinds of it; without them all. */
+export type StorageChoice = { origin?: string; storages?: ("serviceworkers" | "cachestorage")[] };
+
 /** What a partition asks of the Chromium that holds its pages. */
 type PartitionBrowser = {
   refreshPatterns: () => Promise<unknown>;
-  clearStorage: (session: Session, origin?: string) => Promise<unknown>;
+  clearStorage: (session: Session, options?: StorageChoice) => Promise<unknown>;
   clearCache: (session: Session) => Promise<unknown>;
 };
 /** The browser of a partition, started when it is first asked for; `browser.ts` fills it in, so that this file needs no browser. */
@@ -127,9 +130,9 @@ export class Session extends EventEmitter {
     return this.userAgent ?? usualUserAgent;
   }
 
-  /** Empties what this partition's pages stored; with an origin, that one's alone. */
-  async clearStorageData(options?: { origin?: string; storages?: string[] }) {
-    await (await browsers.of(this)).clearStorage(this, options?.origin);
+  /** Empties what this partition's pages stored, or what is chosen of it. */
+  async clearStorageData(options?: StorageChoice) {
+    await (await browsers.of(this)).clearStorage(this, options);
   }
 
   async clearCache() {

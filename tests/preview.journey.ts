@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
@@ -98,6 +99,63 @@ test("the app is loaded once for each of its starts, and again when it was not t
   await until(() => expect(loads).toBe(2));
   await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
   await until(() => expect(loads).toBe(3));
+});
+
+test("another start on the same address shows nothing of the one before, but keeps what people stored", async () => {
+  let name = "First";
+  const worker = `oninstall = (event) => event.waitUntil(skipWaiting().then(() => caches.open("v1")).then((kept) => kept.add("/")));
+onactivate = (event) => event.waitUntil(clients.claim());
+onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) => kept ?? fetch(event.request)));`;
+  const pwa = createServer(({ url }, response) => {
+    if (url === "/sw.js") return response.writeHead(200, { "content-type": "text/javascript" }).end(worker);
+    const lasting = { "content-type": "text/html", "cache-control": "max-age=3600" };
+    response.writeHead(200, lasting).end(`<title>PWA</title><h1>${name}</h1><a href="/">Home</a><a href="/about">About</a>`);
+  });
+  const address = `http://127.0.0.1:${await new Promise<number>((resolve) =>
+    pwa.listen(0, "127.0.0.1", () => resolve((pwa.address() as AddressInfo).port)),
+  )}/`;
+  const shown = (text: string) =>
+    until(async () => {
+      const page = app.browser
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((item) => item.url().startsWith(address));
+      expect(await page?.innerText("h1")).toBe(text);
+      return page as Page;
+    });
+  const register = (page: Page) =>
+    page.evaluate(async () => {
+      const controlled = new Promise((resolve) => navigator.serviceWorker.addEventListener("controllerchange", resolve));
+      await navigator.serviceWorker.register("/sw.js");
+      await controlled;
+    });
+  try {
+    await show(11, RECT, address);
+    const page = await shown("First");
+    await page.evaluate(() => localStorage.setItem("note", "Milk"));
+    await register(page);
+    await page.getByText("About").click();
+    await until(() => expect(page.url()).toBe(`${address}about`));
+    name = "Second";
+    await show(12, RECT, address);
+    await shown("Second");
+    for (const link of ["About", "Home"]) {
+      await page.getByText(link).click();
+      await until(() => expect(page.url()).toBe(link === "Home" ? address : `${address}about`));
+      await shown("Second");
+    }
+    // So does a reload after an edit.
+    await register(page);
+    name = "Third";
+    await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
+    await shown("Third");
+    await page.getByText("Home").click();
+    await shown("Third");
+    expect(await page.evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+  } finally {
+    pwa.close();
+    pwa.closeAllConnections();
+  }
 });
 
 test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {

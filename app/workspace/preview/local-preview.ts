@@ -35,6 +35,14 @@ export const previewKey = (url: string, run: number | null) => `${run ?? ""}|${u
 export const previewNeedsLoad = (shown: string | null, url: string, run: number | null, failed: boolean) =>
   failed || shown !== previewKey(url, run);
 
+/** Ends what would go on showing an address as it was: workers and what they keep. What people stored in their app stays. */
+async function forgetWorkers({ session }: WebContents, url: string) {
+  const { origin } = new URL(url);
+  await session.clearStorageData({ origin, storages: ["serviceworkers", "cachestorage"] }).catch(() => {});
+}
+
+const HAS_WORKER = "navigator.serviceWorker?.getRegistrations().then((workers) => workers.length > 0)";
+
 /** One preview for each window, made at its first show. */
 export function createLocalPreview({ createView, zoomOf, openFromPreview }: Collaborators) {
   const previews = new WeakMap<BaseWindow, Preview>();
@@ -98,14 +106,19 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     if (wasShown) lay(window, preview);
   }
 
-  function load(preview: Preview, url: string) {
-    const page = preview.view.webContents;
+  async function load(preview: Preview, url: string) {
+    const { key, view } = preview;
+    const page = view.webContents;
     failed.delete(page);
+    // The address may have been another project's, or this one's before it was mended.
+    await Promise.all([forgetWorkers(page, url), page.session.clearCache().catch(() => {})]);
+    // Another page may have been asked for meanwhile.
+    if (page.isDestroyed() || preview.key !== key || preview.view !== view) return;
     // A load that fails is tried again at the next show.
     const loaded = page.loadURL(url).catch(() => {});
     const there = new Promise<void>((resolve) => page.once("did-navigate", () => resolve()));
     // Some pages never finish loading.
-    preview.arrived = Promise.race([loaded, there.then(() => pause(1_000))]);
+    await Promise.race([loaded, there.then(() => pause(1_000))]);
   }
 
   return {
@@ -121,12 +134,12 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       const key = previewKey(url, run);
       const isFirst = preview.key === null;
       preview.key = key;
-      if (isFirst) return load(preview, url);
-      void replaceIfHung(window, preview).then(() => {
+      const ready = isFirst ? Promise.resolve() : replaceIfHung(window, preview);
+      preview.arrived = ready.then(() => {
         // Another page may have been asked for meanwhile.
         if (preview.key !== null && preview.key !== key) return;
         preview.key = key;
-        load(preview, url);
+        return load(preview, url);
       });
     },
     /** Takes the view off the window; its page lives on as it is. */
@@ -143,9 +156,11 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       await replaceIfHung(window, preview);
       const page = preview.view.webContents;
       if (page.isDestroyed()) return;
-      if (preview.key === null) load(preview, address);
+      if (preview.key === null) return load(preview, address);
+      const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
+      if (hasWorker) await forgetWorkers(page, address);
       // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.
-      else page.reloadIgnoringCache();
+      if (!page.isDestroyed()) page.reloadIgnoringCache();
     },
     /** The page on screen; null while there is none. */
     shownPage(window: BaseWindow): WebContents | null {

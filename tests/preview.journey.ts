@@ -311,12 +311,16 @@ describe("beside a task's chat", () => {
   });
 
   test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
-    await button("Run").click();
+    await button("Run").or(button("Restart")).first().click();
     await button("Restart").waitFor();
     await inPlace();
     // A start ends with one more load, past the caches.
-    await new Promise((resolve) => setTimeout(resolve, 1_500));
-    await (await running()).getByPlaceholder("Name").fill("Ada");
+    const name = async () => (await running()).getByPlaceholder("Name");
+    await until(async () => {
+      await (await name()).fill("Ada");
+      await new Promise((resolve) => setTimeout(resolve, 1_500));
+      expect(await (await name()).inputValue()).toBe("Ada");
+    }, 30_000);
 
     await app.page.keyboard.press("Control+k");
     await until(async () => expect(await place()).toBe(null));

@@ -64,7 +64,6 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
-    isPublished: (brimloId) => sites.has(brimloId),
     settled: (workspaceId, discarded) => hooks.removeUnheard(workspaceId, discarded),
   });
   for (const id of workspaces.dropUnused()) {

@@ -40,7 +40,7 @@ function hold(client: WebSocket, bytes: number) {
 
 /** About what a message takes once it is read: many small texts, lists and records take far more than what was sent. */
 function weightOf(message: Buffer): number {
-  const [quote, backslash, list, record] = Buffer.from('"\\[{');
+  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
   let parts = 0;
   let isText = false;
   for (let at = 0; at < message.length; at++) {
@@ -48,7 +48,7 @@ function weightOf(message: Buffer): number {
     if (isText) {
       if (byte === backslash) at++;
       else if (byte === quote) isText = false;
-    } else if (byte === quote || byte === list || byte === record) {
+    } else if (byte === quote || byte === list || byte === record || byte === comma) {
       isText = byte === quote;
       parts++;
     }

@@ -41,7 +41,6 @@ type Collaborators = {
     method: string,
     input: unknown,
   ) => Promise<unknown>;
-  isPublished: (brimloId: number) => boolean;
   /** Hears that changes were accepted, or with a chat, that its own were discarded. */
   settled: (workspaceId: string, discarded?: number) => void;
 };
@@ -53,17 +52,7 @@ type Lending = {
 export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
-export function createApps({
-  processes,
-  data,
-  code,
-  codeStore,
-  brimlos,
-  chats,
-  callConnection,
-  isPublished,
-  settled,
-}: Collaborators) {
+export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection, settled }: Collaborators) {
   data.finishTakeOvers((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
@@ -78,8 +67,7 @@ export function createApps({
     modulesOf: (branch) => serverModules(filesOfBranch(branch)),
     log: ({ workspaceId, chatId }, entry) => log(workspaceId, chatId, [entry]),
     callConnection: async (branch, name, method, input) => callConnection(...connectionOf(branch, name), method, input),
-    isShared: (branch) =>
-      branch.chatId === null && isPublished(branch.brimloId) && Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
+    hasConnections: (branch) => Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
   });
   function connectionOf(branch: Branch, name: string): [Branch & { title: string }, string] {
     const id = connectionsIn(filesOfBranch(branch))[name];

@@ -13,9 +13,10 @@ type Running = {
   /** The modules that it runs, as one text. */
   code: string;
   process: Promise<AppProcess>;
-  /** For whom it works; null where that makes no difference. */
-  caller: Caller | null;
+  caller: Caller;
   calls: number;
+  /** Work that no visitor ends: what it asks of its connections, and what agents and events have it do. */
+  busy: number;
 };
 type Collaborators = {
   processes: AppProcesses;
@@ -24,20 +25,16 @@ type Collaborators = {
   modulesOf: (branch: Branch) => Record<string, string>;
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
-  /**
-   * Whether visitors use an app that has connections. It works for them and for its workspace in turns, each time in another
-   * process: what visitors have it do, keep or begin never meets a connection.
-   */
-  isShared: (branch: Branch) => boolean;
+  hasConnections: (branch: Branch) => boolean;
 };
 
 const IDLE_MS = 20_000;
 const PATIENCE_MS = 5_000;
-/** Visitors whose calls take longer make way for the workspace. */
-const VISIT_MS = 2_000;
+/** So long visitors wait for it. */
+const LONG_PATIENCE_MS = 30_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
-export function createRunningApps({ processes, data, modulesOf, log, callConnection, isShared }: Collaborators) {
+export function createRunningApps({ processes, data, modulesOf, log, callConnection, hasConnections }: Collaborators) {
   const running = new Map<string, Running>();
   /** Calls of these apps wait: their code or data is being replaced. */
   const held = new Map<string, Promise<unknown>>();
@@ -47,7 +44,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
   const keyOf = ({ workspaceId, brimloId, chatId }: Branch) => `${workspaceId}/${brimloId}/${chatId ?? "accepted"}`;
   const codeOf = (branch: Branch) => JSON.stringify(modulesOf(branch));
 
-  function begin(branch: Branch, caller: Caller | null): Running {
+  function begin(branch: Branch, caller: Caller): Running {
     const code = codeOf(branch);
     async function start() {
       const modules: Record<string, string> = JSON.parse(code);
@@ -58,14 +55,20 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         modules,
         log: (entry) => log(branch, entry),
         async callConnection(...call) {
-          if (caller !== "visitor") return callConnection(branch, ...call);
-          throw new Refusal(
-            "A published app has no access to its owner’s connections. It can only use what it has stored itself.",
-          );
+          if (caller === "visitor")
+            throw new Refusal(
+              "A published app has no access to its owner’s connections. It can only use what it has stored itself.",
+            );
+          app.busy++;
+          try {
+            return await callConnection(branch, ...call);
+          } finally {
+            app.busy--;
+          }
         },
       });
     }
-    const app: Running = { code, process: start(), caller, calls: 0 };
+    const app: Running = { code, process: start(), caller, calls: 0, busy: 0 };
     const key = keyOf(branch);
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
@@ -78,11 +81,11 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     const process = await app?.process.catch(() => null);
     await process?.end("The app was started anew. Try again.");
   }
-  /** Waits for open calls, and answers whether they finished. */
-  async function isQuiet(key: string, patience: number): Promise<boolean> {
-    const until = Date.now() + patience;
+  /** Gives open calls a moment to finish, once the app is up. */
+  async function settle(key: string) {
+    await running.get(key)?.process.catch(() => {});
+    const until = Date.now() + PATIENCE_MS;
     while (running.get(key)?.calls && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 10));
-    return !running.get(key)?.calls;
   }
   /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for some minutes only. */
   function rest(key: string, patience = 10) {
@@ -93,28 +96,27 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
 
-  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>) {
+  async function run<Result>(key: string, app: Running, work: (process: AppProcess) => Promise<Result>, isPage: boolean) {
+    const busy = isPage ? 0 : 1;
+    app.busy += busy;
     app.calls++;
     if (!pages.has(key)) rest(key);
     try {
       return await work(await app.process);
     } finally {
+      app.busy -= busy;
       app.calls--;
       if (!pages.has(key)) rest(key);
     }
   }
 
   /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
-  async function replace<Result>(
-    branches: Branch[],
-    work: () => Result | Promise<Result>,
-    patience = PATIENCE_MS,
-  ): Promise<Result> {
+  async function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
     const keys = branches.map(keyOf);
     const busy = () => keys.find((key) => held.has(key));
     for (let key = busy(); key; key = busy()) await held.get(key);
     const done = (async () => {
-      await Promise.all(keys.map((key) => isQuiet(key, patience)));
+      await Promise.all(keys.map(settle));
       await Promise.all(keys.map(end));
       return work();
     })();
@@ -135,19 +137,24 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     missing: processes.missing,
     replace,
     refresh,
-    /** Pages that have the accepted app open go on with what was accepted since. */
-    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>, caller: Caller = "workspace") {
+    /**
+     * Pages that have the accepted app open go on with what was accepted since. An app that has connections works for its workspace
+     * and for visitors in turns, each time in another process: what visitors have it do, keep or begin never meets a connection.
+     */
+    async use<Result>(branch: Branch, work: (process: AppProcess) => Promise<Result>, page?: Caller) {
+      const caller = page ?? "workspace";
       const key = keyOf(branch);
       if (branch.chatId === null) await refresh(branch);
+      const until = Date.now() + LONG_PATIENCE_MS;
       for (;;) {
         while (held.has(key)) await held.get(key);
-        const turn = isShared(branch) ? caller : null;
         const app = running.get(key);
-        if (!app || app.caller === turn) return run(key, app ?? begin(branch, turn), work);
-        // Nobody's work in the workspace is ended for a visitor.
-        if (caller === "visitor" && !(await isQuiet(key, PATIENCE_MS)))
-          throw new Refusal("This site is being changed. Try again.");
-        if (running.get(key) === app && !held.has(key)) await replace([branch], () => {}, VISIT_MS);
+        if (!app || app.caller === caller || !hasConnections(branch))
+          return run(key, app ?? begin(branch, caller), work, page !== undefined);
+        if (caller === "visitor" && app.busy) {
+          if (Date.now() > until) throw new Refusal("This site is being changed. Try again.");
+          await new Promise((resolve) => setTimeout(resolve, 50));
+        } else await replace([branch], () => {});
       }
     },
     /** The app stays up until the answer is called. */

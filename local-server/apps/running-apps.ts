@@ -17,6 +17,7 @@ type Running = {
   calls: number;
   /** Work that no visitor ends: what it asks of its connections, and what agents and events have it do. */
   busy: number;
+  lastCall: number;
 };
 type Collaborators = {
   processes: AppProcesses;
@@ -32,6 +33,8 @@ const IDLE_MS = 20_000;
 const PATIENCE_MS = 5_000;
 /** So long visitors wait for it. */
 const LONG_PATIENCE_MS = 30_000;
+/** The workspace's next call often comes at once: for so long a visitor lets it come, and not for ever. */
+const TURN_MS = 1_000;
 
 /** Starts an app with its first call, and ends it when nobody uses it any more. */
 export function createRunningApps({ processes, data, modulesOf, log, callConnection, hasConnections }: Collaborators) {
@@ -68,7 +71,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         },
       });
     }
-    const app: Running = { code, process: start(), caller, calls: 0, busy: 0 };
+    const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: 0 };
     const key = keyOf(branch);
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
@@ -106,6 +109,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     } finally {
       app.busy -= busy;
       app.calls--;
+      app.lastCall = Date.now();
       if (!pages.has(key)) rest(key);
     }
   }
@@ -145,14 +149,15 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
       const caller = page ?? "workspace";
       const key = keyOf(branch);
       if (branch.chatId === null) await refresh(branch);
-      const until = Date.now() + LONG_PATIENCE_MS;
+      const since = Date.now();
       for (;;) {
         while (held.has(key)) await held.get(key);
         const app = running.get(key);
         if (!app || app.caller === caller || !hasConnections(branch))
           return run(key, app ?? begin(branch, caller), work, page !== undefined);
-        if (caller === "visitor" && app.busy) {
-          if (Date.now() > until) throw new Refusal("This site is being changed. Try again.");
+        const goesOn = Date.now() < Math.min(app.lastCall, since + TURN_MS) + TURN_MS;
+        if (caller === "visitor" && (app.busy || goesOn)) {
+          if (Date.now() > since + LONG_PATIENCE_MS) throw new Refusal("This site is being changed. Try again.");
           await new Promise((resolve) => setTimeout(resolve, 50));
         } else await replace([branch], () => {});
       }

@@ -297,6 +297,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       `<p>Hello<script>fetch("/do/visit", { method: "POST" }).catch(() => document.body.append(Object.assign(document.createElement("script"), { src: "/typo.js" })))</script>`,
       failing(/^Uncaught SyntaxError/),
     ],
+    [
+      "a blank page that counts a visit and uses what it never had",
+      `<script>fetch("/do/visit", { method: "POST" }).catch(() => {}); setTimeout(() => document.body.append(Header()), 300)</script>`,
+      failing(/^Uncaught ReferenceError: Header/),
+    ],
     ["a page that goes on to another", `<script>location.replace("/next")</script>`, { ok: true, title: "Next" }],
     [
       "utility classes without their stylesheet",

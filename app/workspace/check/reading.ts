@@ -6,6 +6,7 @@ const TEXTS_AND_COMMENTS = /"""(?:\\"""|[\s\S])*?"""|"(?:\\.|[^"\\\n])*"|#.*/g;
 const ASKS = /^\s*(?:\{\s*\w|(?:query|fragment|subscription)\b)/;
 const FIELDS = /^(?:query|operationName|variables|extensions)$/;
 /** How a GraphQL socket is opened and kept. */
+const FRAME = /^(?:id|type|payload)$/;
 const KEEPS_SOCKET = /^(?:connection_init|connection_terminate|ping|pong|complete|stop)$/;
 
 function isQuery(value: unknown): boolean {
@@ -20,7 +21,8 @@ export function asksOnly(body: string | undefined): boolean {
   if (!body || !/^\s*[[{]/.test(body)) return false;
   try {
     const value: unknown = JSON.parse(body);
-    if (isRecord(value) && typeof value.type === "string") return KEEPS_SOCKET.test(value.type) || isQuery(value.payload);
+    if (isRecord(value) && typeof value.type === "string")
+      return Object.keys(value).every((key) => FRAME.test(key)) && (KEEPS_SOCKET.test(value.type) || isQuery(value.payload));
     return isQuery(value);
   } catch {
     return false;

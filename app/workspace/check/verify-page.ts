@@ -25,7 +25,7 @@ const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
 /** Wrong whatever a page got for an answer. */
 const OWN_FAULT =
-  /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
+  /^Uncaught (?:\(in promise\) )?(?:ReferenceError: |SyntaxError: (?!Failed to execute)(?!.*JSON))|Failed to load module script|Failed to resolve module specifier/;
 /** What a refusal itself is called. */
 const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error/i;
 /** What only the window of a desktop app has; its page is right all the same. */
@@ -131,7 +131,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const { title } = look;
     const isLacking = page.lacking().length > 0;
     // Some frameworks lay a page's own errors over it like those of a build.
-    const isExcused = isLacking && (look.overlay === null || /runtime error/i.test(look.overlay));
+    const isExcused = isLacking && (look.overlay === null || /\b(?:runtime|console) \w*error/i.test(look.overlay));
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     const status = page.status();
@@ -166,7 +166,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       });
     }
     // A bundler's own message says more than the file that it could not make.
-    if (overlay === null) errors.unshift(...missing, ...missingData(failed, isOwn, errors));
+    if (overlay === null) errors.unshift(...missing, ...missingData(failed, isOwn, [...errors, ...excused]));
     const real = isCutOff ? withoutOutsideErrors(errors) : errors;
     if (outside.length) {
       notes.push(

@@ -725,19 +725,43 @@ test("no way that the agent takes loses what the person is writing, and what a p
   person.task = "task";
 });
 
-test("the agent leaves the caret to the person while they type", async () => {
-  const { read, find } = await open(`<input aria-label="Card number" id="card"><input aria-label="Town" id="town">`);
-  const ref = await find("Town");
-  const { contents } = tabs.inspect(tabs.list().at(-1)!.id)!;
-  await read("card.focus()");
-  const typed = (async () => {
-    for (const keyCode of "4929123456781234") {
+test("the agent leaves the caret to the person, who writes on where they were", async () => {
+  const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Card number" id="card">
+    <input aria-label="Town" id="town"><textarea aria-label="Note" id="note"></textarea><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
+    <button onclick="this.value = Number(this.value) + 1" id="pay">Pay now</button>`);
+  const { contents } = tabs.inspect(id)!;
+  const write = async (text: string) => {
+    for (const keyCode of text) {
       for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
       await pause(60);
     }
-  })();
+  };
+  const town = await find("Town");
+  await read("note.focus()");
+  const typed = write("Ring the bell");
   await pause(150);
-  expect(await call("type", { ref, text: "Bath" })).toMatch(/^Typed 4/);
+  expect(await call("type", { ref: town, text: "Bath" })).toMatch(/^Typed 4/);
   await typed;
-  expect(await read("[card.value, town.value]")).toEqual(["4929123456781234", "Bath"]);
+  person.agrees = true;
+  expect(await click("Pay now")).toMatch(/^Clicked/);
+  person.agrees = false;
+  expect(asked()).toHaveLength(1);
+  await write(" at my door");
+  expect(await read("[note.value, town.value, pay.value]")).toEqual(["Ring the bell at my door", "Bath", "1"]);
+
+  await read("letter.focus(); getSelection().collapse(letter.firstChild, 5)");
+  await write("Bo");
+  // What the agent clicked is where it types next, and not in the person's letter.
+  expect(await call("click", { ref: town })).toMatch(/^Clicked/);
+  expect(await call("type", { text: "Wells", clear: true })).toMatch(/^Typed 5/);
+  await write("b");
+  expect(await read("[letter.textContent.trim(), town.value]")).toEqual(["Dear Bob", "Wells"]);
+
+  await read("card.focus()");
+  await write("49291234");
+  await pause(2_100);
+  expect(await type("Town", "Bath")).toMatch(/^FAILED The user is filling in a password, code or card field/);
+  expect(await click("Town")).toMatch(/^Clicked/);
+  await write("56781234");
+  expect(await read("[card.value, town.value]")).toEqual(["4929123456781234", "Wells"]);
 });

@@ -6,8 +6,10 @@ import type { WebContents } from "electron";
 const PRESS_LASTS = 5_000;
 /** "Download all" is one click; a page that nobody touched saves the one file that its address stands for. */
 const FILES_FOR_PRESS = 20;
-/** Whoever types looks away for so long: at the card whose number they copy. */
+/** Whoever types looks away for so long. */
 const TYPING_RESTS = 2_000;
+/** And for so long at the card whose number they copy. */
+const SECRET_RESTS = 20_000;
 const LONGEST_WAIT = 10_000;
 
 type Presses = {
@@ -18,20 +20,26 @@ type Presses = {
   underWay: number;
   /** When the person last pressed a key. */
   typed: number;
+  /** Whether the person pressed something since the agent left the caret somewhere. */
+  isPersons: boolean;
 };
 const pages = new WeakMap<WebContents, Presses>();
 
 export function followPresses(page: WebContents) {
   if (pages.has(page)) return;
-  const given: Presses = { pressed: 0, byAgent: false, files: 1, underWay: 0, typed: 0 };
+  const given: Presses = { pressed: 0, byAgent: false, files: 1, underWay: 0, typed: 0, isPersons: false };
   pages.set(page, given);
   const noteKey = () => {
-    if (!given.underWay) given.typed = Date.now();
+    if (!given.underWay) Object.assign(given, { typed: Date.now(), isPersons: true });
   };
   page.on("input-event", (_event, { type }) => {
     if (/^(?:keyDown|rawKeyDown|char)$/.test(type)) noteKey();
+    if (type === "mouseDown" && !given.underWay) given.isPersons = true;
     if (/^(?:mouseDown|keyDown|rawKeyDown|touchStart|gestureTap)$/.test(type))
       Object.assign(given, { pressed: Date.now(), byAgent: given.underWay > 0, files: FILES_FOR_PRESS });
+  });
+  page.on("did-navigate", () => {
+    given.isPersons = false;
   });
   // Keys in a frame that has a process of its own come only this way.
   page.on("before-input-event", noteKey);
@@ -48,9 +56,19 @@ export async function asAgent<Result>(page: WebContents, send: () => Promise<Res
   }
 }
 
+/** Whether the caret is where the person has put it. */
+export const isPersonsCaret = (page: WebContents) => pages.get(page)?.isPersons === true;
+
+/** The agent leaves the caret where it acted. */
+export function leaveCaret(page: WebContents) {
+  const given = pages.get(page);
+  if (given) given.isPersons = false;
+}
+
 /** Waits until the person types no more: a field that the agent goes to would get the rest of their words. False when they go on. */
-export async function typingRests(page: WebContents): Promise<boolean> {
-  const isTyping = () => Date.now() - (pages.get(page)?.typed ?? 0) < TYPING_RESTS;
+export async function typingRests(page: WebContents, isSecret = false): Promise<boolean> {
+  const rest = isSecret ? SECRET_RESTS : TYPING_RESTS;
+  const isTyping = () => Date.now() - (pages.get(page)?.typed ?? 0) < rest;
   for (const end = Date.now() + LONGEST_WAIT; isTyping() && Date.now() < end; ) await pause(100);
   return !isTyping();
 }

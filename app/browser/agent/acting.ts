@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { asAgent, typingRests } from "../presses.ts";
+import { asAgent, leaveCaret, typingRests } from "../presses.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -28,6 +28,7 @@ import {
   wordsOf,
 } from "./page-element.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
+import { agentsFocus, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { readAllText } from "./read-page.ts";
 import { describeRisk, type Risk, riskOf } from "./risk.ts";
@@ -45,6 +46,8 @@ const MESSAGE_FIELD =
   /(?<!\p{L})(?:message|reply|comment|chat|nachricht|antwort|kommentar|réponse|commentaire|mensaje|respuesta|messaggio|mensagem|bericht)(?!\p{L})/iu;
 /** What moves the caret away from where the person has it. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
+const IN_SECRET =
+  "The user is filling in a password, code or card field on this page. Try again once they have finished, or ask them.";
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 
 type Collaborators = {
@@ -53,7 +56,12 @@ type Collaborators = {
   /** Asks the person about an action that cannot be taken back. */
   confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
 };
-type Acting = ChosenTab & { connection: PageConnection; frames: PageFrame[]; seen: (ref: unknown) => Seen };
+type Acting = ChosenTab & {
+  connection: PageConnection;
+  frames: PageFrame[];
+  seen: (ref: unknown) => Seen;
+  caret: PersonsCaret | null;
+};
 
 class Refused extends Error {}
 const refuse = (text: string): never => {
@@ -124,6 +132,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     windows = tab.tabs.windows(),
   ): Promise<ToolResult> {
     const { tabs, id, connection, page } = tab;
+    await tab.caret?.giveBack();
     if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
     const dialog = connection.dialog();
     const opened = tabs.list().find((other) => before.size && !before.has(other.id));
@@ -195,6 +204,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       }
       if (!risk) await refuseIfLosing(tab, pressed);
       refuseIfLost(tab);
+      if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
@@ -284,7 +294,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       element = await elementOf(tab, ref);
       info = await infoOf(tab.connection, element);
     } else {
-      const focus = await focusedElement(tab.connection, tab.frames);
+      const focus = await agentsFocus(tab);
       if (!focus) {
         return failure("No field has focus. Give the ref of the field to type into (click it first, or use read_page).");
       }
@@ -316,7 +326,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     // What they copied may be a password, which a field would show.
     if (usesClipboard(wanted)) return failure("The clipboard is the user's own. Use type to put text into a field.");
     const look = async (): Promise<Focus> => {
-      if (ref === undefined || ref === null) return focusedElement(tab.connection, tab.frames);
+      if (ref === undefined || ref === null) return agentsFocus(tab);
       const element = await elementOf(tab, ref);
       if ((await infoOf(tab.connection, element)).isFrame)
         refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
@@ -447,14 +457,18 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, access);
+      const caret = TAKES_FOCUS.has(name) ? await takeCaret(tab.page, connection) : null;
       try {
-        return await actions[name]!({ ...tab, connection, frames, seen }, args);
+        if (name !== "click" && caret?.isInSecret && !(await typingRests(tab.page, true))) return failure(IN_SECRET);
+        return await actions[name]!({ ...tab, connection, frames, seen, caret }, args);
       } catch (error) {
         if (error instanceof Refused) return failure(error.message);
         // What was looked at went with its page.
         if (!isStillThere(tab)) return failure(CHANGED);
         throw error;
       } finally {
+        await caret?.giveBack();
+        if (TAKES_FOCUS.has(name) && !caret) leaveCaret(tab.page);
         const sessions = new Set(frames.map(({ session }) => session));
         for (const session of sessions) {
           void connection.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-agent" }, session).catch(() => {});

@@ -112,6 +112,9 @@
   /** The editors that parts of them were in: an editor may draw its text anew. @type {WeakMap<any, any>} */
   const editors = /** @type {any} */ (globalThis).velmoEditors ?? new WeakMap();
   /** @type {any} */ (globalThis).velmoEditors = editors;
+  /** Where the caret was in editors that lost the focus. @type {WeakMap<any, Range>} */
+  const carets = /** @type {any} */ (globalThis).velmoCarets ?? new WeakMap();
+  /** @type {any} */ (globalThis).velmoCarets = carets;
   /** What takes the focus: of what is written in an editor, that is the editor. */
   function focusable() {
     if (!node.isConnected) return editors.get(node) ?? element;
@@ -265,6 +268,28 @@
       return isFocused();
     },
     isFocused,
+    /** Remembers the caret of an editor, which other fields remember themselves. */
+    keepCaret() {
+      const selection = getSelection();
+      if (element.isContentEditable && selection?.rangeCount) carets.set(focusable(), selection.getRangeAt(0).cloneRange());
+    },
+    /** Takes the focus with the caret where it was; false when the element is gone or may not have it. */
+    comeBack() {
+      const field = focusable();
+      field.focus({ preventScroll: true });
+      const caret = carets.get(field);
+      if (caret?.startContainer.isConnected && isFocused()) {
+        getSelection()?.removeAllRanges();
+        getSelection()?.addRange(caret);
+      }
+      return node.isConnected && isFocused();
+    },
+    leave: () => focusable().blur(),
+    /** A press that follows leaves the focus where it is. */
+    holdFocus() {
+      const stay = (/** @type {Event} */ event) => event.preventDefault();
+      addEventListener("mousedown", stay, { once: true, signal: AbortSignal.timeout(1_000) });
+    },
     /** Marks everything in a field, or puts the caret behind it; false where that takes a key. */
     mark(all) {
       if (!element.isContentEditable) {

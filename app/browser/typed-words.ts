@@ -8,7 +8,9 @@ const WORLD = 1292;
 
 export function followTyping(page: WebContents) {
   // A page that ends meanwhile has nothing to follow.
-  page.on("dom-ready", () => void page.executeJavaScriptInIsolatedWorld(WORLD, [{ code: TYPING }]).catch(() => {}));
+  const follow = () => void page.executeJavaScriptInIsolatedWorld(WORLD, [{ code: TYPING }]).catch(() => {});
+  // People write before a slow page is whole.
+  page.on("did-navigate", follow).on("dom-ready", follow);
 }
 
 /** When the last of it was typed, and when somebody last pressed something there. */

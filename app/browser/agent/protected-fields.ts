@@ -17,7 +17,7 @@ const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+
 
 /** Whole words, in the languages that most sites are written in. Spaces stand for any gap, or none. */
 const WORDS = `
-  secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv|iban
+  secret|password|passwords|passwd|passcode|passphrase|pwd|pin|otp|totp|mfa|2fa|cvv|cvv2|cvc|cvc2|csc|ccnum|ccv
   one time( pass| security| verification)?( code| password| pin)|(verification|security|authentication|login|sms|access) code
   (credit|debit|payment) card|card (number|no|num|nr)|cc (number|no|num|nr|csc|exp|expiry)
   (digit|ziffer|chiffre|dígito|cifra|cijfer) [1-9]

@@ -164,6 +164,7 @@ test.each([
   [{ inCodeRow: true }, true],
   [{ label: "¿Qué tan satisfecho está?" }, false],
   [{ label: "Card notes" }, false],
+  [{ label: "IBAN", name: "iban" }, false],
   [{ label: "Palabras clave" }, false],
   [{ label: "Parola chiave" }, false],
   [{ label: "Parola" }, true],

@@ -60,6 +60,8 @@ const PATTERNS = new Map([...LANGUAGES].filter((language) => language !== "en").
 const ALSO_A_NAME =
   /^(?:order|purchase|transfer|reserve|book|upgrade|post|tweet|share|reply|comment|release|archive|compra|ordina)$/i;
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
+/** What somebody writes to another one, and nobody on a button. */
+const ASKED_FOR = /(?<!\p{L})(?:please|bitte|por favor|per favore)\s+$/iu;
 /** What is called by such a word and done by none: where a link leads, or what a page explains. */
 const THINGS = `
   (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks)
@@ -106,6 +108,7 @@ export function riskOf(words: string, { language = "", isButton, isIcon, isLink,
     const before = judged.slice(0, index).split("·").at(-1)!;
     const after = judged.slice(index + word.length).split("·")[0]!;
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
+    if (isRow && ASKED_FOR.test(before)) return false;
     if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }

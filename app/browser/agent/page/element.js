@@ -96,11 +96,12 @@
   }
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
-  /** Whether more is written under the pointing hand than on a button. */
+  const ROW = "[role=row], [role=option], [role=treeitem], tr, li";
+  /** Whether what lies under the pointing hand is one of many, or more is written there than on a button. */
   function isRow() {
     let whole = element;
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
-    return !element.matches(BUTTON) && textOf(whole).trim().length > 30;
+    return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
   /** Some pages make theirs of any element: a few words under a pointing hand. */
   function isButton() {
@@ -138,7 +139,8 @@
     /^https?:$/.test(element.protocol) &&
     element.href.split("#")[0] !== location.href.split("#")[0];
   /** Not one that a script uses as a button. */
-  const isPlainLink = () => leadsAway() && !element.matches("[onclick], [role]:not([role=link])");
+  const isPlainLink = () =>
+    (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
   /** The place of a frame's window in those around it. @returns {number[]} */
   const placeOf = (/** @type {any} */ view) =>
     view === view.parent

@@ -103,6 +103,8 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
     <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
     <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>
     <a href="/orders" data-method="post">I would like to buy it</a> <a href="/orders">Apple to buy Pear</a>
+    <ul><li style="cursor: pointer">Eva: I'll send it<li style="cursor: pointer">Delete it</ul> <a href="#/mails/4">Fix: remove old logo</a>
+    <div role="row" style="cursor: pointer"><span>Bob</span> <span>Please send money</span></div>
     <div style="cursor: pointer"><span>Ben</span> <span>Lunch tomorrow?</span> <span>Could you send your address</span></div> <a href="/orders">Order history</a>`);
   expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
   expect(asked()).toEqual([]);
@@ -144,7 +146,12 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   asked();
   expect(await click("I would like to buy it")).toMatch(/^FAILED The user did not allow/);
   expect(asked()).toHaveLength(1);
-  expect(await click("send your address")).toMatch(/^Clicked/);
+  for (const words of ["send your address", "I'll send it", "remove old logo", "Please send money"]) {
+    expect(await click(words)).toMatch(/^Clicked/);
+  }
+  expect(asked()).toEqual([]);
+  expect(await click("Delete it")).toMatch(/^FAILED The user did not allow/);
+  expect(asked()).toHaveLength(1);
   for (const headline of ["Apple to buy Pear", "Order history"]) {
     expect(await click(headline)).toMatch(/^Clicked.*\/orders$/);
     await call("navigate", { url: "back" });
@@ -303,12 +310,17 @@ test("the second press of a double click is judged like the first", async () => 
     const offer = (at) => at.append(Object.assign(document.createElement("iframe"), { src: "${pay}", style: "position: absolute; inset: 0" }))</script>
     <div role="button" ${size} onclick="offer(this)">Offer</div>
     <button ${size} onclick="if (this.textContent === 'Delete all') hits.push('deleted'); this.textContent = 'Delete all'">Tidy up</button>
-    <button ${size} ondblclick="hits.push('opened')">Folder</button>`);
+    <button ${size} ondblclick="hits.push('opened')">Folder</button>
+    <button ${size} onclick="hits.push('charged')">Pay now</button>`);
   const twice = async (words: string) => call("click", { ref: await find(words), double: true });
   expect(await twice("Offer")).toMatch(/^Clicked ref_\d+ \("Offer"\) once only: the first click changed what lies there\./);
   expect(await twice("Tidy up")).toMatch(/once only/);
   expect(await twice("Folder")).toMatch(/^Clicked ref_\d+ \("Folder"\)\. /);
-  expect(await read("hits")).toEqual(["opened"]);
+  person.agrees = true;
+  expect(await twice("Pay now")).toMatch(/^Clicked ref_\d+ \("Pay now"\) once only\. The user agreed to this once/);
+  person.agrees = false;
+  expect(asked()).toHaveLength(1);
+  expect(await read("hits")).toEqual(["opened", "charged"]);
 });
 
 test("an answer names the page that was loaded, and not the one before it", async () => {
@@ -722,6 +734,12 @@ test("no way that the agent takes loses what the person is writing, and what a p
   expect(await click("Save")).toMatch(/^Clicked/);
   expect(await click("Look around")).toMatch(/^Clicked/);
   expect(there()).toBe(next);
+
+  // Its script never comes, and what is written meanwhile counts.
+  tabs.navigate("typed", page(`<textarea aria-label="Letter"></textarea><script src="${page("")}"></script>`));
+  await expect.poll(() => mine().executeJavaScript(`${labelled("Letter")} !== null`)).toBe(true);
+  await write(labelled("Letter"), "Dear Bob");
+  expect(await reload()).toMatch(STAYS);
   person.task = "task";
 });
 

@@ -163,13 +163,13 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
 
   /** The first press of a double click may have brought up something else at its place. */
-  async function mayPressAgain(tab: Acting, element: PageElement, inside: Point, agreed: string | null): Promise<boolean> {
+  async function mayPressAgain(tab: Acting, element: PageElement, inside: Point): Promise<boolean> {
     await pause(60);
     if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
     const now = await pressedAt(tab.connection, element, inside);
     if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
     refuseIfLost(tab);
-    return now.isEditable || now.words === agreed || !riskOf(now.words, now);
+    return now.isEditable || !riskOf(now.words, now);
   }
 
   async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
@@ -211,11 +211,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
       };
       await press(1);
-      // An element that is gone can't be looked at.
-      const isTwice = double === true && (await mayPressAgain(tab, element, inside, agreed).catch(() => false));
+      // What the person agreed to happens once. An element that is gone can't be looked at.
+      const isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
       if (isTwice) await press(2);
       const text = clean(pressed.words).slice(0, 60);
-      const once = double === true && !isTwice ? " once only: the first click changed what lies there" : "";
+      const why = agreed === null ? ": the first click changed what lies there" : "";
+      const once = double === true && !isTwice ? ` once only${why}` : "";
       // A shop may take its time to answer, and would be paid again.
       const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
       return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, before, windows);

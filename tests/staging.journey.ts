@@ -54,13 +54,13 @@ afterAll(async () => {
 });
 
 const SOMEBODY_ELSE = 33;
-/** Lets one more user read a file, and nobody but that one and its owner. */
+/** Lets one more user read a file, or what is made in a folder ("default"), and nobody but that one and its owner. */
 const ACCESS_LIST = `
 import os, struct, sys
 NOBODY = 0xffffffff
 entries = [(1, 6, NOBODY), (2, 4, int(sys.argv[2])), (4, 0, NOBODY), (16, 4, NOBODY), (32, 0, NOBODY)]
 value = struct.pack("<I", 2) + b"".join(struct.pack("<HHI", *entry) for entry in entries)
-os.setxattr(sys.argv[1], "system.posix_acl_access", value)
+os.setxattr(sys.argv[1], "system.posix_acl_" + sys.argv[3], value)
 `;
 
 /** A live site in the home of an account, and an agent that may work there on a server in production. */
@@ -235,7 +235,7 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   for (const name of names) {
     const file = join(root, name);
     // The web server reads it by its group, which the account isn't in, or by its access list.
-    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE)]);
+    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE), "access"]);
     else {
       chownSync(file, statSync(file).uid, SOMEBODY_ELSE);
       chmodSync(file, 0o640);
@@ -245,14 +245,18 @@ test("whoever could read a live file can read it after a deploy, and after undoi
     execFileSync("cat", [join(root, name)], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
   const served = () => names.map((name) => existsSync(join(root, name)) && fetched(name));
   expect(served()).toEqual(["old", "old", "old", "old", "old"]);
+  site.live("handed on/index.php", "old");
+  execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
   await staging.start(host, { liveDir: root });
+  site.staged("handed on/new.php", "new");
   for (const name of names) site.staged(name, name.startsWith("deleted") ? null : "new");
   site.staged("lib/moved.php", "old");
   rmSync(join(site.entry().paths.dir, "moved.php"));
   chmodSync(join(site.entry().paths.dir, "lib/moved.php"), 0o640);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(served()).toEqual(["new", false, "new", false, false]);
-  expect(fetched("lib/moved.php")).toBe("old");
+  expect([fetched("lib/moved.php"), fetched("handed on/new.php")]).toEqual(["old", "new"]);
+  expect(await staging.changed(host)).toMatchObject({ files: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(served()).toEqual(["old", "old", "old", "old", "old"]);
 });

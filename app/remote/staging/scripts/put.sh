@@ -106,6 +106,10 @@ put() {
     name=${files[index]} new=${ready[index]}
     [ ! -L "$new" ] || held[$new]=$(aim "$new" "$name" | sha256sum | head -c 64).0777
     sum=${held[$new]} old=${was[$name]}
+    # A new file has only the permissions that its live folder hands on. It counts as it was listed.
+    if ! exists "$live/$name" && [ "${seen[$name]%.*}" = "${sum%.*}" ] && [ $((8#${sum#*.} & ~8#${seen[$name]#*.})) = 0 ]; then
+      sum=${seen[$name]} held[$new]=$sum
+    fi
     if [ "${seen[$name]:-$sum}" != "$sum" ]; then
       is_data "$name" ||
         give_up 4 "was changed in the copy after the changes were listed. Look through them once more."

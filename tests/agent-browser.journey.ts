@@ -443,6 +443,22 @@ test("the focus is known inside closed components and editors, which take text l
   expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
 });
 
+test("the agent writes on where it has put the caret in an editor", async () => {
+  const { read, find, click } =
+    await open(`<html lang="en"><div id="reply" contenteditable role="textbox" aria-label="Reply"><br><br>
+    On Monday Bob wrote:<blockquote>When do you come?</blockquote></div><textarea id="list" aria-label="List">Eggs</textarea>`);
+  for (const [field, more] of [
+    ["Reply", {}],
+    ["List", { ref: await find("List") }],
+  ] as const) {
+    expect(await click(field)).toMatch(/^Clicked/);
+    expect(await call("key", { key: "Control+Home" })).toMatch(/^Pressed/);
+    for (const text of ["At five, ", "or six. "]) expect(await call("type", { text, ...more })).toMatch(/^Typed/);
+  }
+  expect(await read("reply.innerText.trim()")).toMatch(/^At five, or six\.\s+On Monday/);
+  expect(await read("list.value")).toBe("At five, or six. Eggs");
+});
+
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {
   const next = page("Sign in there");
   const { click, read, find } = await open(`<html lang="en"><body style="margin: 0"><script>hits = []</script>
@@ -717,6 +733,7 @@ test("no way that the agent takes loses what the person is writing, and what a p
   for (const [field, losing, harmless, leads] of rounds) {
     await open();
     expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true, tab_id: "typed" })).toMatch(/^Typed/);
+    expect(await call("key", { key: "s" })).toMatch(/^Pressed/);
     press("PageDown");
     expect(await reload()).toMatch(/^Reloaded/);
     await write(field, "Wells");

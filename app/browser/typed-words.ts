@@ -13,6 +13,12 @@ export function followTyping(page: WebContents) {
   page.on("did-navigate", follow).on("dom-ready", follow);
 }
 
+/** The next key is the agent's, and writes no words of the person's. A page that hangs isn't waited for. */
+export async function announceAgentKey(page: WebContents) {
+  const told = page.executeJavaScriptInIsolatedWorld(WORLD, [{ code: "globalThis.velmoAgentKey?.()" }]).catch(() => {});
+  await Promise.race([told, pause(500)]);
+}
+
 /** When the last of it was typed, and when somebody last pressed something there. */
 export type Written = { typed: number; pressed: number };
 

@@ -4,6 +4,7 @@ import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
+import { announceAgentKey } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -28,7 +29,7 @@ import {
   wordsOf,
 } from "./page-element.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
-import { agentsFocus, type PersonsCaret, takeCaret } from "./persons-caret.ts";
+import { agentsFocus, hasPlace, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { readAllText } from "./read-page.ts";
 import { describeRisk, type Risk, riskOf } from "./risk.ts";
@@ -62,6 +63,9 @@ type Acting = ChosenTab & {
   seen: (ref: unknown) => Seen;
   caret: PersonsCaret | null;
 };
+
+/** What the agent last did with the caret of a page, and in which document. */
+const lastActs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
 class Refused extends Error {}
 const refuse = (text: string): never => {
@@ -117,6 +121,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
     refuseIfLost(tab);
     const text = modifiers & (2 | 4) ? undefined : produced;
+    if (text && key !== "Enter") await announceAgentKey(tab.page);
     const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
     await send(tab, () =>
       tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }),
@@ -239,6 +244,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     { type }: ElementInfo,
     text: string,
     clear: boolean,
+    isPlaced: boolean,
   ): Promise<string> {
     const { connection } = tab;
     if (SET_BY_VALUE.test(type)) {
@@ -254,7 +260,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
     }
     const before = await on<string>(connection, element, "value");
-    if (!(await on<boolean>(connection, element, "mark", clear))) {
+    if (!isPlaced && !(await on<boolean>(connection, element, "mark", clear))) {
       await pressKey(tab, parseKey("End") as Key);
     }
     refuseIfLost(tab);
@@ -279,6 +285,13 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     return refuse(
       "The field took only part of the text, or changed it. Read the page to see what it holds now, and clear it before you type again.",
     );
+  }
+
+  /** Whether the agent has put the caret somewhere in an editor, where it goes on. */
+  async function hasPlacedCaret(tab: Acting, element: PageElement, ref: unknown): Promise<boolean> {
+    const last = lastActs.get(tab.page);
+    const isOwn = !tab.caret || ((ref ?? null) === null && hasPlace(tab.page));
+    return isOwn && last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
   }
 
   async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
@@ -307,8 +320,10 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if (ref === undefined || ref === null) return failure("The element with focus is not a text field.");
       return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
     }
-    if (!(await on<boolean>(tab.connection, element, "focus"))) return failure("That field does not take the focus now.");
-    const note = await enterInto(tab, element, info, text, clear === true);
+    const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element, ref));
+    if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
+      return failure("That field does not take the focus now.");
+    const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
     try {
       await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
@@ -469,6 +484,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         throw error;
       } finally {
         await caret?.giveBack();
+        if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
         if (TAKES_FOCUS.has(name) && !caret) leaveCaret(tab.page);
         const sessions = new Set(frames.map(({ session }) => session));
         for (const session of sessions) {

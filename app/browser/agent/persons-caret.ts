@@ -16,6 +16,8 @@ type Place = { frame: PageFrame; node: number };
 /** Where the agent was when it gave the caret back. */
 const places = new WeakMap<WebContents, Place>();
 
+export const hasPlace = (page: WebContents) => places.has(page);
+
 async function placeOf(connection: PageConnection, { element }: NonNullable<Focus>): Promise<Place> {
   const { frame, objectId } = element;
   const { node } = await connection.send("DOM.describeNode", { objectId }, frame.session);

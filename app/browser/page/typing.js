@@ -7,6 +7,7 @@
   const followed = new WeakSet();
   let typed = 0;
   let pressed = 0;
+  let isAgentsKey = false;
   const NO_TEXT = /^(button|submit|checkbox|radio|file|image|reset|hidden|range|color)$/;
 
   function note(/** @type {any} */ field) {
@@ -22,7 +23,8 @@
 
     on("keydown", ({ key, ctrlKey, metaKey, altKey, isComposing }, at) => {
       const isLetter = key.length === 1 ? altKey || !(ctrlKey || metaKey) : /^(Process|Dead|Unidentified)$/.test(key);
-      if (isLetter) typed = Date.now();
+      if (isLetter && !isAgentsKey) typed = Date.now();
+      isAgentsKey = false;
       if (key !== "Enter" || isComposing) return;
       pressed = Date.now();
       if (at.localName === "input") fields.delete(at);
@@ -61,6 +63,10 @@
   /** Of a web component that lets nobody look inside, only the outside is known. */
   const isFilled = (/** @type {any} */ field) =>
     String(field.value ?? (field.isContentEditable ? field.textContent : "closed")).trim() !== "";
+
+  world.velmoAgentKey = () => {
+    isAgentsKey = true;
+  };
 
   /** What stands in the frame at that place and in those within it; null when there is nothing. */
   world.velmoWritten = (/** @type {number[]} */ place) => {

@@ -270,6 +270,19 @@
       return isFocused();
     },
     isFocused,
+    /** Whether the caret was put somewhere in it. A click into the midst of words only chose the field. */
+    isPlaced(by) {
+      if (!isFocused()) return false;
+      const selection = getSelection();
+      const isText = selection?.anchorNode?.nodeType === 3;
+      const [words, at] = element.isContentEditable
+        ? [isText ? selection?.anchorNode?.nodeValue : "", selection?.anchorOffset]
+        : [element.value, element.selectionStart];
+      if (element.isContentEditable && !element.contains(selection?.anchorNode ?? null)) return false;
+      // An editor that drew itself anew has lost it.
+      if (by === "type") return selection?.anchorNode !== focusable();
+      return by === "key" || !/^[^\n]{2}/.test(words.slice(Math.max(0, at - 1), at + 1));
+    },
     /** Remembers the caret of an editor, which other fields remember themselves. */
     keepCaret() {
       const selection = getSelection();

@@ -207,7 +207,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
   site.live("edited.php", "edited since");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"] });
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["edited.php"], left: [] });
   const undone = await staging.undoDeploy(host);
   if (!undone.ok) throw new Error(undone.error);
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
@@ -283,28 +283,46 @@ test("a file that the copy closed to others is listed until it is closed, and a 
 });
 
 test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
-  const site = liveSite("writes", { "hits.log": "1", "orders.json": "1", "old.php": "page", "index.php": "i" });
+  const site = liveSite("writes", { "hits.log": "1", "orders.db": "1", "old.php": "page", "index.php": "i" });
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
   site.staged("hits.log", "previewed");
   site.live("hits.log", "visited");
-  site.staged("orders.json", "previewed");
+  site.staged("orders.db", "previewed");
   site.staged("old.php", null);
   site.staged("new.php", "page");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
-  expect(listed).toMatchObject({ files: ["new.php", "orders.json"], deleted: ["old.php"], left: ["hits.log"], kept: [] });
-  site.staged("orders.json", "previewed once more");
+  expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: ["hits.log"], kept: [] });
+  site.staged("orders.db", "previewed once more");
   const done = await staging.deploy(host, listed.files, listed.deleted);
-  expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.json"] });
-  expect([site.read("hits.log"), site.read("orders.json"), site.read("old.php")]).toEqual(["visited", "1", null]);
+  expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
+  expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);
 
   // What visitors wrote into a file that a deploy brought is theirs.
-  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.json"] });
-  site.live("orders.json", "a visitor's");
-  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [] });
-  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.json"] });
-  expect(site.read("orders.json")).toBe("a visitor's");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.db"] });
+  site.live("orders.db", "a visitor's");
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
+  expect(site.read("orders.db")).toBe("a visitor's");
+});
+
+test("a text that names other files comes and goes with them, whatever its kind", async () => {
+  const [one, two] = ['{"app":"app.1.js"}', '{"app":"app.2.js"}'];
+  const site = liveSite("names", { "manifest.json": one, "app.1.js": "app" });
+  const { staging, host } = site;
+  await staging.start(host, { liveDir: site.root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "app.1.js"), join(copy, "app.2.js"));
+  site.staged("manifest.json", two);
+  site.live("manifest.json", `${one}\n`);
+  expect(await staging.changed(host)).toMatchObject({ deleted: [], left: ["manifest.json"], kept: ["app.1.js"] });
+  site.live("manifest.json", one);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, deleted: ["app.1.js"] });
+  site.live("manifest.json", `${two}\n`);
+  expect(await staging.changedSince(host)).toEqual({ ok: true, files: ["manifest.json"], left: [] });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: [] });
+  expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
 });
 
 test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {

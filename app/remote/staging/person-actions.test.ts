@@ -22,8 +22,9 @@ test("that something stays behind is read first, and what it is after the files"
 });
 
 test("whoever undoes a deploy reads what came in since", () => {
-  expect(undoingOf({ ok: true, files: [] })).toMatch(/^The live files it replaced/);
-  expect(undoingOf({ ok: true, files: ["orders.json", "book.txt"] })).toMatch(/^Changed .*: orders\.json, book\.txt\./);
+  expect(undoingOf({ ok: true, files: [], left: [] })).toMatch(/^The live files it replaced/);
+  const since = undoingOf({ ok: true, files: ["orders.json", "book.txt"], left: ["hits.log"] });
+  expect(since).toMatch(/^Changed .*: orders\.json, book\.txt\.[\s\S]*\n\nWritten .* left as they are there: hits\.log\./);
   expect(undoingOf({ ok: false, error: "Could not reach shop." })).toContain("Could not reach shop.");
 });
 

@@ -96,13 +96,16 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
     .join("\n\n");
 }
 
-/** What goes with a deploy that is undone. */
-export const undoingOf = (since: Result<{ files: string[] }>): string =>
+/** What goes with a deploy that is undone, and what stays. */
+export const undoingOf = (since: Result<{ files: string[]; left: string[] }>): string =>
   [
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
       `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first.`,
+    since.ok &&
+      since.left.length > 0 &&
+      `Written by the live site since then, and left as they are there: ${namesOf(since.left)}.`,
     "The live files it replaced are put back, and the files it added are removed.",
   ]
     .filter(Boolean)

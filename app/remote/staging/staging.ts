@@ -303,14 +303,16 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
         );
       }),
 
-    /** What the live site's own work would lose if the last deploy were undone. */
+    /** What the live site's own work would lose if the last deploy were undone, and what of it would stay (`left`). */
     changedSince: (host: ServerRecord) =>
-      step<{ files: string[] }>(host, async () => {
+      step<{ files: string[]; left: string[] }>(host, async () => {
         const entry = store.get(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { backup, unfinished = [] } = entry.lastDeploy;
         const ran = await run(host, SINCE, entry, { args: [backup, ...unfinished] });
-        return ran.code === 0 && ran.whole ? { ok: true, files: plainNames(recordsOf(ran.bytes)) } : refuse(wordsOf(ran));
+        if (ran.code !== 0 || !ran.whole) return refuse(wordsOf(ran));
+        const said = recordsOf(ran.bytes);
+        return { ok: true, files: plainNames(after(said, "goes")), left: plainNames(after(said, "stays")) };
       }),
 
     undoDeploy: (host: ServerRecord) =>

@@ -50,8 +50,8 @@ aim() {
   printf %s "$to"
 }
 count() { tr -dc '\0' < "$1" | wc -c; }
-# Whether a file is of a kind that sites write by themselves, such as a log or their orders. Those need no other file.
-is_data() { [[ ${1,,} =~ \.(log|txt|csv|json|db|sqlite3?|dat|lock|pid|tmp)$ ]]; }
+# Whether a file is a log or a database, which sites write by themselves. Those need no other file; any other text may name some.
+is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
 # Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
 sums() {
   local name all sum files=()

@@ -1,4 +1,5 @@
-# Names what was changed on the live site since the deploys of the stems $3 and following, the latest first, and would go with them.
+# Names what was changed on the live site since the deploys of the stems $3 and following, the latest first: what would go with them
+# ("goes"), and what would stay as it is ("stays").
 workplace
 shift 2
 unfinished=
@@ -10,5 +11,5 @@ for stem; do [ ! -f "$stem.made" ] || sed -z '/\/$/d' "$stem.made"; done | sort 
 { sed -z -n "/^$GONE /p" "$work/made" | names | sort -z | comm -z -23 - "$work/there"; same_text "$work/made" "$work/now"; } | sort -z > "$work/same"
 names < "$work/made" | sort -z | comm -z -23 - "$work/same" | while IFS= read -r -d '' name; do
   # What the site writes by itself stays, unless a deploy ended half-way.
-  { [ ! "$unfinished" ] && exists "$name" && is_data "$name"; } || say "$name"
+  if [ ! "$unfinished" ] && exists "$name" && is_data "$name"; then say "stays $name"; else say "goes $name"; fi
 done

@@ -762,7 +762,9 @@ test("no way that the agent takes loses what the person is writing, and what a p
 
 test("the agent leaves the caret to the person, who writes on where they were", async () => {
   const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Card number" id="card">
-    <input aria-label="Town" id="town"><textarea aria-label="Note" id="note"></textarea><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
+    <input aria-label="Town" id="town"><textarea aria-label="Note" id="note"></textarea>
+    <input role="combobox" aria-label="City" id="city" onblur="if (!value.includes(',')) value = ''">
+    <p onmousedown="event.preventDefault()" onclick="city.value = 'Bath, UK'">Suggested</p><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
     <button onclick="this.value = Number(this.value) + 1" id="pay">Pay now</button>`);
   const { contents } = tabs.inspect(id)!;
   const write = async (text: string) => {
@@ -799,4 +801,12 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   expect(await click("Town")).toMatch(/^Clicked/);
   await write("56781234");
   expect(await read("[card.value, town.value]")).toEqual(["4929123456781234", "Wells"]);
+
+  // Once they have long been done, suggestions stay open until the agent has chosen.
+  const now = vi.spyOn(Date, "now").mockImplementation(() => performance.timeOrigin + performance.now() + 60_000);
+  expect(await type("City", "Bath")).toMatch(/^Typed/);
+  expect(await read("city.value + document.activeElement.id")).toBe("Bathcity");
+  expect(await click("Suggested")).toMatch(/^Clicked/);
+  now.mockRestore();
+  expect(await read("city.value + document.activeElement.id")).toBe("Bath, UKcard");
 });

@@ -59,11 +59,14 @@ export async function asAgent<Result>(page: WebContents, send: () => Promise<Res
 /** Whether the caret is where the person has put it. */
 export const isPersonsCaret = (page: WebContents) => pages.get(page)?.isPersons === true;
 
-/** The agent leaves the caret where it acted. */
-export function leaveCaret(page: WebContents) {
+/** The agent leaves the caret where it acted, or has given it back. */
+export function leaveCaret(page: WebContents, isPersons = false) {
   const given = pages.get(page);
-  if (given) given.isPersons = false;
+  if (given) given.isPersons = isPersons;
 }
+
+/** Whether the person has not typed for so long that they may be done with a field. */
+export const isLongAtRest = (page: WebContents) => Date.now() - (pages.get(page)?.typed ?? 0) > SECRET_RESTS;
 
 /** Waits until the person types no more: a field that the agent goes to would get the rest of their words. False when they go on. */
 export async function typingRests(page: WebContents, isSecret = false): Promise<boolean> {

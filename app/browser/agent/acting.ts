@@ -473,7 +473,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, access);
-      const caret = TAKES_FOCUS.has(name) ? await takeCaret(tab.page, connection) : null;
+      const caret = TAKES_FOCUS.has(name) ? await takeCaret(tab.page, connection, name) : null;
       try {
         if (name !== "click" && caret?.isInSecret && !(await typingRests(tab.page, true))) return failure(IN_SECRET);
         return await actions[name]!({ ...tab, connection, frames, seen, caret }, args);

@@ -299,6 +299,8 @@
       }
       return node.isConnected && isFocused();
     },
+    /** Whether it shows suggestions, which go with the focus. */
+    suggests: () => element.matches("input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]"),
     leave: () => focusable().blur(),
     /** A press that follows leaves the focus where it is. */
     holdFocus() {

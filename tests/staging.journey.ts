@@ -261,6 +261,34 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   expect(served()).toEqual(["old", "old", "old", "old", "old"]);
 });
 
+test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
+  const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
+  const { staging, host, root } = site;
+  for (const name of ["inc/db.php", "blog/wp-config.php"]) {
+    chownSync(join(root, name), statSync(join(root, name)).uid, SOMEBODY_ELSE);
+    chmodSync(join(root, name), 0o640);
+  }
+  await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "inc/db.php"), join(copy, "inc/database.php"));
+  renameSync(join(copy, "blog"), join(copy, "news"));
+  const readers = (name: string) => [site.read(name), statSync(join(root, name)).gid, statSync(join(root, name)).mode & 0o777];
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
+  expect(readers("news/wp-config.php")).toEqual(["keys", SOMEBODY_ELSE, 0o640]);
+
+  site.staged("inc/more.php", "more");
+  site.staged("index.php", "more");
+  chmodSync(join(copy, "inc/more.php"), 0o640);
+  const refused = expect.stringContaining("inc/more.php would be closed to those who read database.php");
+  expect((await site.deployAll()).done).toEqual({ ok: false, error: refused });
+  expect([site.read("index.php"), site.read("inc/more.php")]).toEqual(["i", null]);
+  chmodSync(join(copy, "inc/more.php"), 0o644);
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
+});
+
 test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
   const site = liveSite("closed", { "secret.php": "old", "app/env.php": "", "app/old.txt": "o", "../shared/env.php": "KEY=1" });
   const { staging, host, root } = site;

@@ -36,6 +36,30 @@ keep_access() {
     give_up 4 "cannot be replaced: this account could not give it the group or the access list by which others read it."
 }
 
+# Finds the live files by their sums (`origins`), since one of the copy may have been renamed: first those that the copy has no more.
+find_origins() {
+  local sum name
+  origins[-]=
+  while IFS= read -r -d '' sum; do
+    name=${sum#*  } sum=${sum%%  *}
+    [ "${origins[$sum]}" ] && exists "$copy/$name" || origins[$sum]=$name
+  done < <(cat -- "$root/sums"; cd -- "$live" && find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null | sums)
+}
+is_now() { local now; IFS= read -r -d '' now < <(cd -- "$live" && say "$1" | sums); [ "${now%%  *}" = "$2" ]; }
+# Lets those read the new file $2, for the name $1, who read a live file beside it by its group or its access list alone.
+share_beside() {
+  local folder=$live/${1#./} other old new
+  while folder=${folder%/*}; [ ! -d "$folder" ]; do :; done
+  IFS= read -r -d '' other < <(find "$folder/" -maxdepth 1 -type f -perm -040 ! -perm -004 -print0 -quit 2>/dev/null) || return 0
+  read -r -a old < <(ls -ldn -- "$other")
+  read -r -a new < <(ls -ldn -- "$2")
+  [[ ${new[0]} != *+ ]] || return 0
+  if [[ ${old[0]} == *+ ]]; then cp --attributes-only --preserve=mode -- "$other" "$2" && chmod "$3" -- "$2"
+  else [ "${old[3]}" = "${new[3]}" ] || { chgrp --reference="$other" -- "$2" && chmod "$3" -- "$2"; }
+  fi 2>/dev/null ||
+    give_up 4 "would be closed to those who read ${other##*/} beside it: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
+}
+
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
@@ -43,7 +67,7 @@ keep_access() {
 finished=
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part into bay more=0 ready=() batch=() moves=()
-  local -A held=() was=() goes=() seen=() inside=() old_names=()
+  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=()
   give_up() { stop "$1" "${name#./} $2"; }
   mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
   copy_batch() {
@@ -120,10 +144,15 @@ put() {
     at=$live/${name#./} mode=${sum#*.}
     [ ! -L "$new" ] || continue
     if [ ! -f "$at" ] || [ -L "$at" ]; then
-      # Where not everybody may read it, it needs the group that it had under its old name.
-      at=${old_names[${name##*/}]}
-      [ "$6" ] && [ "$at" ] && [ $((8#$mode & 4)) = 0 ] && [ -f "$live/$at" ] && [ ! -L "$live/$at" ] || continue
-      keep_access "$live/$at" "$new" "$mode" "$mode" || { [ "${was[$at]}" = "$sum" ] && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
+      # Where not everybody may read it, it needs the group that it had under its old name, or that files beside it have.
+      [ "$6" ] && [ $((8#$mode & 4)) = 0 ] || continue
+      [ ${#origins[@]} != 0 ] || find_origins
+      at=${origins[$sum]:-${old_names[${name##*/}]}}
+      if [ ! "$at" ] || [ ! -f "$live/$at" ] || [ -L "$live/$at" ]; then
+        [ $((8#$mode & 040)) = 0 ] || share_beside "$name" "$new" "$mode"
+        continue
+      fi
+      keep_access "$live/$at" "$new" "$mode" "$mode" || { ! exists "$copy/$at" && is_now "$at" "$sum" && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
         give_up 4 "cannot have the group or the access list that it had as ${at#./}, by which others read it."
       continue
     fi

@@ -3,7 +3,11 @@
 # A folder of the live site, made like the one in $1 where it is missing.
 folder() {
   [ ! -d "$live/$2" ] || return 0
-  folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" && mkdir -- "$live/$2" && chmod "$(stat -c %a -- "$1/$2")" -- "$live/$2" || return
+  local mode here
+  mode=$(stat -c %a -- "$1/$2") && folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" &&
+    (umask "$(printf %o $((0777 & ~8#$mode)))" && mkdir -- "$live/$2") && here=$(stat -c %a -- "$live/$2") || return
+  # Changing them could take away that it hands its group on.
+  [ $((8#$here & ~02000)) = $((8#$mode & ~02000)) ] && [ $((8#$here & 02000)) -ge $((8#$mode & 02000)) ] || chmod "$mode" -- "$live/$2" || return
   { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
 }
 

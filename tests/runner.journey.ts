@@ -7,6 +7,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { app as application } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import type { PageCheck } from "../app/bridge/runner-records.ts";
+import { envForPrograms } from "../app/common/child-environment.ts";
 import { verifyPage } from "../app/workspace/check/verify-page.ts";
 import { folderWith } from "../app/workspace/project/fixture.ts";
 import { ProjectRunner, type RunnerOptions } from "../app/workspace/project/runner.ts";
@@ -19,7 +20,7 @@ const runners: ProjectRunner[] = [];
 afterAll(() => Promise.all(runners.map((runner) => runner.stop())));
 
 function runnerIn(files: Record<string, unknown>, options: RunnerOptions = {}) {
-  const runner = new ProjectRunner(folderWith(files), { verify: async () => fine, ...options });
+  const runner = new ProjectRunner(folderWith(files), { verify: async () => fine, env: envForPrograms(), ...options });
   runners.push(runner);
   const log = () => runner.logs.map(({ line }) => line).join("\n");
   return Object.assign(runner, { log$: log });

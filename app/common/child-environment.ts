@@ -2,14 +2,16 @@ const SSH_AGENT = new Set<string | symbol>(["SSH_AUTH_SOCK", "SSH_AGENT_PID"]);
 
 /**
  * The shell's environment for programs that the agent or a project starts: as it is at each use, so that a toolchain
- * installed meanwhile is on its path, and without the way to the person's SSH keys.
+ * installed meanwhile is on its path, and without the way to the person's SSH keys. Started by npm, Velmo's own settings for
+ * installs would else hold for every project.
  */
-export function envWithoutSshAgent(env = process.env): NodeJS.ProcessEnv {
+export function envForPrograms(env = process.env): NodeJS.ProcessEnv {
+  const isHidden = (name: string | symbol) =>
+    SSH_AGENT.has(name) || (name === "npm_config_ignore_scripts" && "npm_lifecycle_event" in env);
   return new Proxy(env, {
-    get: (target, name) => (SSH_AGENT.has(name) ? undefined : Reflect.get(target, name)),
-    has: (target, name) => !SSH_AGENT.has(name) && Reflect.has(target, name),
-    ownKeys: (target) => Reflect.ownKeys(target).filter((name) => !SSH_AGENT.has(name)),
-    getOwnPropertyDescriptor: (target, name) =>
-      SSH_AGENT.has(name) ? undefined : Reflect.getOwnPropertyDescriptor(target, name),
+    get: (target, name) => (isHidden(name) ? undefined : Reflect.get(target, name)),
+    has: (target, name) => !isHidden(name) && Reflect.has(target, name),
+    ownKeys: (target) => Reflect.ownKeys(target).filter((name) => !isHidden(name)),
+    getOwnPropertyDescriptor: (target, name) => (isHidden(name) ? undefined : Reflect.getOwnPropertyDescriptor(target, name)),
   });
 }

@@ -1,7 +1,7 @@
 /** Gives the code workspace its place in the application: dialogs, windows, the engine, and channels of its own. */
 import { join } from "node:path";
 import { app, dialog, net, safeStorage, shell } from "electron";
-import { envWithoutSshAgent } from "../common/child-environment.ts";
+import { envForPrograms } from "../common/child-environment.ts";
 import { localTaskTitle } from "../common/local-task-title.ts";
 import { createPasswordVault } from "../common/password-vault.ts";
 import { sessionRoute } from "../engine/client.ts";
@@ -49,7 +49,7 @@ const dialogs: Dialogs = {
 /** Makes the one workspace of the application. Called when the platform is ready, before the first window. */
 export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
   const dataFolder = app.getPath("userData");
-  const env = envWithoutSshAgent();
+  const env = envForPrograms();
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
     trash: (item) => shell.trashItem(item),
     titleOf: async (task) => localTaskTitle((await engine.client.call<{ title?: string }>("GET", sessionRoute(task)))?.title),

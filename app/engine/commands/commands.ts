@@ -9,7 +9,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { delimiter, isAbsolute } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { boundOutput } from "../../common/bound-output.ts";
-import { envWithoutSshAgent } from "../../common/child-environment.ts";
+import { envForPrograms } from "../../common/child-environment.ts";
 import { commandTimeout } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { stripAnsi } from "../../common/redact.ts";
@@ -39,7 +39,7 @@ type Collaborators = {
   env?: NodeJS.ProcessEnv;
 };
 
-export function createCommands({ dataFolder, onOutput = () => {}, env = envWithoutSshAgent() }: Collaborators) {
+export function createCommands({ dataFolder, onOutput = () => {}, env = envForPrograms() }: Collaborators) {
   const owner = createHash("sha256").update(dataFolder).digest("hex").slice(0, 16);
   const allowed = new Set<string>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);

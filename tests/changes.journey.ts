@@ -133,7 +133,10 @@ test("the Files tab finds a file, never saves over a newer one, and deletes to t
 });
 
 test("undoing a task that renamed, removed and formatted, cut off in the middle, leaves the work of another task and the person's whole", async () => {
-  const work = join(home, "work");
+  // Tried again, it begins anew.
+  const attempt = Date.now().toString(36);
+  const work = join(home, `work-${attempt}`);
+  model.reset();
   const files = { ".env": "KEY=1", "out/page.html": "<p>", "src/a.js": "let a=1", "mine.txt": "old", "outside.txt": "old" };
   for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(work, path)), { recursive: true });
@@ -149,7 +152,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await app.stop();
   const start = () => launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: work } });
   app = await start();
-  await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "bob"));
+  await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `bob${attempt}`));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const [first, second] = [await openTask(engineOf(app), work), await openTask(engineOf(app), work)];
   const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Works" } }] });
@@ -161,8 +164,8 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await first.allow();
   await until(() => expect(existsSync(join(work, "done"))).toBe(true), 30_000);
 
-  // The command only waits now.
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  // The command only waits now. What is saved right after its start could be its own.
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
   writeFileSync(join(work, "outside.txt"), "of another program");
   const saved = await app.page.evaluate(async (dir) => {
     const { files } = velmoDesktop.local;

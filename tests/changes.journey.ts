@@ -164,8 +164,8 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await first.allow();
   await until(() => expect(existsSync(join(work, "done"))).toBe(true), 30_000);
 
-  // The command only waits now.
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  // The command only waits now. What is saved right after its start could be its own.
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
   writeFileSync(join(work, "outside.txt"), "of another program");
   const saved = await app.page.evaluate(async (dir) => {
     const { files } = velmoDesktop.local;
@@ -186,6 +186,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
     work,
     first.id,
   ] as const);
-  expect(rejected.ok && rejected.results.filter(({ ok }) => !ok)).toEqual([]);
+  // What is in doubt is left, and said to be.
+  expect(rejected.ok && rejected.results.filter(({ ok, shared }) => !ok && !shared)).toEqual([]);
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });

@@ -529,7 +529,8 @@ export class ChangeTracker {
       changes.truncated ||= seen!.truncated;
       addHappenings(changes, own, seen!);
       const stray = this.#markStray(watch, task, changes, lookedAt);
-      if (own.length > 0 || stray || changes.truncated !== wasTruncated) await this.#keep(task, changes, { soon: true });
+      if (own.length > 0 || stray || changes.truncated !== wasTruncated)
+        await this.#keep(task, this.#ifCutOff(watch, task, changes), { soon: true });
       await this.#tellOthers(task, dir, own);
     }
     return claimed.size > 0;
@@ -556,29 +557,41 @@ export class ChangeTracker {
     return guessed.map((guess) => ({ ...guess, isOthers: others.has(guess) }));
   }
 
-  /** When a command is over, what is likely another program's work among its changes is marked. */
-  #markStray(watch: Watch, task: string, { entries, folders }: TaskChanges, lookedAt: number): boolean {
+  /** Of what changed in a command's time, what is likely another program's work. */
+  #strayOf(watch: Watch, writing: Writing, guessed: readonly WrittenGuess[], { entries, folders }: TaskChanges): string[] {
+    // What lies in a folder that the command itself made, and speaks of, is its own.
+    const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
+    const stray = new Set(strayChanges(writing, this.#counted(watch, writing, guessed)).map(({ path }) => path));
+    const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
+    // One end of a move says whose the other one is.
+    const surelyOwn = withPartners(
+      entries,
+      own.map(({ path }) => path),
+    );
+    return [...withPartners(entries, stray)].filter((path) => !entries.get(path)!.shared && !surelyOwn.has(path));
+  }
+  /** When a command is over, this is marked. */
+  #markStray(watch: Watch, task: string, changes: TaskChanges, lookedAt: number): boolean {
     let any = false;
     for (const [writing, guessed] of watch.guessed) {
       if (writing.task !== task || writing.end > lookedAt) continue;
       watch.guessed.delete(writing);
-      // What lies in a folder that the command itself made, and speaks of, is its own.
-      const created = [...folders.keys()].filter((path) => isMade(folders.get(path)) && isNamed(path, writing.command));
-      const stray = new Set(strayChanges(writing, this.#counted(watch, writing, guessed)).map(({ path }) => path));
-      const own = guessed.filter(({ path }) => !stray.has(path) || created.some((folder) => path.startsWith(`${folder}/`)));
-      // One end of a move says whose the other one is.
-      const surelyOwn = withPartners(
-        entries,
-        own.map(({ path }) => path),
-      );
-      for (const path of withPartners(entries, stray)) {
-        const entry = entries.get(path)!;
-        if (entry.shared || surelyOwn.has(path)) continue;
-        entries.set(path, { ...entry, shared: true });
+      for (const path of this.#strayOf(watch, writing, guessed, changes)) {
+        changes.entries.set(path, { ...changes.entries.get(path)!, shared: true });
         any = true;
       }
     }
     return any;
+  }
+  /** As they are kept while commands run, which may be cut off at any moment: what is in doubt by now is marked. */
+  #ifCutOff(watch: Watch, task: string, changes: TaskChanges): TaskChanges {
+    const entries = new Map(changes.entries);
+    for (const [writing, guessed] of watch.guessed) {
+      if (writing.task !== task) continue;
+      for (const path of this.#strayOf(watch, writing, guessed, changes))
+        entries.set(path, { ...entries.get(path)!, shared: true });
+    }
+    return { ...changes, entries };
   }
 
   #inFolder = (dir: string) => [...this.#changes.values()].filter((changes) => sameFolder(changes.dir, dir));

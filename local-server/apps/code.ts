@@ -19,6 +19,7 @@ import {
   fileKey,
   filesOf,
   unreadableIn,
+  writeFile,
   writeText,
 } from "./document.ts";
 import { type Before, beforeOf, giveBack, leftBehind, pushedOut, turnedAway } from "./same-names.ts";
@@ -306,9 +307,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const branch = codeStore.branch(workspaceId, chatId);
         const update = changeOf(branch, () => {
           for (const file of Object.keys(draft.files)) {
-            const [root, ...name] = file.split("/");
-            if (apps.includes(Number(root))) continue;
-            writeText(branch, Number(root), name.join("/"), left!.get(file) ?? written!.get(file) ?? null);
+            if (apps.includes(Number(file.split("/", 1)[0]))) continue;
+            writeFile(branch, file, left!.get(file) ?? written!.get(file) ?? null);
           }
         });
         if (update) chats.draft(workspaceId, chatId, draft.author, update, Math.min(...Object.values(draft.files)));
@@ -346,10 +346,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const document = codeStore.branch(workspaceId, null);
       const write = (files: Files) =>
         changeOf(document, () => {
-          for (const file of step.files) {
-            const [root, ...name] = file.split("/");
-            writeText(document, Number(root), name.join("/"), files.get(file) ?? null);
-          }
+          for (const file of step.files) writeFile(document, file, files.get(file) ?? null);
         });
       const after = filesOf(document);
       const earlier = steps.filter(({ version }) => version < step.version);

@@ -101,6 +101,12 @@ export function writeText(document: Y.Doc, brimloId: number, filename: string, n
   if (next.length - end > start) text.insert(start, next.slice(start, next.length - end));
 }
 
+/** The same for a file named by its app, too. */
+export function writeFile(document: Y.Doc, file: string, next: string | null) {
+  const end = file.indexOf("/");
+  writeText(document, Number(file.slice(0, end)), file.slice(end + 1), next);
+}
+
 /** Does the work in one step and gives what it changed, or null when that was nothing. */
 export function changeOf(document: Y.Doc, work: () => void): Uint8Array | null {
   const updates: Uint8Array[] = [];

@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { changeOf, type Files, textsOf, writeText } from "./document.ts";
+import { changeOf, type Files, textsOf, writeFile } from "./document.ts";
 
 /**
  * Two people, or two chats, can each make a file of one name before they hear of each other, and the document keeps one of them.
@@ -74,9 +74,7 @@ export function giveBack(document: Y.Doc, lost: Lost): Uint8Array | null {
   return changeOf(document, () => {
     for (const [file, text] of lost) {
       const free = text && freeName(file, text, document);
-      if (!free) continue;
-      const [root, ...name] = free.split("/");
-      writeText(document, Number(root), name.join("/"), text);
+      if (free) writeFile(document, free, text);
     }
   });
 }

@@ -90,11 +90,11 @@ function hasExpansion(command: string): boolean {
   return /[$`]/.test(outside);
 }
 
-/**
- * The single commands in a text, unquoted, also where the whole can't be followed: what is never run is found in them, and a
- * word in quotes doesn't count as one.
- */
-export function commandParts(command: string): string[] {
+/** What may stand before a command, variables that are set for it among them. */
+export const BEFORE_COMMAND = /^(?:(?:[!{]|if|then|else|elif|do|while|until|time|exec|command|builtin|nohup|env|\w+=\S*)\s+)+/;
+
+/** The single commands in a text, unquoted, with what stands before each, also where the whole can't be followed. */
+export function wholeParts(command: string): string[] {
   const parts = [""];
   const quotes: string[] = [];
   for (let at = 0; at < command.length; at++) {
@@ -115,11 +115,13 @@ export function commandParts(command: string): string[] {
     else if (quote !== '"' && /[\n;&|()]/.test(char)) parts.push("");
     else parts[parts.length - 1] += char;
   }
-  const plain = parts.map((part) =>
-    part.trim().replace(/^(?:(?:[!{]|if|then|else|elif|do|while|until|time|exec|command|builtin|nohup|env|\w+=\S*)\s+)+/, ""),
-  );
-  return plain.filter(Boolean);
+  return parts.map((part) => part.trim());
 }
+/** The same by their own names: what is never run is found in them, and a word in quotes doesn't count as one. */
+export const commandParts = (command: string): string[] =>
+  wholeParts(command)
+    .map((part) => part.replace(BEFORE_COMMAND, ""))
+    .filter(Boolean);
 
 const ask = (reason: string): Decision => ({ action: "ask", reason });
 const outside = (path: string) => ask(`It refers to ${path}, outside the approved folder (or in a way Velmo cannot follow).`);

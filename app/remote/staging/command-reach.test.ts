@@ -32,6 +32,7 @@ test.each([
   ['for f in *.php; do echo "== $f > x"; sed -n 1,20p $f; done', dir, null],
   ["find . -name '*.php' | xargs grep -l '<a>'", liveDir, null],
   ["php -l a.php; curl -s -o /dev/null -w '%{http_code}' http://shop.example/", dir, null],
+  ["LC_ALL=C ls; while IFS= read -r line; do echo $line; done < a.php; grep -r DB_HOST= .", dir, null],
   // So is what is done in the copy alone.
   ["sed -i 's/a/b/' a.php && sed -Ei.bak 's/a+/b/g' css/*.css", dir, null],
   ["mkdir -p new && mv css new/css && rm -rf new a.php", dir, null],
@@ -65,6 +66,13 @@ test.each([
   ["cat <<E\n$(rm a.php)\nE", dir, "changes"],
   ["sed -n -i p a.php wp-content/uploads/a.php", dir, "changes"],
   ["npm run build", dir, "changes"],
+  // A variable may have another program run in its place.
+  ["PATH=.:/bin ls", dir, "changes"],
+  ["cat a.php; env LANG=C LD_PRELOAD=./a.so ls", dir, "changes"],
+  ["echo $(BASH_ENV=a.php ls)", dir, "changes"],
+  ["for PATH in .; do ls; done", dir, "changes"],
+  ["read -r PATH < a.php; ls", dir, "changes"],
+  ["printf -vPATH .; ls", dir, "changes"],
   // Quotes that belong to no pair hide nothing.
   ["ls # don't\necho b > ~/www/a.php # won't", dir, "changes"],
   ["echo \"it's $(date)\" > ~/www/a.php; echo 'x'", dir, "changes"],

@@ -2,7 +2,7 @@
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
 import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
 import { readShellLine } from "../../engine/judge/shell-reader.ts";
-import { commandParts, SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
+import { BEFORE_COMMAND, commandParts, SERVER_LOOKS, wholeParts } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { Staged } from "./staging-store.ts";
@@ -70,6 +70,19 @@ function withoutTexts(command: string): string | null {
   return before + rest;
 }
 
+/** Variables that change what is printed at most. Any other may have another program run than the command names. */
+const HARMLESS = /^(?:[a-z_]\w*|LANG|LANGUAGE|LC_[A-Z]+|TZ|IFS|TERM|COLUMNS|LINES|NO_COLOR)$/;
+/** Whether a part of a command sets a variable by which it, or one after it, may run anything. */
+function redirectsPrograms(whole: string): boolean {
+  const [before = ""] = BEFORE_COMMAND.exec(whole) ?? [];
+  const [name, first = "", ...more] = whole.slice(before.length).split(/\s+/);
+  const set = [...before.matchAll(/(?:^|\s)(\w+)=/g)].map(([, variable]) => variable!);
+  if (name === "for") set.push(first);
+  if (name === "read") set.push(...[first, ...more].filter((word) => /^[A-Z]/.test(word)));
+  if (name === "printf" && first.startsWith("-v")) set.push(first.slice(2) || (more[0] ?? ""));
+  return !set.every((variable) => HARMLESS.test(variable));
+}
+
 function onlyPrints(command: string): boolean {
   // A comment may hold half a pair of quotes.
   if (/\$'|(?:^|[\s;&|(])#/.test(command)) return false;
@@ -96,7 +109,7 @@ function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | n
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const text = withoutTexts(command.trim());
-  if (text === null) return null;
+  if (text === null || wholeParts(text).some(redirectsPrograms)) return null;
   if (onlyPrints(text)) return [];
   const commands = readShellLine(text.replace(/\s-exec\s+([^{}|;&]*?)\s+\{\}\s*(?:\+|\\;)/g, " | xargs $1"));
   if (!commands) return null;

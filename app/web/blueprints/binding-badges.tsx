@@ -1,7 +1,13 @@
 import type { BlueprintBinding, GatekeeperVendor } from "../../../server-api/index.ts";
 import { Bot, Zap } from "../ui/index.ts";
 
-type Badge = { key: string; type: BlueprintBinding["type"]; label: string /** In lower case. */; vendorKey?: string };
+type Badge = {
+  key: string;
+  type: BlueprintBinding["type"];
+  label: string;
+  /** In lower case. */
+  vendorKey?: string;
+};
 
 /** What a template has to be connected to, each kind once. */
 export function bindingBadges(bindings: Record<string, BlueprintBinding>): Badge[] {

@@ -11,7 +11,15 @@ type SaveOptions = {
 };
 /** Makes the whole file, in order. Called once. */
 type Producer = () => ReadableStream<Uint8Array> | Promise<ReadableStream<Uint8Array>>;
-export type SaveResult = { saved: true; name: string; size: number /** In the application. */; path?: string } | { saved: false };
+export type SaveResult =
+  | {
+      saved: true;
+      name: string;
+      size: number;
+      /** In the application. */
+      path?: string;
+    }
+  | { saved: false };
 
 /** There was nothing to save, or not all of it. */
 export class ExportContentError extends Error {

@@ -39,7 +39,8 @@ export function TaskStatusPill({
   status,
   waits,
 }: {
-  status: TaskStatus /** Nothing goes on without the person. */;
+  status: TaskStatus;
+  /** Nothing goes on without the person. */
   waits?: boolean;
 }) {
   const label = waits ? "Waiting for you" : TASK_STATUS_LABELS[status];

@@ -20,8 +20,10 @@ export type Look = {
 };
 
 type Seen = {
-  look: Look /** Nothing is there at all. */;
-  blank: boolean /** Something is there and can't be seen. */;
+  look: Look;
+  /** Nothing is there at all. */
+  blank: boolean;
+  /** Something is there and can't be seen. */
   problem: string | null;
 };
 

@@ -11,7 +11,11 @@ import { processTable } from "./leftovers.ts";
 export const RUN_MARK = "VELMO_RUN";
 
 export type Run = { pid: number; mark: string };
-export type Port = { number: number /** Not reached as 127.0.0.1. */; onlyIpv6: boolean };
+export type Port = {
+  number: number;
+  /** Not reached as 127.0.0.1. */
+  onlyIpv6: boolean;
+};
 type Process = Pick<RunningProcess, "pid" | "ppid" | "group">;
 
 const isLinux = process.platform === "linux";

@@ -1,6 +1,10 @@
 /** Finding things by a few letters of their names, and showing where the letters are. */
 
-export type FuzzyMatch = { score: number /** Where the query's characters are in the text. */; indices: number[] };
+export type FuzzyMatch = {
+  score: number;
+  /** Where the query's characters are in the text. */
+  indices: number[];
+};
 
 /**
  * How well a text answers to letters typed in its order; null when it doesn't. The starts of words and letters that

@@ -21,7 +21,12 @@ import {
 import type { StudioProject } from "../projects.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./matching.ts";
 
-export type TemplateItem = { id: string; title: string /** Milliseconds since 1970. */; recency: number };
+export type TemplateItem = {
+  id: string;
+  title: string;
+  /** Milliseconds since 1970. */
+  recency: number;
+};
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
 /** What this computer keeps. */
 export type LocalLists = { tasks: readonly LocalTask[]; projects: readonly StudioProject[] };

@@ -1,5 +1,9 @@
 /** What decides a task's place in the sidebar, wherever it runs. */
-export type PlacedTask = { pinned: boolean /** Milliseconds since 1970. */; time: number };
+export type PlacedTask = {
+  pinned: boolean;
+  /** Milliseconds since 1970. */
+  time: number;
+};
 
 /**
  * One list of all tasks: pinned ones first, those in the cloud before those on this computer and each as they came; then

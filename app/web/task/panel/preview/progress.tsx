@@ -7,7 +7,8 @@ import type { PrintedLine } from "../../use-local-workspace.ts";
 const TELL_AFTER_S = 3;
 
 type Props = {
-  label: string /** When this step began. */;
+  label: string;
+  /** When this step began. */
   since: number | undefined;
   logs: readonly PrintedLine[];
   folder: string;

@@ -4,7 +4,7 @@ import { useGatekeeperApps } from "../foundation/frames/gatekeeper-apps.ts";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { ThemeModeToggle } from "../foundation/look/theme-provider.tsx";
 import { useHasPage } from "../foundation/open-pages.ts";
-import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../foundation/use-output-formats.ts";
@@ -12,7 +12,6 @@ import { openCommandPalette } from "../studio/palette/command-palette-event.ts";
 import { outputFormatStart } from "../studio/palette/palette-items.ts";
 import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import {
-  AppWindow,
   Ellipsis,
   House,
   IconButton,
@@ -110,7 +109,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
         {item("/", "Home", <House />)}
         {formats.map((format) => {
           const { to, params, search } = outputFormatStart(format) as Pick<LinkProps, "to" | "params" | "search">;
-          const Sign = OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow;
+          const Sign = outputFormatIcon(format.output.icon);
           return (
             hasPage(to ?? "") && (
               <SidebarNavItem

@@ -1,7 +1,7 @@
 import { useRef } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
-import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../foundation/use-output-formats.ts";
 import {
@@ -51,7 +51,7 @@ export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFo
     <>
       <MenuLabel>Start with</MenuLabel>
       {offered.map((format) => {
-        const Icon = OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? OUTPUT_FORMAT_ICONS.appWindow;
+        const Icon = outputFormatIcon(format.output.icon);
         return (
           <MenuItem key={format.blueprintId} icon={<Icon />} onSelect={() => onSelect(format)}>
             {format.output.noun}

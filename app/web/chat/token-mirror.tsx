@@ -1,5 +1,5 @@
 import { memo, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
-import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { LOGO_SPACER, type Token } from "./tokens.ts";
 
 type ShownToken = Exclude<Token, { kind: "place" }>;
@@ -20,8 +20,8 @@ const isPicture = (url: string) => /^(https?:\/\/|data:image\/)\S+$/i.test(url);
 
 function Logo({ token, branding }: { token: ShownToken; branding: Branding }): ReactNode {
   if (token.kind === "format") {
-    const Icon = OUTPUT_FORMAT_ICONS[token.format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS];
-    return Icon && <Icon className="composer-logo" />;
+    const Icon = outputFormatIcon(token.format.output.icon);
+    return <Icon className="composer-logo" />;
   }
   const { logoUrl, color } = (token.kind === "capsule" && token.vendorId && branding.get(token.vendorId)) || {};
   if (!logoUrl || !isPicture(logoUrl)) return null;

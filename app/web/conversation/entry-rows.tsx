@@ -3,7 +3,7 @@ import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { agentDisplayName } from "../foundation/selected-model.ts";
 import {
   AppWindow,
@@ -252,9 +252,8 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
 
 /** The apps that a turn made, to open. */
 function MadeApps({ apps = [], deeds }: Pick<Props, "apps" | "deeds">) {
-  const icons: Partial<Record<string, Icon>> = OUTPUT_FORMAT_ICONS;
   return apps.map(({ brimloId, title, output }) => {
-    const Sign = icons[output?.icon ?? ""] ?? AppWindow;
+    const Sign = outputFormatIcon(output?.icon);
     const noun = output?.noun ?? "App";
     return (
       <button

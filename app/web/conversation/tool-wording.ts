@@ -1,6 +1,6 @@
 /** How the agent's steps are told: in a few words for many of them, and never as the names of its tools. */
 import type { AgentToolCall, ChatMessage, OutputKind } from "../../../server-api/index.ts";
-import { OUTPUT_FORMAT_ICONS } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import {
   CircleHelp,
   FileText,
@@ -263,9 +263,7 @@ export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { ve
   return { verb, target: wording.target?.(call.input) };
 }
 export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
-  const icons: Partial<Record<string, Icon>> = OUTPUT_FORMAT_ICONS;
-  if (output) return icons[output.icon] ?? OUTPUT_FORMAT_ICONS.appWindow;
-  return wordingOf(tool ?? "").icon ?? CircleHelp;
+  return output ? outputFormatIcon(output.icon) : (wordingOf(tool ?? "").icon ?? CircleHelp);
 }
 
 function failurePhrase(tool: string, number: number): string {

@@ -16,8 +16,7 @@ import {
 } from "../ui/index.ts";
 import type { OUTPUT_FORMAT_ICON_NAMES } from "./limits.ts";
 
-/** The sign of each kind of output, by the name that the server gives it. */
-export const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
+const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
   fileText: FileText,
   gridNine: LayoutGrid,
   presentation: Presentation,
@@ -32,3 +31,7 @@ export const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[numbe
   video: Video,
   buildings: Building2,
 };
+
+/** The sign of a kind of output, by the name that the server gives it; that of an app where no such name is known. */
+export const outputFormatIcon = (name = ""): Icon =>
+  Object.hasOwn(OUTPUT_FORMAT_ICONS, name) ? OUTPUT_FORMAT_ICONS[name as keyof typeof OUTPUT_FORMAT_ICONS] : AppWindow;

@@ -1,8 +1,7 @@
 import type { MessageCapsule, MessageFormat } from "../../../../server-api/index.ts";
-import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { useMaybeAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../../foundation/vendors.ts";
-import { AppWindow } from "../../ui/index.ts";
 import { safeHttpUrl } from "./safe-http-url.ts";
 
 /** A connection that a message mentions; leads to what is connected when that is on the web. */
@@ -28,9 +27,7 @@ export function CapsuleChip({ capsule }: { capsule: Pick<MessageCapsule, "descri
 
 /** A kind of output that a message asks for. */
 export function FormatChip({ format }: { format: Pick<MessageFormat, "noun" | "icon"> }) {
-  const Sign = Object.hasOwn(OUTPUT_FORMAT_ICONS, format.icon)
-    ? OUTPUT_FORMAT_ICONS[format.icon as keyof typeof OUTPUT_FORMAT_ICONS]
-    : AppWindow;
+  const Sign = outputFormatIcon(format.icon);
   return (
     <span className="markdown-mention">
       <Sign size={13} />

@@ -1,10 +1,10 @@
 import { useNavigate } from "@tanstack/react-router";
 import type { OutputFormat } from "../../../../server-api/index.ts";
-import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
-import { AppWindow, Button } from "../../ui/index.ts";
+import { Button } from "../../ui/index.ts";
 import { outputFormatStart } from "../palette/palette-items.ts";
 import { StudioKindComposer } from "./kind-composer.tsx";
 import { useHomeSeed } from "./studio-home.tsx";
@@ -50,7 +50,7 @@ function OutputFormatChips({
     <ul aria-label="Output formats" className="flex flex-wrap justify-center gap-2">
       {formats.map((format) => {
         const { icon, plural } = format.output;
-        const Sign = OUTPUT_FORMAT_ICONS[icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow;
+        const Sign = outputFormatIcon(icon);
         const selected = format.blueprintId === selectedId;
         return (
           <li key={format.blueprintId}>

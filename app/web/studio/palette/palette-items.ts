@@ -5,9 +5,8 @@ import { localTaskTitle } from "../../../common/local-task-title.ts";
 import type { LocalTask } from "../../engine/task-list.ts";
 import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import type { HasPage } from "../../foundation/open-pages.ts";
-import { OUTPUT_FORMAT_ICONS } from "../../foundation/output-format-icons.ts";
+import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import {
-  AppWindow,
   Folder,
   type Icon,
   Laptop,
@@ -63,7 +62,7 @@ const actions = (formats: readonly OutputFormat[]): Choice[] => [
   ...formats.map((format) => ({
     name: `New ${format.output.noun}`,
     hint: "Format",
-    icon: OUTPUT_FORMAT_ICONS[format.output.icon as keyof typeof OUTPUT_FORMAT_ICONS] ?? AppWindow,
+    icon: outputFormatIcon(format.output.icon),
     to: outputFormatStart(format),
   })),
   { name: "Workspaces", icon: LayoutGrid, to: { to: "/workspaces" } },

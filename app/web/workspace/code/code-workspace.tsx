@@ -24,7 +24,7 @@ type Props = {
 
 /** The code of one app: as it is accepted, or as the chosen chat would change it. Others see each edit as it is made. */
 export function CodeWorkspace(props: Props) {
-  const { code, isVisible } = props;
+  const { code } = props;
   const { phase } = useSyncExternalStore(code.subscribe, code.get);
   if (phase === "loading") return <p className="flex h-full items-center justify-center text-ink-soft">Loading code files...</p>;
   if (phase === "failed") {
@@ -39,7 +39,7 @@ export function CodeWorkspace(props: Props) {
       />
     );
   }
-  return <OpenCode {...props} isVisible={isVisible} />;
+  return <OpenCode {...props} />;
 }
 
 function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisible }: Props) {

@@ -46,7 +46,7 @@ type Props = {
 /** One app of the workspace, and what belongs to it. Every view stays alive behind the others. */
 export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
-  const { visible, chatId, draftChatId } = choice;
+  const { visible, chatId, draftChatId, tab } = choice;
   const fullScreen = useFullScreen();
   const { activeFile, agentActive } = props.chats;
   const noun = selected.output?.noun ?? "App";
@@ -97,7 +97,6 @@ export function AppPane(props: Props) {
       ),
     },
   ];
-  const tab = views.some((view) => view.tab === choice.tab) ? choice.tab : "app";
   const openOutside = () => openInNewWindow(workspaceId, chatId, selected.id);
   return (
     <section data-app-pane="" aria-label={selected.title} className="@container flex min-w-0 flex-1 flex-col pr-3 pb-3">
@@ -112,17 +111,15 @@ export function AppPane(props: Props) {
           </span>
         )}
         <span className="flex-1" />
-        {views.length > 1 && (
-          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
-            <TabList aria-label="Views of this app">
-              {views.map((view) => (
-                <Tab key={view.tab} value={view.tab}>
-                  {view.label}
-                </Tab>
-              ))}
-            </TabList>
-          </Tabs>
-        )}
+        <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
+          <TabList aria-label="Views of this app">
+            {views.map((view) => (
+              <Tab key={view.tab} value={view.tab}>
+                {view.label}
+              </Tab>
+            ))}
+          </TabList>
+        </Tabs>
         {selected.output?.id !== "document" && (
           <SitePublishDialog key={selected.id} brimlo={app} brimloTitle={selected.title || "App"} />
         )}

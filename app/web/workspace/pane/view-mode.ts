@@ -4,7 +4,7 @@ import { isRecord } from "../../../common/is-record.ts";
 import { localStore } from "../../foundation/storage.ts";
 
 /** Null: nobody has chosen, so the page decides. */
-export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | { mode: "activity" } | null;
+export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | null;
 export type PaneTab = "app" | "code" | "connections";
 
 const WORKSPACE_VISIBILITY_KEY_PREFIX = "brimlos:tessaron:workspaceVisibility:";

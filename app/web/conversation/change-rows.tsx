@@ -4,11 +4,11 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Tooltip, Undo2 } from "../ui/index.ts";
 import { createdApps, deletesApps } from "./changes.ts";
+import type { ChatDeeds } from "./chat-deeds.ts";
 import { useLoss } from "./entries-lost.ts";
-import type { ChatDeeds } from "./entry-rows.tsx";
 import type { Changes } from "./use-changes.ts";
 
-const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
+export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
 
 type PendingProps = { overseer: WorkspaceStub; chatId: number | null; changes: Changes; working: boolean };
 /** The one decision about everything that the chat proposes, on top of its message box. */

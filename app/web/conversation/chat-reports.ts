@@ -1,4 +1,6 @@
+import { useEffect, useRef } from "react";
 import type { WorkpieceFile } from "../../../server-api/index.ts";
+import type { ChatStore } from "./chat-store.ts";
 
 /** What the page beside the chats follows of them. */
 export type ChatReports = {
@@ -20,3 +22,24 @@ export const NO_REPORTS: ChatReports = {
   anyProposed: false,
   proposed: false,
 };
+
+type Given = { store: ChatStore; version: number; chatId: number | null; onReport: (reports: ChatReports) => void };
+
+/** Tells the page beside the chats what it follows of them, whenever that is another thing. */
+export function useReports({ store, version, chatId, onReport }: Given) {
+  const told = useRef("");
+  useEffect(() => {
+    const chat = chatId === null ? undefined : store.chats.get(chatId);
+    const reports: ChatReports = {
+      chatIds: store.listed ? [...store.chats].flatMap(([id, { metadata }]) => (metadata ? [id] : [])) : null,
+      agentActive: Boolean(chat?.metadata?.activeAgent),
+      activeFile: chat?.stream?.activeFile ?? null,
+      anyProposed: [...store.chats.values()].some(({ metadata }) => metadata?.hasProposedChanges),
+      proposed: Boolean(chat?.metadata?.hasProposedChanges),
+    };
+    const text = JSON.stringify(reports);
+    if (text === told.current) return;
+    told.current = text;
+    onReport(reports);
+  }, [store, version, chatId, onReport]);
+}

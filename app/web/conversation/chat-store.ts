@@ -276,6 +276,18 @@ export class ChatStore {
     this.#changed();
   }
 
+  async rename(id: number, title: string) {
+    if (!this.overseer) return;
+    try {
+      await this.overseer.setChatTitle(id, title);
+      this.patch(id, { title });
+      addToast({ title: "Chat title updated successfully", variant: "success" });
+    } catch (error) {
+      console.error("Failed to update chat title:", error);
+      addToast({ title: "Failed to update chat title", variant: "error" });
+    }
+  }
+
   #delete(id: number) {
     this.chats.delete(id);
     this.#events().deleted(id);

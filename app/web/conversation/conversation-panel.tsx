@@ -6,18 +6,18 @@ import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { localStore } from "../foundation/storage.ts";
-import { ArrowLeft, addToast, Button, ConfirmDialog, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
+import { ArrowLeft, Button, EmptyState, IconButton, Pencil, Spinner, Trash2 } from "../ui/index.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
 import { appsMadeSince } from "./changes.ts";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
+import type { ChatDeeds } from "./chat-deeds.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
-import type { ChatReports } from "./chat-reports.ts";
+import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
+import { type ChatReports, useReports } from "./chat-reports.ts";
 import { ChatStore, messagesOf } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
-import { askBeforeLoss, useLoss } from "./entries-lost.ts";
-import type { ChatDeeds } from "./entry-rows.tsx";
 import { useMessageBoxes } from "./message-boxes.ts";
 import { OutOfTokensDialog } from "./out-of-tokens-dialog.tsx";
 import { wordsOf } from "./queued-message.ts";
@@ -25,7 +25,7 @@ import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-wording.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
-import { answerToReplace, canEdit, isQuestion, useSending } from "./use-sending.ts";
+import { canEdit, isQuestion, useSending } from "./use-sending.ts";
 import { useSeconds } from "./work-rows.tsx";
 
 type Props = {
@@ -92,39 +92,17 @@ export function ConversationPanel(props: Props) {
   const all = useMemo(() => [...store.chats.values()].flatMap((item) => item.metadata ?? []), [store, version]);
   useReports({ store, version, chatId, onReport: props.onReport });
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
+  const opening = useOpening(store, overseer, chatId, onNavigate);
 
-  const [openFailure, setOpenFailure] = useState<string | null>(null);
-  const [tries, setTries] = useState(0);
-  useEffect(() => {
-    if (chatId === null) return;
-    let over = false;
-    setOpenFailure(null);
-    store.open(chatId).catch((error) => {
-      // The next session opens it.
-      if (over || isConnectionError(error)) return;
-      console.error("Failed to load chat history:", error);
-      if (!store.listed || store.chats.get(chatId)?.metadata)
-        setOpenFailure(friendlyErrorMessage(error, "This chat couldn’t be loaded."));
-      else host.current.onNavigate(null, { replace: true });
-    });
-    return () => {
-      over = true;
-    };
-  }, [store, chatId, overseer, tries]);
-
-  const latest = useRef(overseer);
-  latest.current = overseer;
-  const getWorkspace = useCallback(() => latest.current, []);
+  const getWorkspace = useCallback(() => host.current.overseer, []);
   const box = useMessageBoxes(keptAs, chatId, getWorkspace);
   const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onNavigate });
 
   const changes = useChanges({ overseer, chatId, chat, messages });
+  const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
   const [undoing, setUndoing] = useState<number | null>(null);
   /** The apps that go with an answer that is to come again. */
   const [regenerating, setRegenerating] = useState<string | null>(null);
-  const lostByAnswering = useLoss(overseer, chatId, regenerating === null ? null : answerToReplace(messages));
-  // Of the apps that go themselves, the question says it already.
-  const moreLost = lostByAnswering && !lostByAnswering.includes(`of ${regenerating} goes`) ? ` ${lostByAnswering}` : "";
   const composerFrame = useRef<HTMLFieldSetElement>(null);
   const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
@@ -153,7 +131,7 @@ export function ConversationPanel(props: Props) {
       thinkingOpen: thinking.shown,
       thought: chat?.thought ?? new Map(),
       outputOf: outputOfCall,
-      workspace: () => latest.current,
+      workspace: getWorkspace,
       changes: {
         discardable,
         trailing,
@@ -178,39 +156,10 @@ export function ConversationPanel(props: Props) {
       retry: () => void now.current.sending.retry(),
       showUsageLimit: () => setOutOfTokens(true),
       openApp: (id) => host.current.onOpenApp(id),
-      download: (attachment) => void downloadAttachment(latest.current, host.current.chatId ?? 0, attachment),
+      download: (attachment) => void downloadAttachment(getWorkspace(), host.current.chatId ?? 0, attachment),
     }),
-    [userId, severalPeople, working, thinking.shown, chat, outputOfCall, discardable, trailing, undoable, drafts],
+    [userId, severalPeople, working, thinking.shown, chat, outputOfCall, getWorkspace, discardable, trailing, undoable, drafts],
   );
-
-  const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
-  async function rename(id: number, title: string) {
-    try {
-      await overseer.setChatTitle(id, title);
-      store.patch(id, { title });
-      addToast({ title: "Chat title updated successfully", variant: "success" });
-    } catch (error) {
-      console.error("Failed to update chat title:", error);
-      addToast({ title: "Failed to update chat title", variant: "error" });
-    }
-  }
-  const lostByDeleting = useLoss(overseer, deleting?.id ?? null, 0);
-  async function remove(id: number) {
-    const question = { title: "Delete conversation?", confirmLabel: "Delete" };
-    const known = { acceptLoss: lostByDeleting !== null };
-    try {
-      if (await askBeforeLoss(question, (agreed) => overseer.deleteChat(id, agreed), known))
-        addToast({ title: "Chat deleted successfully", variant: "success" });
-    } catch (error) {
-      console.error("Failed to delete chat:", error);
-      addToast({
-        title: "Failed to delete chat",
-        description: friendlyErrorMessage(error, "Please try again."),
-        variant: "error",
-      });
-    }
-    setDeleting(null);
-  }
 
   const seconds = useSeconds(working);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
@@ -255,7 +204,6 @@ export function ConversationPanel(props: Props) {
     ),
   };
   const prompts = working ? [] : nextPrompts(messages);
-  const going = deleting && props.draftApps(deleting.id);
 
   return (
     <section aria-label="Chat" className="flex h-full min-w-0 flex-col">
@@ -267,7 +215,7 @@ export function ConversationPanel(props: Props) {
             showUsage={usage.shown}
             onRetry={() => void store.loadList()}
             onSelect={(id) => onNavigate(id)}
-            onRename={(id, title) => void rename(id, title)}
+            onRename={(id, title) => void store.rename(id, title)}
             onDelete={setDeleting}
           />
         </div>
@@ -277,12 +225,12 @@ export function ConversationPanel(props: Props) {
             <ChatHead
               chat={metadata}
               onBack={() => onNavigate(null)}
-              onRename={(title) => void rename(chatId, title)}
+              onRename={(title) => void store.rename(chatId, title)}
               onDelete={() => setDeleting(metadata)}
             />
           )}
-          {openFailure ? (
-            <EmptyState className="flex-1" title={openFailure} actionLabel="Try again" onAction={() => setTries(tries + 1)} />
+          {opening.failure ? (
+            <EmptyState className="flex-1" title={opening.failure} actionLabel="Try again" onAction={opening.again} />
           ) : !chat.loaded ? (
             <div role="status" className="flex flex-1 items-center justify-center gap-2 text-ink-soft">
               <Spinner />
@@ -329,63 +277,50 @@ export function ConversationPanel(props: Props) {
           </p>
         )}
       </div>
-      <ConfirmDialog
-        open={deleting !== null}
-        onOpenChange={(open) => !open && setDeleting(null)}
-        title="Delete conversation?"
-        description={
-          <>
-            This removes <strong className="font-medium">{deleting?.title || "this chat"}</strong>
-            {going?.length ? ` and ${going.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. You can't
-            undo this.{lostByDeleting && ` ${lostByDeleting}`}
-          </>
-        }
-        confirmLabel="Delete"
-        danger
-        onConfirm={() => deleting && remove(deleting.id)}
+      <DeleteChat
+        overseer={overseer}
+        chat={deleting}
+        apps={deleting ? props.draftApps(deleting.id) : []}
+        onClose={() => setDeleting(null)}
       />
-      <ConfirmDialog
-        open={undoing !== null}
-        onOpenChange={(open) => !open && setUndoing(null)}
-        title="Undo accepted changes?"
-        description="The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again."
-        confirmLabel="Undo"
-        danger
-        onConfirm={async () => {
-          if (undoing !== null) await changes.undo(undoing);
-          setUndoing(null);
-        }}
+      <UndoAccepted sequence={undoing} onUndo={changes.undo} onClose={() => setUndoing(null)} />
+      <AnswerAgain
+        overseer={overseer}
+        chatId={chatId}
+        messages={messages}
+        apps={regenerating}
+        onAnswer={sending.regenerate}
+        onClose={() => setRegenerating(null)}
       />
-      <ConfirmDialog
-        open={regenerating !== null}
-        onOpenChange={(open) => !open && setRegenerating(null)}
-        title="Answer again?"
-        description={`This deletes ${regenerating}, made by the answer that is replaced, with all data. You can't undo this.${moreLost}`}
-        confirmLabel="Answer again"
-        danger
-        onConfirm={() => {
-          setRegenerating(null);
-          void sending.regenerate({ acceptLoss: lostByAnswering !== null });
-        }}
-      />
-      <ConfirmDialog
-        open={changes.conflict !== null}
-        onOpenChange={(open) => !open && changes.closeConflict()}
-        title={changes.conflict?.detail ? "Accept over other changes?" : "Accept without these entries?"}
-        description={[
-          changes.conflict?.detail &&
-            `${changes.conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`,
-          changes.conflict?.lost,
-        ]
-          .filter(Boolean)
-          .join(" ")}
-        confirmLabel="Accept anyway"
-        danger
-        onConfirm={changes.acceptAnyway}
-      />
+      <AcceptAnyway changes={changes} />
       <OutOfTokensDialog open={outOfTokens} onClose={() => setOutOfTokens(false)} />
     </section>
   );
+}
+
+/** Brings the chat on screen, and says why that failed. Where there is no such chat, it leads to the list. */
+function useOpening(store: ChatStore, overseer: WorkspaceStub, chatId: number | null, onNavigate: Props["onNavigate"]) {
+  const [failure, setFailure] = useState<string | null>(null);
+  const [tries, setTries] = useState(0);
+  const leave = useRef(onNavigate);
+  leave.current = onNavigate;
+  useEffect(() => {
+    if (chatId === null) return;
+    let over = false;
+    setFailure(null);
+    store.open(chatId).catch((error) => {
+      // The next session opens it.
+      if (over || isConnectionError(error)) return;
+      console.error("Failed to load chat history:", error);
+      if (!store.listed || store.chats.get(chatId)?.metadata)
+        setFailure(friendlyErrorMessage(error, "This chat couldn’t be loaded."));
+      else leave.current(null, { replace: true });
+    });
+    return () => {
+      over = true;
+    };
+  }, [store, chatId, overseer, tries]);
+  return { failure, again: () => setTries(tries + 1) };
 }
 
 function Banner({ onCancel, children }: { onCancel: () => void; children: React.ReactNode }) {
@@ -431,28 +366,4 @@ function ChatHead({ chat: { title: given }, onBack, onRename, onDelete }: HeadPr
       )}
     </header>
   );
-}
-
-/** Tells the page beside the chats what it follows of them, whenever that is another thing. */
-function useReports({
-  store,
-  version,
-  chatId,
-  onReport,
-}: { store: ChatStore; version: number; chatId: number | null } & Pick<Props, "onReport">) {
-  const told = useRef("");
-  useEffect(() => {
-    const chat = chatId === null ? undefined : store.chats.get(chatId);
-    const reports: ChatReports = {
-      chatIds: store.listed ? [...store.chats].flatMap(([id, { metadata }]) => (metadata ? [id] : [])) : null,
-      agentActive: Boolean(chat?.metadata?.activeAgent),
-      activeFile: chat?.stream?.activeFile ?? null,
-      anyProposed: [...store.chats.values()].some(({ metadata }) => metadata?.hasProposedChanges),
-      proposed: Boolean(chat?.metadata?.hasProposedChanges),
-    };
-    const text = JSON.stringify(reports);
-    if (text === told.current) return;
-    told.current = text;
-    onReport(reports);
-  }, [store, version, chatId, onReport]);
 }

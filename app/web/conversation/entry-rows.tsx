@@ -1,8 +1,7 @@
 import { memo, type ReactNode, useState } from "react";
-import type { ChatAttachment, ChatMessage } from "../../../server-api/index.ts";
+import type { ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { agentDisplayName } from "../foundation/selected-model.ts";
 import {
@@ -21,39 +20,13 @@ import {
   RefreshCw,
 } from "../ui/index.ts";
 import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
-import { DiscardFrom, SavedChanges, Settled } from "./change-rows.tsx";
+import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
+import type { ChatDeeds } from "./chat-deeds.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
-import type { OutputOf } from "./tool-wording.ts";
-import type { Changes } from "./use-changes.ts";
 import { ThinkingRow, ToolGroupRow } from "./work-rows.tsx";
 
-/** What can be done with the entries of a chat. Keep it the same object while an answer streams in. */
-export type ChatDeeds = {
-  /** The person; their own messages need no name while nobody else writes. */
-  userId?: string;
-  severalPeople: boolean;
-  working: boolean;
-  thinkingOpen: boolean;
-  /** Seconds that the agent thought before an answer, where this page was there. */
-  thought: ReadonlyMap<number, number>;
-  outputOf: OutputOf;
-  /** The newest session's object. */
-  workspace: () => WorkspaceStub;
-  changes: Pick<Changes, "discardable" | "trailing" | "undoable" | "drafts" | "discardFrom" | "saveDraft" | "discardDraft"> & {
-    askUndo: (sequence: number) => void;
-  };
-  canEdit: (entry: ChatMessage) => boolean;
-  edit: (entry: Extract<ChatMessage, { type: "message" }>) => void;
-  regenerate: () => void;
-  retry: () => void;
-  showUsageLimit: () => void;
-  openApp: (id: number) => void;
-  download: (attachment: ChatAttachment) => void;
-};
-
 const clock = (time: Date) => time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
-const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
 const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-focus-within/row:opacity-100";
 
 type Props = {

@@ -3,8 +3,9 @@ import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { DraftBar } from "./change-rows.tsx";
+import type { ChatDeeds } from "./chat-deeds.ts";
 import { type Chat, type ChatStore, messagesOf } from "./chat-store.ts";
-import { type ChatDeeds, ChatRow } from "./entry-rows.tsx";
+import { ChatRow } from "./entry-rows.tsx";
 import { buildTimeline, turnApps, turnEnds } from "./timeline.ts";
 import { RunningTools, ThinkingRow } from "./work-rows.tsx";
 

@@ -109,8 +109,7 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       if (!conflict) return;
       const { chatId: id, point: through, includeDraft, detail, lost } = conflict;
       const agreed = { acceptConflicts: detail !== null, acceptLoss: lost !== null };
-      const done = await attempt(() => overseer.mergeChanges(id, through, { includeDraft, ...agreed }), ACCEPTING);
-      if (done) setConflict(null);
+      await attempt(() => overseer.mergeChanges(id, through, { includeDraft, ...agreed }), ACCEPTING);
     },
     discardAll: (agreed: AcceptedLoss) =>
       attempt(

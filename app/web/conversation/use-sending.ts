@@ -268,6 +268,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onN
   };
 }
 
+export type Sending = ReturnType<typeof useSending>;
+
 export const isQuestion = (entry: ChatMessage) => entry.type === "message" && entry.author.type !== "agent";
 
 /** Where the answer begins that another one would replace; null where it stays. */

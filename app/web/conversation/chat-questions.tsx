@@ -1,0 +1,113 @@
+/** What a person is asked before something goes that a chat holds. Each question stands open while it has a subject. */
+import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
+import { friendlyErrorMessage } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { addToast, ConfirmDialog } from "../ui/index.ts";
+import { askBeforeLoss, useLoss } from "./entries-lost.ts";
+import type { Changes } from "./use-changes.ts";
+import { answerToReplace, type Sending } from "./use-sending.ts";
+
+type DeleteProps = {
+  overseer: WorkspaceStub;
+  chat: ChatMetadata | null;
+  /** The apps that exist only there. */
+  apps: readonly string[];
+  onClose: () => void;
+};
+
+export function DeleteChat({ overseer, chat, apps, onClose }: DeleteProps) {
+  const lost = useLoss(overseer, chat?.id ?? null, 0);
+  async function remove(id: number) {
+    const question = { title: "Delete conversation?", confirmLabel: "Delete" };
+    try {
+      if (await askBeforeLoss(question, (agreed) => overseer.deleteChat(id, agreed), { acceptLoss: lost !== null }))
+        addToast({ title: "Chat deleted successfully", variant: "success" });
+    } catch (error) {
+      console.error("Failed to delete chat:", error);
+      const description = friendlyErrorMessage(error, "Please try again.");
+      addToast({ title: "Failed to delete chat", description, variant: "error" });
+    }
+  }
+  return (
+    <ConfirmDialog
+      open={chat !== null}
+      onOpenChange={onClose}
+      title="Delete conversation?"
+      description={
+        <>
+          This removes <strong className="font-medium">{chat?.title || "this chat"}</strong>
+          {apps.length ? ` and ${apps.map((title) => `“${title}”`).join(", ")}, which exists only there` : ""}. You can't undo
+          this.{lost && ` ${lost}`}
+        </>
+      }
+      confirmLabel="Delete"
+      danger
+      onConfirm={() => chat && remove(chat.id)}
+    />
+  );
+}
+
+type AnswerAgainProps = {
+  overseer: WorkspaceStub;
+  chatId: number | null;
+  messages: readonly ChatMessage[];
+  /** The apps that the answer made, in words. */
+  apps: string | null;
+  onAnswer: Sending["regenerate"];
+  onClose: () => void;
+};
+
+export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClose }: AnswerAgainProps) {
+  const lost = useLoss(overseer, chatId, apps === null ? null : answerToReplace(messages));
+  // Of the apps that go themselves, the question says it already.
+  const more = lost && !lost.includes(`of ${apps} goes`) ? ` ${lost}` : "";
+  return (
+    <ConfirmDialog
+      open={apps !== null}
+      onOpenChange={onClose}
+      title="Answer again?"
+      description={`This deletes ${apps}, made by the answer that is replaced, with all data. You can't undo this.${more}`}
+      confirmLabel="Answer again"
+      danger
+      onConfirm={() => void onAnswer({ acceptLoss: lost !== null })}
+    />
+  );
+}
+
+type UndoProps = {
+  /** Where in the chat the changes were accepted. */
+  sequence: number | null;
+  onUndo: Changes["undo"];
+  onClose: () => void;
+};
+
+export function UndoAccepted({ sequence, onUndo, onClose }: UndoProps) {
+  return (
+    <ConfirmDialog
+      open={sequence !== null}
+      onOpenChange={onClose}
+      title="Undo accepted changes?"
+      description="The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again."
+      confirmLabel="Undo"
+      danger
+      onConfirm={() => sequence !== null && onUndo(sequence)}
+    />
+  );
+}
+
+export function AcceptAnyway({ changes: { conflict, closeConflict, acceptAnyway } }: { changes: Changes }) {
+  const files =
+    conflict?.detail &&
+    `${conflict.detail} Accepting combines both edits, which can leave these files broken. Review them first, or accept anyway and fix them up.`;
+  return (
+    <ConfirmDialog
+      open={conflict !== null}
+      onOpenChange={closeConflict}
+      title={files ? "Accept over other changes?" : "Accept without these entries?"}
+      description={[files, conflict?.lost].filter(Boolean).join(" ")}
+      confirmLabel="Accept anyway"
+      danger
+      onConfirm={acceptAnyway}
+    />
+  );
+}

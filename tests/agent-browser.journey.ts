@@ -687,20 +687,21 @@ test("a page opens one tab for a click, and keeps its way to it", async () => {
   expect(await call("get_page_text", { tab_id: written })).toContain("Total 12");
 });
 
-test("no way that the agent takes loses what the person is writing, and what a press does is never held up", async () => {
+test("what the person entered and did not send goes only with their yes, and what a press does is never held up", async () => {
   const next = page("Next");
-  const inner = page(`<textarea aria-label="Comment"></textarea><a href="${next}">Read on</a>`);
+  const inner = page(`<textarea aria-label="Comment"></textarea><a href="${next}">Read more</a>`);
   const send = (then: string) => `fetch('${next}', { method: 'POST' }).then(() => { ${then} })`;
-  const html = `<html lang="en"><form action="${next}"><input aria-label="Town"><button>Continue</button><button type="reset">Start over</button></form>
-    <a href="${next}">Look around</a> <a href="${next}" onclick="event.preventDefault(); document.body.textContent = ''">Inbox</a>
-    <input aria-label="Search" onkeydown="if (event.key === 'Enter') history.pushState(0, '', '#found')">
-    <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a> <div contenteditable aria-label="Notes">Old notes</div>
-    <button onclick="${send(`setTimeout(() => (location = '${next}'), 900)`)}">Sign in</button> <button onclick="${send("")}">Save</button>
+  const html = `<html lang="en"><nav><button onclick="notes.textContent = ''">Inbox</button> <a href="#drafts">Drafts</a></nav>
+    <form action="${next}"><input aria-label="Town"><button>Continue</button><button type="reset">Start over</button></form>
+    <form onsubmit="event.preventDefault(); ${send("")}"><label><input type="radio" name="size">Small</label><input type="range" aria-label="Loudness">
+    <select aria-label="Colour"><option>Red<option>Blue</select><canvas width="200" height="60"></canvas><button>Save</button></form>
+    <a href="${next}">Look around</a> <input aria-label="Search" oninput="document.title = value">
+    <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a> <div contenteditable aria-label="Notes" id="notes">Old notes</div>
+    <button onclick="${send(`setTimeout(() => (location = '${next}'), 900)`)}">Sign in</button>
     <div id="host"></div><iframe src="${inner}"></iframe>
-    <script>shut = host.attachShadow({ mode: "closed" }); shut.innerHTML = "<textarea>"</script>`;
+    <script>shut = host.attachShadow({ mode: "closed" }); shut.innerHTML = "<textarea>"; setInterval(() => ${send("")}, 500)</script>`;
   let url = "";
   const find = async (query: string) => (await call("find", { query })).match(/ref_\d+/)?.[0];
-  const STAYS = /^FAILED The user has written something on this page that would be lost\. Open your own tab with tabs_create/;
   const mine = () => tabs.inspect("typed")!.contents;
   /** As the person does it, who presses each key. */
   const press = (...keys: string[]) => {
@@ -711,6 +712,14 @@ test("no way that the agent takes loses what the person is writing, and what a p
     press(...text);
     await expect.poll(() => mine().executeJavaScript(`${field}.value ?? ${field}.textContent`)).toContain(text);
   };
+  /** The pointer goes down there, and up again a little further. */
+  const drag = async (field: string) => {
+    const { x, y } = await mine().executeJavaScript(`(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${field}.getBoundingClientRect())`);
+    const button = { button: "left", clickCount: 1 } as const;
+    mine().sendInputEvent({ type: "mouseDown", x, y, ...button });
+    mine().sendInputEvent({ type: "mouseMove", x: x + 40, y, ...button });
+    mine().sendInputEvent({ type: "mouseUp", x: x + 40, y, ...button });
+  };
   const click = async (words: string) => call("click", { ref: await find(words) });
   const reload = () => call("reload");
   const there = () => tabs.state("typed")?.url;
@@ -719,44 +728,98 @@ test("no way that the agent takes loses what the person is writing, and what a p
     tabs.navigate("typed", url);
     await expect.poll(() => tabs.state("typed")).toMatchObject({ url, loading: false });
   };
+  const isKept = async (lose: () => Promise<string>, question: string, lost: string) => {
+    expect(await lose()).toMatch(/^FAILED .*The user wants to keep what they have entered on this page/);
+    expect(asked()).toEqual([`Let Velmo Code ${question} 127.0.0.1?`]);
+    expect(person.detail).toContain(`\n• ${lost}\n\n`);
+  };
   const labelled = (label: string) => `document.querySelector("[aria-label=${label}]")`;
   const INSIDE = "frames[0].document.querySelector('textarea')";
   const goOn = () => call("navigate", { url: next, tab_id: "typed" });
-  // Where it is written, what would lose it, and what is pressed all the same, with where that leads.
-  const rounds: [string, (() => Promise<string>)[], string, string][] = [
-    [labelled("Town"), [reload, goOn, () => click("Start over"), () => click("Inbox")], "Continue", `${next}?`],
-    [labelled("Notes"), [() => call("navigate", { url: "back" }), () => click("Look around")], "Sign in", next],
-    ["shut.firstChild", [reload], "Up", "#top"],
-    [INSIDE, [reload, () => click("Read on")], "Beside", ""],
+  const LEAVE = "leave the page on";
+  const RELOAD = "reload the page on";
+  const search = async () => call("type", { ref: await find("Search"), text: "tea", submit: true });
+  // Where it is written, how that is told, what would lose it, and what is pressed all the same, with where that leads.
+  const rounds: [string, string, Record<string, () => Promise<string>>, string, string][] = [
+    [
+      labelled("Town"),
+      "Town",
+      { [RELOAD]: reload, [LEAVE]: goOn, "Start over": () => click("Start over") },
+      "Continue",
+      `${next}?`,
+    ],
+    [
+      labelled("Notes"),
+      "Notes: “WellsOld notes”",
+      {
+        [LEAVE]: () => call("navigate", { url: "back" }),
+        "Look around": () => click("Look around"),
+        Inbox: () => click("Inbox"),
+        Drafts: () => click("Drafts"),
+        "press Enter on": search,
+      },
+      "Sign in",
+      next,
+    ],
+    ["shut.firstChild", "a field without a name", { [RELOAD]: reload }, "Up", "#top"],
+    [INSIDE, "Comment: “Wells”", { [RELOAD]: reload, "Read more": () => click("Read more") }, "Beside", ""],
   ];
   person.task = "looks around";
-  for (const [field, losing, harmless, leads] of rounds) {
+  for (const [field, lost, losing, harmless, leads] of rounds) {
     await open();
     expect(await call("type", { ref: await find("Town"), text: "Bath", clear: true, tab_id: "typed" })).toMatch(/^Typed/);
     expect(await call("key", { key: "s" })).toMatch(/^Pressed/);
+    expect(await click("Small")).toMatch(/^Clicked/);
     press("PageDown");
     expect(await reload()).toMatch(/^Reloaded/);
     await write(field, "Wells");
-    for (const lose of losing) expect(await lose()).toMatch(STAYS);
+    for (const [deed, lose] of Object.entries(losing))
+      await isKept(lose, deed.endsWith(" on") ? deed : `click “${deed}” on`, lost);
     expect(await click(harmless)).toMatch(/^Clicked/);
     await expect.poll(there).toBe(new URL(leads, url).href);
   }
+  expect(asked()).toEqual([]);
 
-  // What was sent is not lost, however the page sent it.
-  await open();
+  // Answers that need no key are as much theirs, until the site has taken them.
+  const choose = async () => {
+    await mine().executeJavaScript(`${labelled("Colour")}.focus()`);
+    press("B");
+  };
+  const answers = {
+    Small: () => drag("document.querySelector('[type=radio]').parentElement"),
+    Loudness: () => drag(labelled("Loudness")),
+    "your drawing": () => drag("document.querySelector('canvas')"),
+    Colour: choose,
+  };
+  for (const [name, answer] of Object.entries(answers)) {
+    await open();
+    await answer();
+    await isKept(reload, RELOAD, name);
+  }
+  expect(await click("Save")).toMatch(/^Clicked/);
+  await pause(500);
+  expect(await reload()).toMatch(/^Reloaded/);
+
+  // What they look for is no loss. A yes is good for what it named, and for nothing that they write meanwhile.
   await write(labelled("Search"), "tea");
-  press("Enter");
   expect(await reload()).toMatch(/^Reloaded/);
   await write(labelled("Notes"), "Wells");
-  expect(await click("Save")).toMatch(/^Clicked/);
+  person.agrees = true;
+  person.whileAsked = async () => {
+    person.whileAsked = async () => {};
+    await write(labelled("Town"), "Bath");
+  };
   expect(await click("Look around")).toMatch(/^Clicked/);
+  expect(asked()).toHaveLength(2);
+  expect(person.detail).toContain(":\n• Town\n\n");
   expect(there()).toBe(next);
+  person.agrees = false;
 
   // Its script never comes, and what is written meanwhile counts.
   tabs.navigate("typed", page(`<textarea aria-label="Letter"></textarea><script src="${page("")}"></script>`));
   await expect.poll(() => mine().executeJavaScript(`${labelled("Letter")} !== null`)).toBe(true);
   await write(labelled("Letter"), "Dear Bob");
-  expect(await reload()).toMatch(STAYS);
+  await isKept(reload, RELOAD, "Letter: “Dear Bob”");
   person.task = "task";
 });
 
@@ -764,7 +827,7 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Card number" id="card">
     <input aria-label="Town" id="town"><textarea aria-label="Note" id="note"></textarea>
     <input role="combobox" aria-label="City" id="city" onblur="if (!value.includes(',')) value = ''">
-    <p onmousedown="event.preventDefault()" onclick="city.value = 'Bath, UK'">Suggested</p><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
+    <p role="option" onmousedown="event.preventDefault()" onclick="city.value = 'Bath, UK'">Suggested</p><div contenteditable id="letter" style="white-space: pre-wrap">Dear </div>
     <button onclick="this.value = Number(this.value) + 1" id="pay">Pay now</button>`);
   const { contents } = tabs.inspect(id)!;
   const write = async (text: string) => {

@@ -19,6 +19,8 @@ export async function startAgentBrowser() {
   const person = {
     /** What they were asked. */
     questions: [] as string[],
+    /** What was said beside the last question. */
+    detail: "",
     /** What they say. */
     agrees: false,
     whileAsked: async () => {},
@@ -56,8 +58,9 @@ export async function startAgentBrowser() {
     async showOnServer(url) {
       return new URL(url).hostname === "blog.example" ? { server: "Box", result: { text: "Showing it." } } : null;
     },
-    async confirm({ message }) {
+    async confirm({ message, detail }) {
       person.questions.push(message);
+      person.detail = detail;
       await person.whileAsked();
       return { ok: person.agrees };
     },

@@ -1,4 +1,4 @@
-/** What the person has written into a page and not sent. */
+/** What the person has entered into a page and may lose with it. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import TYPING from "./page/typing.js?raw";
@@ -13,23 +13,45 @@ export function followTyping(page: WebContents) {
   page.on("did-navigate", follow).on("dom-ready", follow);
 }
 
-/** The next key is the agent's, and writes no words of the person's. A page that hangs isn't waited for. */
-export async function announceAgentKey(page: WebContents) {
-  const told = page.executeJavaScriptInIsolatedWorld(WORLD, [{ code: "globalThis.velmoAgentKey?.()" }]).catch(() => {});
-  await Promise.race([told, pause(500)]);
-}
-
-/** When the last of it was typed, and when somebody last pressed something there. */
-export type Written = { typed: number; pressed: number };
-
-/** What would be lost with one frame of the page, which is named by its place in those around it. A page that hangs tells nothing. */
-export async function writtenIn(page: WebContents, frame: readonly number[]): Promise<Written | null> {
+/** Asks the script there; null from a page that hangs or has none. */
+async function ask<Answer>(page: WebContents, name: string, argument: unknown, patience: number): Promise<Answer | null> {
   if (!page.getURL()) return null;
-  const code = `globalThis.velmoWritten?.(${JSON.stringify(frame)}) ?? null`;
+  const code = `globalThis.${name}?.(${JSON.stringify(argument)}) ?? null`;
   const over = new AbortController();
-  const late = pause(2_000, null, { signal: over.signal }).catch(() => null);
+  const late = pause(patience, null, { signal: over.signal }).catch(() => null);
   const told = page.executeJavaScriptInIsolatedWorld(WORLD, [{ code }]).catch(() => null);
-  const written = await Promise.race([told, late]);
+  const answer = await Promise.race([told, late]);
   over.abort();
-  return written;
+  return answer;
 }
+
+/** What comes next is the agent's, and none of the person's words: a key or press, or text that comes without one. */
+export const announceAgent = (page: WebContents, by: "press" | "text") => ask(page, "velmoAgentActs", by === "press", 500);
+
+/** What may take away something on a page. */
+export type Press = {
+  /** The frame in which it does, by its place in those around it. */
+  frame: readonly number[];
+  /** Whether everything in the frame goes. */
+  all: boolean;
+  /** Where it is made in that frame; null for a key, which goes to what has the focus. */
+  point: { x: number; y: number } | null;
+};
+export type Entered = {
+  kind: "letter" | "line" | "choice" | "drawing";
+  /** What its field is called on the page. */
+  name: string;
+  /** How a letter begins. */
+  words: string;
+  /** When they last changed it. */
+  at: number;
+  /** When it may have been sent. */
+  sent: number[];
+};
+
+/** What the person entered that may go with a press, or with the page. */
+export const enteredIn = async (page: WebContents, press: Press | null) =>
+  (await ask<Entered[]>(page, "velmoUnsent", press, 2_000)) ?? [];
+
+/** Forgets what they entered at those times. */
+export const letGo = (page: WebContents, times: number[]) => ask(page, "velmoLetGo", times, 2_000);

@@ -4,7 +4,7 @@ import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
-import { announceAgentKey } from "../typed-words.ts";
+import { announceAgent } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -32,11 +32,11 @@ import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { agentsFocus, hasPlace, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { readAllText } from "./read-page.ts";
-import { describeRisk, type Risk, riskOf } from "./risk.ts";
+import { asQuoted, describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
-import { holdsWords, KEPT_FOR_WORDS } from "./unsent-words.ts";
+import { askBeforeLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -113,15 +113,18 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-  /** A press that is known to lose what the person is writing is not made. Whatever else it may lead to is its own doing. */
-  async function refuseIfLosing(tab: Acting, { leaves }: Words) {
-    if (leaves && (await holdsWords(tab, leaves))) refuse(KEPT_FOR_WORDS);
+  /** Asks the person before a press that may take away what they have entered. Gives whether they were asked. */
+  async function askIfLosing(tab: Acting, { words, takes }: Words, point: Point | null = null): Promise<boolean> {
+    if (!takes) return false;
+    const name = asQuoted(clean(words)).slice(0, 60);
+    const deed = point ? `click ${name ? `“${name}”` : "something without a name"} on` : "press Enter on";
+    return askBeforeLosing(confirm, tab, deed, { ...takes, point });
   }
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
     refuseIfLost(tab);
     const text = modifiers & (2 | 4) ? undefined : produced;
-    if (text && key !== "Enter") await announceAgentKey(tab.page);
+    await announceAgent(tab.page, "press");
     const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
     await send(tab, () =>
       tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }),
@@ -207,11 +210,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
-      if (!risk) await refuseIfLosing(tab, pressed);
+      if (!pressed.isEditable && (await askIfLosing(tab, pressed, inside))) continue;
       refuseIfLost(tab);
       if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
+        await announceAgent(tab.page, "press");
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
       };
@@ -248,6 +252,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   ): Promise<string> {
     const { connection } = tab;
     if (SET_BY_VALUE.test(type)) {
+      await announceAgent(tab.page, "text");
       if (await on<boolean>(connection, element, "set", text)) return "";
       const form = {
         date: "2026-12-31",
@@ -270,6 +275,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     // The page may have given the focus to another one, or to a page within it.
     if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
     await on(connection, element, "awaitInput");
+    await announceAgent(tab.page, "text");
     await connection.send("Input.insertText", { text });
     let after = before;
     for (let waited = 0; waited < 400; waited += 50) {
@@ -327,6 +333,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
     try {
       await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
+      if (!info.manyLines) await askIfLosing(tab, await wordsOf(tab.connection, element));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       await pressKey(tab, parseKey("Enter") as Key);
@@ -355,20 +362,25 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (focus && choosesIn(focus.info, wanted)) {
       return failure("That key would choose something else there. Use select_option for a drop-down list, or click the choice.");
     }
+    const presses = () => wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
     const riskNow = (): Risk | null => {
       if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
         // Lists delete what is marked in them.
         return { category: "delete", name: `${wanted.key} on ${clean(focus?.words.words ?? "").slice(0, 80) || "the page"}` };
       }
-      const presses = wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
-      return presses && focus ? riskOfEnter(focus) : null;
+      return presses() && focus ? riskOfEnter(focus) : null;
     };
     const risk = riskNow();
     if (risk) {
       await askIfRisky(tab, risk);
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
-    } else if (wanted.key === "Enter" && focus) await refuseIfLosing(tab, focus.words);
+    }
+    if (focus && presses() && !focus.info.manyLines && (await askIfLosing(tab, focus.words))) {
+      const { words } = focus.words;
+      focus = await look();
+      if (focus?.words.words !== words) return failure(CHANGED);
+    }
     await pressKey(tab, wanted);
     return report(tab, `Pressed ${name}.`);
   }
@@ -402,6 +414,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     // Some lists act at once.
     await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
+    await announceAgent(tab.page, "text");
     const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
     if (!chosen) return failure(CHANGED);
     return report(tab, `Chose ${quote(found)}.`);
@@ -450,7 +463,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return report(tab, `Pointer is over ${ref}.`);
     },
     async reload(tab) {
-      if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
+      await askBeforeLosing(confirm, tab, "reload the page on");
       tab.page.reload();
       await waitForLoad(tab.page);
       return tab.tabs.state(tab.id)?.error

@@ -16,7 +16,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { holdsWords, KEPT_FOR_WORDS } from "./unsent-words.ts";
+import { askBeforeLosing } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -133,9 +133,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     if (!id.startsWith("agent-")) {
       return failure("That tab is the user's own. Only tabs you opened with tabs_create can be closed.");
     }
-    const page = tabs.inspect(id)?.contents;
-    if (page && (await holdsWords({ page, tabs, id }))) return failure(KEPT_FOR_WORDS);
+    const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    if (page && visit !== undefined) await askBeforeLosing(confirm, { page, tabs, id, visit }, "close the tab with");
     elements.forget(id);
     driven.delete(id);
     tabs.closeTab(id);
@@ -154,8 +154,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
       const refused = await refusal(entry?.url ?? "");
       if (refused) return refused;
-      if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
-      if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+      await askBeforeLosing(confirm, tab, "leave the page on");
+      if (history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)]?.url !== entry?.url)
+        return failure(CHANGED);
       drive(tabs, id, task);
       tabs.command(id, word);
       await waitForLoad(page);
@@ -172,8 +173,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
-    if (await holdsWords(tab)) return failure(KEPT_FOR_WORDS);
-    if (tabs.isPaused(id)) return failure(TAKEN_OVER);
+    await askBeforeLosing(confirm, tab, "leave the page on");
     drive(tabs, id, task);
     if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
     filled.set(id, task);

@@ -1,5 +1,6 @@
 /** One element of a page that the agent was shown: found again, and found on the page's surface. */
 import { setTimeout as pause } from "node:timers/promises";
+import type { Press } from "../typed-words.ts";
 import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
 import type { PageConnection } from "./page-connection.ts";
@@ -123,8 +124,8 @@ export type Words = {
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
-  /** The frame whose page a press takes away or empties, by its place in those around it; null for one that need not. */
-  leaves: number[] | null;
+  /** What a press on it may take away; null for nothing. */
+  takes: Omit<Press, "point"> | null;
   isDisabled: boolean;
   isEditable: boolean;
   language: string;
@@ -135,7 +136,7 @@ export const NO_WORDS: Words = {
   isIcon: false,
   isLink: false,
   isRow: false,
-  leaves: null,
+  takes: null,
   isDisabled: false,
   isEditable: false,
   language: "",

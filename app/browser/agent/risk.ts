@@ -132,10 +132,12 @@ const EFFECTS: Record<Risk["category"], string> = {
   unknown: "",
 };
 
+/** What a page writes can't end the quotation that it stands in, nor go on as if it were Velmo. */
+export const asQuoted = (said: string) => said.replace(/\p{Cf}/gu, "").replace(/[“”„‟]/g, "'");
+
 /** The question before it, in the person's words. */
 export function describeRisk({ category, name: said }: Risk, site: string): { message: string; detail: string } {
-  // What a page writes on its button can't end the quotation, nor go on as if it were Velmo.
-  const name = said.replace(/\p{Cf}/gu, "").replace(/[“”„‟]/g, "'");
+  const name = asQuoted(said);
   const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
   const effect =
     category === "unknown"

@@ -1,29 +1,78 @@
-/** Keeps the agent from leading a page away, or emptying it, in which the person is writing. */
+/** Asks the person before the agent leads a page away, or empties it, in which they have entered something. */
 import type { NetworkEntry } from "../page-logs.ts";
-import { writtenIn } from "../typed-words.ts";
-import type { ChosenTab } from "./chosen-tab.ts";
+import { type Entered, enteredIn, letGo, type Press } from "../typed-words.ts";
+import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
+import { clean } from "./page-content.ts";
+import { asQuoted } from "./risk.ts";
 import { siteOf } from "./site-policy.ts";
 
-export const KEPT_FOR_WORDS =
-  "The user has written something on this page that would be lost. Open your own tab with tabs_create, or ask them.";
+const KEPT =
+  "The user wants to keep what they have entered on this page. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
+const CHANGED = "The page has changed while the user was asked, and nothing was done. Look at it again first.";
+/** How long a site may take to answer what was sent. */
+const ANSWER_MS = 5_000;
+const SHOWN = 5;
 
 const ownerOf = (url: string) => siteOf(url)?.split(".").slice(-2).join(".");
 
-/** Whether words of the person's go with the page, or with one frame of it. What a press sent since is not lost. */
-export async function holdsWords(
-  { page, tabs, id }: Pick<ChosenTab, "page" | "tabs" | "id">,
-  frame: readonly number[] = [],
+/** Whether the site took what may have been sent then. Nobody can tell what else it was sent: any refusal counts as one of this. */
+function isTaken({ kind, sent }: Entered, site: string, network: readonly NetworkEntry[]): boolean {
+  return sent.some((at) => {
+    const answers = network.filter(
+      ({ time, type, method, url }) =>
+        time >= at &&
+        time <= at + ANSWER_MS &&
+        /^(?:xhr|mainFrame|subFrame)$/.test(type) &&
+        (kind === "choice" || /^(?:POST|PUT|PATCH)$/.test(method)) &&
+        // Many pages tell others of every press.
+        ownerOf(url) === ownerOf(site),
+    );
+    return answers.length > 0 && answers.every(({ status = 500 }) => status < 400);
+  });
+}
+
+const short = (said: string) => {
+  const line = asQuoted(clean(said));
+  return line.length > 60 ? `${line.slice(0, 60)}…` : line;
+};
+
+function describe({ kind, name, words }: Entered): string {
+  if (kind === "drawing") return "your drawing";
+  const called = short(name) || (kind === "choice" ? "a choice" : "a field without a name");
+  return words ? `${called}: “${short(words)}”` : called;
+}
+
+type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+
+/**
+ * Lets a deed happen where the person loses nothing by it, or agrees; fails with a sentence for the agent otherwise. Gives
+ * whether they were asked: the page had time to change.
+ */
+export async function askBeforeLosing(
+  confirm: Confirm,
+  tab: Pick<ChosenTab, "page" | "tabs" | "id" | "visit">,
+  /** What the agent wants to do to the site, as in "reload the page on". */
+  deed: string,
+  press: Press | null = null,
 ): Promise<boolean> {
-  const written = await writtenIn(page, frame);
-  if (!written) return false;
-  const { typed, pressed } = written;
-  const isSent = ({ method, type, time, url, status = 0 }: NetworkEntry) =>
-    type === "xhr" &&
-    time >= pressed &&
-    /^(?:POST|PUT|PATCH)$/.test(method) &&
-    status >= 200 &&
-    status < 300 &&
-    // Many pages tell others of every press.
-    ownerOf(url) === ownerOf(page.getURL());
-  return !(pressed >= typed && tabs.inspect(id)?.network.some(isSent));
+  const { page, tabs, id } = tab;
+  for (let isAsked = false; ; isAsked = true) {
+    const network = tabs.inspect(id)?.network ?? [];
+    const lost = (await enteredIn(page, press)).filter((entered) => !isTaken(entered, page.getURL(), network));
+    if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
+    if (!lost.length) return isAsked;
+    const more = lost.length > SHOWN ? [`and ${lost.length - SHOWN} more`] : [];
+    const list = [...lost.slice(0, SHOWN).map(describe), ...more].map((line) => `• ${line}`).join("\n");
+    const { ok } = await confirm({
+      message: `Let Velmo Code ${deed} ${siteOf(page.getURL()) ?? "this address"}?`,
+      detail: `What you entered there may be lost:\n${list}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
+    });
+    if (!ok) throw new Error(KEPT);
+    if (!isStillThere(tab)) throw new Error(CHANGED);
+    // What they entered while they were asked is a question of its own.
+    await letGo(
+      page,
+      lost.map(({ at }) => at),
+    );
+  }
 }

@@ -1,45 +1,161 @@
-// Runs beside the scripts of a web page: notes in which fields the person writes, until they send what is in them.
+// Runs beside the scripts of a web page: notes what the person enters there, as long as the page may lose it.
 (() => {
   const world = /** @type {any} */ (globalThis);
-  if (world.velmoWritten) return;
-  /** When each field got its last letter. @type {Map<any, number>} */
-  const fields = new Map();
+  if (world.velmoUnsent) return;
+  /**
+   * `place` is the part of the page that is about the field, with the buttons that send it; `goesOn` says whether the last press
+   * was on one of these, and `sent` when it may have been sent. Of a field that the page has taken away, as a form in steps does,
+   * `field` is null.
+   * @typedef {{ field: any, place: any, kind: Kind, name: string, words: string, at: number, sent: number[], goesOn: boolean }} Entry
+   * @typedef {"letter" | "line" | "choice" | "drawing"} Kind
+   */
+  /** @type {Entry[]} */
+  let entries = [];
   const followed = new WeakSet();
-  let typed = 0;
+  /** Who used a key or the pointer last, and when. @type {"agent" | "person" | null} */
+  let actor = null;
+  let acted = 0;
+  /** When the agent said that the next key or press is its own. */
+  let announced = 0;
   let pressed = 0;
-  let isAgentsKey = false;
-  const NO_TEXT = /^(button|submit|checkbox|radio|file|image|reset|hidden|range|color)$/;
 
-  function note(/** @type {any} */ field) {
-    for (const known of fields.keys()) if (!known.isConnected) fields.delete(known);
-    fields.set(field, Date.now());
+  const BUTTON = "button, [role=button], input[type=submit], input[type=button], input[type=image]";
+  const WRITTEN = "input, textarea, [contenteditable]";
+  const CHOICE = /^(?:checkbox|radio|file|range|color|date|time|datetime-local|month|week|select-one|select-multiple)$/;
+  /** Choices that are no fields. */
+  const DRAWN = "[role=radio], [role=checkbox], [role=switch]";
+  const SEARCH =
+    /(?<!\p{L})(?:search|find|filter|such|recherche|chercher|filtrer|busca|filtrar|cerca|filtra|pesquis|procur|zoek)|^q$/iu;
+  /** The buttons of a form that leave it as it is. */
+  const LEAVES =
+    /^(?:[×✕✖✗⨯]$|[^\p{L}]*(?:cancel|close|back|clear|abbrechen|schließen|zurück|annuler|fermer|retour|précédent|cancelar|cerrar|volver|atrás|annulla|chiudi|indietro|fechar|voltar|limpar|annuleren|sluiten|terug)(?!\p{L}))/iu;
+  /** What moves a map or a picture, and draws nothing. */
+  const MOVES = /grab|hand|move|scroll|resize|zoom/;
+
+  // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
+  const textOf = (/** @type {any} */ part) => part?.innerText ?? "";
+  /** Stands for what has no words, or none that are known: a web component may let nobody look inside. */
+  const CHOSEN = "\0";
+  /** @returns {string} */
+  const wordsOf = (/** @type {any} */ field) => (field.value ?? (field.isContentEditable ? textOf(field) : CHOSEN)).trim();
+  /** What holds a whole tree: a web component, or a frame. */
+  const holderOf = (/** @type {any} */ part) => part.getRootNode().host ?? part.ownerDocument.defaultView?.frameElement ?? null;
+  const isAfter = (/** @type {any} */ one, /** @type {any} */ other) => (one.compareDocumentPosition(other) & 4) > 0;
+
+  function placeOf(/** @type {any} */ field) {
+    if (field.form) return field.form;
+    let from = field;
+    for (let at = field; ; ) {
+      if (!at.parentElement) from = holderOf(at);
+      const around = at.parentElement ?? from;
+      if (!around) return at;
+      at = around;
+      if (at.matches("form") || [...at.querySelectorAll(BUTTON)].some((button) => isAfter(from, button))) return at;
+    }
+  }
+  function nameOf(/** @type {any} */ field) {
+    const label = textOf(field.labels?.[0]) || field.getAttribute("aria-label") || field.placeholder || field.title;
+    return (label || (field.matches(DRAWN) ? textOf(field) : "")).trim().split("\n")[0].slice(0, 100);
+  }
+  /** What people look for is soon typed again. */
+  const isSearch = (/** @type {any} */ field) =>
+    field.closest("search, [role=search], [type=search], [role=searchbox], [enterkeyhint=search]") !== null ||
+    (field.localName === "input" && [nameOf(field), field.name, field.id].some((name) => SEARCH.test(name)));
+
+  /** Whether a press there goes on with what was entered, such as on its form's button. */
+  function isAbout(/** @type {any} */ part, /** @type {Entry} */ { field, place }) {
+    /** @returns {any} */
+    const besidePlace = (/** @type {any} */ at) =>
+      !at || at.getRootNode() === place.getRootNode() ? at : besidePlace(holderOf(at));
+    const there = besidePlace(part);
+    if (!there || !place.contains(there)) return false;
+    const button = part.closest(BUTTON);
+    if (!button) return part.closest(WRITTEN) !== null && !isSearch(part);
+    if (LEAVES.test(button.getAttribute("aria-label") || textOf(button) || button.value)) return false;
+    // Where there is no form, what leads elsewhere stands before the field.
+    return place.matches("form") || isAfter(besidePlace(field), there);
+  }
+
+  function note(/** @type {any} */ field, /** @type {Kind} */ kind) {
+    const at = Date.now();
+    // Many pages take a choice at once.
+    const sent = kind === "choice" ? [at] : [];
+    const known = entries.find((entry) => entry.field === field);
+    if (known) return void Object.assign(known, { at, sent });
+    if (isSearch(field)) return;
+    const isSameQuestion = (/** @type {any} */ other) =>
+      field.type === "radio" && other?.type === "radio" && field.name && other.name === field.name && other.form === field.form;
+    entries = entries.filter((entry) => !isSameQuestion(entry.field));
+    entries.push({ field, place: placeOf(field), kind, name: nameOf(field), words: "", at, sent, goesOn: false });
+  }
+  const isWritten = (/** @type {Entry} */ { kind }) => kind === "letter" || kind === "line";
+  const noteWords = (/** @type {any} */ field) => note(field, field.localName === "input" ? "line" : "letter");
+
+  /** What the last press took away may have been sent with it, together with the steps before, or was given up. */
+  function sweep() {
+    const gone = entries.filter(({ field }) => field && !field.isConnected);
+    for (const entry of gone) {
+      entry.words = isWritten(entry) ? (entry.field.value ?? entry.field.textContent).trim() : CHOSEN;
+      entry.field = null;
+    }
+    if (gone.length) for (const entry of entries) if (!entry.field) entry.sent.push(pressed);
+    entries = entries.filter(({ field, goesOn, words }) => field || (goesOn && words));
+  }
+  function press(/** @type {any} */ part) {
+    sweep();
+    pressed = Date.now();
+    for (const entry of entries) if (entry.field) entry.goesOn = isAbout(part, entry);
+  }
+  /** Somebody uses a key or the pointer. */
+  function act() {
+    acted = Date.now();
+    actor = acted - announced < 1_000 ? "agent" : "person";
+    announced = 0;
   }
 
   function follow(/** @type {any} */ view) {
     if (followed.has(view.document)) return;
     followed.add(view.document);
-    const on = (/** @type {string} */ name, /** @type {(event: any, at: any) => void} */ act) =>
-      view.addEventListener(name, (/** @type {any} */ event) => event.isTrusted && act(event, event.composedPath()[0]), true);
+    const on = (/** @type {string} */ name, /** @type {(event: any, at: any) => void} */ hear) =>
+      view.addEventListener(name, (/** @type {any} */ event) => hear(event, event.composedPath()[0]), true);
+    /** What no script made up. */
+    const onReal = (/** @type {string} */ name, /** @type {(event: any, at: any) => void} */ hear) =>
+      on(name, (event, at) => event.isTrusted && hear(event, at));
 
-    on("keydown", ({ key, ctrlKey, metaKey, altKey, isComposing }, at) => {
-      const isLetter = key.length === 1 ? altKey || !(ctrlKey || metaKey) : /^(Process|Dead|Unidentified)$/.test(key);
-      if (isLetter && !isAgentsKey) typed = Date.now();
-      isAgentsKey = false;
-      if (key !== "Enter" || isComposing) return;
+    onReal("keydown", ({ key }, at) => {
+      act();
+      if (key === "Enter") press(at);
+    });
+    /** Where a line on a canvas began. @type {any} */
+    let line = null;
+    onReal("pointerdown", ({ x, y }, at) => {
+      act();
+      const canvas = at.closest?.("canvas, svg");
+      line = actor === "person" && canvas ? { canvas, x, y } : null;
+    });
+    onReal("pointerup", ({ x, y }) => {
+      const isLine = line && Math.hypot(x - line.x, y - line.y) > 5;
+      if (isLine && !MOVES.test(view.getComputedStyle(line.canvas).cursor)) note(line.canvas, "drawing");
+      line = null;
+    });
+    onReal("click", (_event, at) => {
+      press(at);
+      const choice = at.closest?.(DRAWN);
+      if (choice && actor === "person") note(choice, "choice");
+    });
+    onReal("submit", (_event, form) => {
       pressed = Date.now();
-      if (at.localName === "input") fields.delete(at);
+      for (const { field, sent } of entries) if (form.contains(field) || field?.form === form) sent.push(pressed);
     });
-    on("click", () => {
-      pressed = Date.now();
-    });
-    on("submit", (_event, form) => {
-      for (const field of fields.keys()) if (field.form === form) fields.delete(field);
-    });
-    on("input", ({ inputType }, at) => {
-      // What the agent types comes without keys.
-      const isTheirs = Date.now() - typed < 1_000 || /^insertFrom/.test(inputType);
-      typed = 0;
-      if (isTheirs && !(at.localName === "input" && NO_TEXT.test(at.type))) note(at);
+    function choose(/** @type {any} */ event, /** @type {any} */ at) {
+      // Lists that a page draws itself tell of a choice by a script.
+      const isTheirs = actor === "person" && (event.isTrusted || Date.now() - acted < 1_000);
+      if (isTheirs && CHOICE.test(at.type)) note(at, "choice");
+    }
+    on("change", choose);
+    on("input", (event, at) => {
+      if (CHOICE.test(at.type)) return choose(event, at);
+      if (event.isTrusted && actor === "person") noteWords(at);
     });
     // A page within the page says nothing of itself out here; its window is reachable when it is of the same site.
     const enter = () => {
@@ -55,29 +171,58 @@
   function comeBack() {
     const [arrival] = /** @type {any[]} */ (performance.getEntriesByType("navigation"));
     if (arrival?.type !== "back_forward") return;
-    for (const field of document.querySelectorAll("textarea")) if (field.value !== field.defaultValue) note(field);
+    for (const field of document.querySelectorAll("textarea")) if (field.value !== field.defaultValue) noteWords(field);
   }
   if (document.readyState === "complete") comeBack();
   else addEventListener("pageshow", comeBack, { once: true });
 
-  /** Of a web component that lets nobody look inside, only the outside is known. */
-  const isFilled = (/** @type {any} */ field) =>
-    String(field.value ?? (field.isContentEditable ? field.textContent : "closed")).trim() !== "";
-
-  world.velmoAgentKey = () => {
-    isAgentsKey = true;
+  /** The agent is about to act: with the next key or press, or by writing something without one. */
+  world.velmoAgentActs = (/** @type {boolean} */ isPress) => {
+    if (isPress) announced = Date.now();
+    else actor = "agent";
   };
 
-  /** What stands in the frame at that place and in those within it; null when there is nothing. */
-  world.velmoWritten = (/** @type {number[]} */ place) => {
+  /** What lies at a point of a frame, or has the focus there. */
+  function partAt(/** @type {any} */ view, /** @type {{ x: number, y: number } | null} */ point) {
+    const look = (/** @type {any} */ root) => (point ? root.elementFromPoint(point.x, point.y) : root.activeElement);
+    let found = look(view.document);
+    while (found?.shadowRoot) {
+      const inner = look(found.shadowRoot);
+      if (!inner || inner === found) break;
+      found = inner;
+    }
+    return found;
+  }
+
+  /**
+   * What may be lost by a press in a frame, which is named by its place in those around it; with the whole page without one.
+   * `all` says that everything in the frame goes.
+   */
+  world.velmoUnsent = (/** @type {{ frame: number[], all: boolean, point: { x: number, y: number } | null } | null} */ made) => {
+    sweep();
     /** @type {any} */
     let frame = window;
-    for (const at of place) frame = frame?.[at];
-    const isInside = (/** @type {any} */ view) => view === frame || (view !== window && isInside(view.parent));
-    const held = [...fields].filter(([field]) => {
-      const view = field.isConnected && field.ownerDocument.defaultView;
-      return view && isInside(view) && isFilled(field);
+    for (const at of made?.frame ?? []) frame = frame?.[at];
+    /** @returns {boolean} */
+    const isInside = (/** @type {any} */ view) => view === frame || (view && view !== window && isInside(view.parent));
+    const held = entries.filter((entry) => {
+      const { field, place } = entry;
+      const isEmptied = field && isWritten(entry) && !wordsOf(field);
+      return !isEmptied && isInside((field ?? place).ownerDocument.defaultView);
     });
-    return held.length ? { typed: Math.max(...held.map(([, at]) => at)), pressed } : null;
+    const isLost = (/** @type {Entry} */ entry) => {
+      if (!made || made.all) return true;
+      // The next step may well be what is pressed.
+      return entry.field && !isAbout(partAt(frame, made.point), entry);
+    };
+    return held.filter(isLost).map(({ field, kind, name, words, at, sent }) => {
+      // A line may hold a secret.
+      const said = kind === "letter" ? (field ? wordsOf(field) : words).slice(0, 200) : "";
+      return { kind, name, words: said === CHOSEN ? "" : said, at, sent };
+    });
+  };
+  /** The person has let go of what they entered at those times. */
+  world.velmoLetGo = (/** @type {number[]} */ times) => {
+    entries = entries.filter(({ at }) => !times.includes(at));
   };
 })();

@@ -146,16 +146,33 @@
     view === view.parent
       ? []
       : [...placeOf(view.parent), Array.from({ length: view.parent.length }, (_, at) => view.parent[at] === view).indexOf(true)];
-  function leaves() {
-    if (element.type === "reset" && element.form) return placeOf(window);
-    if (!leadsAway()) return null;
+  const SUGGESTS = "input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]";
+  /** What only opens something, or makes a choice. */
+  const CHOOSES =
+    "summary, [aria-haspopup], [aria-expanded], [type=checkbox], [type=radio], [type=file], [role=checkbox], [role=radio], [role=switch]";
+  /** What a press may take away: in which frame, and whether everything there; null where it takes nothing. */
+  function takes() {
+    const here = { frame: placeOf(window), all: element.type === "reset" };
+    if (!element.matches("a[href], area[href]")) {
+      const isSuggested = element.closest("[role=option]") && root.activeElement?.matches(SUGGESTS);
+      const isChoice = isSuggested || element.matches(CHOOSES) || (!isEditable() && element.closest("label"));
+      return isChoice || !(element.matches(ACTIONABLE) || hasHand(element)) ? null : here;
+    }
+    if (element.matches("[download]") || !/^(?:https?|javascript):$/.test(element.protocol)) return null;
+    const isWithin = element.href.split("#")[0] === location.href.split("#")[0] && element.href.includes("#");
+    if (isWithin || element.protocol === "javascript:") {
+      // It only scrolls there, unless the page makes another view of it.
+      const anchor = element.hash.slice(1);
+      const isPlace = anchor === "top" || root.getElementById?.(anchor) || document.getElementsByName(anchor).length > 0;
+      return isPlace ? null : here;
+    }
     const target = element.target || document.querySelector("base")?.target || "_self";
     const view = new Map([
       ["_self", window],
       ["_parent", parent],
       ["_top", top],
     ]).get(target.toLowerCase());
-    return view ? placeOf(view) : null;
+    return view ? { frame: placeOf(view), all: true } : null;
   }
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
@@ -244,7 +261,7 @@
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
-      leaves: leaves(),
+      takes: takes(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
       isEditable: isEditable() || element.matches("select"),
@@ -300,7 +317,7 @@
       return node.isConnected && isFocused();
     },
     /** Whether it shows suggestions, which go with the focus. */
-    suggests: () => element.matches("input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]"),
+    suggests: () => element.matches(SUGGESTS),
     leave: () => focusable().blur(),
     /** A press that follows leaves the focus where it is. */
     holdFocus() {

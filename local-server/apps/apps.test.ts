@@ -499,6 +499,111 @@ test("a file stays when somebody who knew nothing of it made another of the same
   expect(await files()).toEqual({ "plan.txt": "Anew", ...others });
 });
 
+type Editing = (files: Y.Map<Y.Text>) => void;
+const rename =
+  (old: string, next: string): Editing =>
+  (files) => {
+    files.set(next, new Y.Text(files.get(old)!.toString()));
+    files.delete(old);
+  };
+const writing =
+  (name: string, words: string): Editing =>
+  (files) =>
+    files.get(name)!.insert(files.get(name)!.length, words);
+const making =
+  (name: string, words: string): Editing =>
+  (files) =>
+    void files.set(name, new Y.Text(words));
+const deleting =
+  (name: string): Editing =>
+  (files) =>
+    files.delete(name);
+
+// Two people work on copies that know nothing of each other, and the first one's work is there first.
+test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>([
+  ["renames what the first wrote on in", [writing("a.md", " More.")], [rename("a.md", "b.md")], { "b.md": "Plan. More." }],
+  ["deletes what the first wrote on in", [writing("a.md", " More.")], [deleting("a.md")], { "a.md": "Plan. More." }],
+  [
+    "writes on in what the first renamed",
+    [rename("a.md", "b.md")],
+    [writing("a.md", " M"), writing("a.md", "ore.")],
+    { "b.md": "Plan. More." },
+  ],
+  [
+    "writes on in what the first renamed and changed",
+    [rename("a.md", "b.md"), writing("b.md", " Mine.")],
+    [writing("a.md", " M"), writing("a.md", "ore.")],
+    { "a.md": "Plan. More.", "b.md": "Plan. Mine." },
+  ],
+  [
+    "makes a file under a name that the first took and left",
+    [making("n.md", "First"), rename("n.md", "o.md")],
+    [making("n.md", "Second"), writing("n.md", " one")],
+    { "a.md": "Plan.", "n.md": "Second one", "o.md": "First" },
+  ],
+  [
+    "takes and leaves a name at once that the first gave a file",
+    [making("n.md", "First")],
+    [(files) => [making("n.md", "Second"), rename("n.md", "o.md")].forEach((edit) => void edit(files))],
+    { "a.md": "Plan.", "n.md": "First", "o.md": "Second" },
+  ],
+])("no words are lost when a second person %s", async (_, first, second, expected) => {
+  const { workspace } = await begin();
+  // Which of two files the document keeps hangs on the numbers of those who made them.
+  for (const numbers of [
+    [1, 2],
+    [4, 3],
+  ]) {
+    const app = String(await (await workspace.createBrimlo("Notes")).getId());
+    await write(workspace, Number(app), { "a.md": "Plan." });
+    const state = Y.encodeStateAsUpdate((await copyOf(workspace)).document);
+    const work = [first, second].map((edits, at) => {
+      const document = Object.assign(new Y.Doc(), { clientID: numbers[at]! });
+      Y.applyUpdate(document, state);
+      const updates: Uint8Array[] = [];
+      document.on("update", (update: Uint8Array) => void updates.push(update));
+      for (const edit of edits) document.transact(() => edit(document.getMap<Y.Text>(app)));
+      return updates;
+    });
+    for (const update of work.flat()) await workspace.updateCode(update);
+    expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(expected);
+  }
+});
+
+test("what people write in chats is there once these are accepted, wherever others took its file", async () => {
+  const { workspace } = await begin();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  await write(workspace, Number(app), { "plan.md": "Plan." });
+  const page = async (chat?: number) => {
+    const { document } = await copyOf(workspace);
+    const edits: Promise<void>[] = [];
+    document.on("update", (update: Uint8Array, origin: unknown) => {
+      if (origin !== "server") edits.push(workspace.updateCode(update, chat) as unknown as Promise<void>);
+    });
+    const files = document.getMap<Y.Text>(app);
+    return async (edit: Editing) => {
+      document.transact(() => edit(files));
+      await Promise.all(edits);
+    };
+  };
+  const all = { includeDraft: true, acceptConflicts: true };
+  const texts = async () => Object.values((await copyOf(workspace)).document.getMap(app).toJSON()).sort();
+
+  const [mine, theirs] = [await workspace.newChat("Mine", null), await workspace.newChat("Theirs", null)];
+  const [writeMine, writeTheirs, edit] = [await page(mine), await page(theirs), await page()];
+  await writeMine(writing("plan.md", " First."));
+  await edit(writing("plan.md", " Colleague."));
+  // Stands on the colleague's words.
+  await writeMine(writing("plan.md", " Mine."));
+  await writeMine(making("notes.md", "My notes"));
+  await writeTheirs((files) =>
+    [making("notes.md", "Their notes"), rename("notes.md", "list.md")].forEach((step) => void step(files)),
+  );
+  await edit(rename("plan.md", "road.md"));
+  for (const chat of [theirs, mine]) await accept(workspace, chat, all);
+  expect(await texts()).toEqual(["My notes", "Plan. Colleague.", "Plan. First. Mine.", "Their notes"]);
+});
+
 test("discarding an answer leaves what the person is writing", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();

@@ -18,11 +18,12 @@ import {
   type Files,
   fileKey,
   filesOf,
+  textsOf,
   unreadableIn,
   writeFile,
   writeText,
 } from "./document.ts";
-import { type Before, beforeOf, giveBack, leftBehind, pushedOut, turnedAway } from "./same-names.ts";
+import { giveBack, lostWith, mayLose } from "./lost-words.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
@@ -66,20 +67,29 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version })));
     return version;
   }
-  /** Takes a change into the accepted code. `lostBy` names the files that would be lost with it; they stay, under free names. */
+  /**
+   * Takes a change into the accepted code. Words that nobody deleted and that would be lost with it stay. `seen` tells how much of
+   * the code its writer knew, where that wasn't all.
+   */
   function take(
     workspaceId: string,
     chatId: number | null,
     change: (document: Y.Doc) => Uint8Array,
-    lostBy: (document: Y.Doc, update: Uint8Array, before: Before) => ReturnType<typeof pushedOut>,
-    files?: string[],
+    { files, seen }: { files?: string[]; seen?: () => Map<number, number> } = {},
   ): number {
     const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
-    const before = beforeOf(document, filesOf(document));
+    const [texts, before] = [textsOf(document), filesOf(document)];
     const update = change(document);
     const after = filesOf(document);
-    const version = accept(workspaceId, update, files ?? changedFiles(before.files, after), chatId);
-    const kept = giveBack(document, lostBy(document, update, before));
+    const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
+    if (!mayLose(document, update, texts.values())) return version;
+    const earlier = codeStore.steps(workspaceId, 0).filter((step) => step.version < version);
+    const lost = lostWith(
+      update,
+      earlier.map((step) => step.update),
+      seen?.(),
+    );
+    const kept = giveBack(document, lost);
     if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
     return version;
   }
@@ -172,12 +182,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in the accepted code, perhaps from a chat that shows it with its own changes. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null) {
-      take(
-        workspaceId,
-        chatId,
-        (document) => checked(document, update),
-        (...change) => [...pushedOut(...change), ...turnedAway(...change)],
-      );
+      take(workspaceId, chatId, (document) => checked(document, update));
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
@@ -273,13 +278,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           Y.applyUpdate(document, update);
           return update;
         };
-        const clashes = conflicts(workspaceId, chatId, proposals);
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
-        const lostBy = (document: Y.Doc, _update: Uint8Array, before: Before) => {
-          const own = ownCode(workspaceId, chatId, since, [update]);
-          return [...pushedOut(document, update, before), ...leftBehind(document, own, before, clashes)];
-        };
-        const version = take(workspaceId, chatId, apply, clashes.length ? lostBy : pushedOut, files);
+        const seen = () => Y.decodeStateVector(Y.encodeStateVector(ownCode(workspaceId, chatId, since, [])));
+        const version = take(workspaceId, chatId, apply, { files, seen });
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,

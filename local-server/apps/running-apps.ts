@@ -71,7 +71,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         },
       });
     }
-    const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: 0 };
+    const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
     const key = keyOf(branch);
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
@@ -85,10 +85,11 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     await process?.end("The app was started anew. Try again.");
   }
   /** Gives open calls a moment to finish, once the app is up. */
-  async function settle(key: string) {
+  async function settle(key: string, goesOn = (_app: Running) => false) {
     await running.get(key)?.process.catch(() => {});
     const until = Date.now() + PATIENCE_MS;
-    while (running.get(key)?.calls && Date.now() < until) await new Promise((resolve) => setTimeout(resolve, 10));
+    for (let app = running.get(key); app?.calls && !goesOn(app) && Date.now() < until; app = running.get(key))
+      await new Promise((resolve) => setTimeout(resolve, 10));
   }
   /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for some minutes only. */
   function rest(key: string, patience = 10) {
@@ -103,6 +104,7 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     const busy = isPage ? 0 : 1;
     app.busy += busy;
     app.calls++;
+    app.lastCall = Date.now();
     if (!pages.has(key)) rest(key);
     try {
       return await work(await app.process);
@@ -114,20 +116,32 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     }
   }
 
-  /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
-  async function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
-    const keys = branches.map(keyOf);
+  /** Does the work while no call of these apps begins. */
+  async function hold<Result>(keys: string[], work: () => Promise<Result>): Promise<Result> {
     const busy = () => keys.find((key) => held.has(key));
     for (let key = busy(); key; key = busy()) await held.get(key);
-    const done = (async () => {
-      await Promise.all(keys.map(settle));
-      await Promise.all(keys.map(end));
-      return work();
-    })();
-    const over = done.catch(() => {}).finally(() => keys.forEach((key) => void held.delete(key)));
+    const done = work();
+    const free = () => keys.forEach((key) => void held.delete(key));
+    const over = done.then(free, free);
     for (const key of keys) held.set(key, over);
     return done;
   }
+  /** Ends the apps, does the work, and only then lets their calls go on, with the newest code. */
+  function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
+    const keys = branches.map(keyOf);
+    return hold(keys, async () => {
+      await Promise.all(keys.map((key) => settle(key)));
+      await Promise.all(keys.map(end));
+      return work();
+    });
+  }
+  /** Ends what the workspace does in the app, unless that begins work meanwhile that no visitor ends. */
+  const endForVisitor = (key: string) =>
+    hold([key], async () => {
+      const isBusy = (app = running.get(key)) => Boolean(app?.busy);
+      await settle(key, isBusy);
+      if (!isBusy()) await end(key);
+    });
   /** Lets go of a process whose code isn't the newest. */
   async function refresh(branch: Branch) {
     const key = keyOf(branch);
@@ -159,7 +173,8 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
         if (caller === "visitor" && (app.busy || goesOn)) {
           if (Date.now() > since + LONG_PATIENCE_MS) throw new Refusal("This site is being changed. Try again.");
           await new Promise((resolve) => setTimeout(resolve, 50));
-        } else await replace([branch], () => {});
+        } else if (caller === "visitor") await endForVisitor(key);
+        else await replace([branch], () => {});
       }
     },
     /** The app stays up until the answer is called. */

@@ -317,6 +317,28 @@ test("no visitor keeps an app's people waiting, and no code finds a connection f
   await greeting;
 });
 
+test("what an app's people wait for at a connection goes on, however often visitors call", async () => {
+  const { workspace, publishPlan, visit } = await begin();
+  const { open } = await publishPlan(`
+  hello() { return "Hello"; }
+  async rewrite() { await this.env.PLAN.replaceText({ text: "New words" }); return "Rewritten"; }`);
+  const visitor = visit("plan.localhost");
+  await visitor.hello!();
+  const mine = await open();
+  let isOver = false;
+  const rewritten = mine.rewrite!().finally(() => {
+    isOver = true;
+  });
+  const visits = (async () => {
+    while (!isOver) await visitor.hello!();
+  })();
+  // Longer than a visitor gives other work.
+  await new Promise((resolve) => setTimeout(resolve, 7_000));
+  await workspace.approveAction(1);
+  expect(await rewritten).toBe("Rewritten");
+  await visits;
+});
+
 test("a stranger who has the server keep more and more is cut off, and nobody else", async () => {
   const { server, app, visit } = await begin();
   await app.publishSite("known");

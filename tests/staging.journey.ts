@@ -229,7 +229,7 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
 });
 
 test("whoever could read a live file can read it after a deploy, and after undoing it", async () => {
-  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php"];
+  const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php", "moved and edited.php"];
   const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, host, root } = site;
   for (const name of names) {
@@ -244,21 +244,57 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   const fetched = (name: string) =>
     execFileSync("cat", [join(root, name)], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
   const served = () => names.map((name) => existsSync(join(root, name)) && fetched(name));
-  expect(served()).toEqual(["old", "old", "old", "old", "old"]);
+  const before = names.map(() => "old");
+  expect(served()).toEqual(before);
   site.live("handed on/index.php", "old");
   execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
   await staging.start(host, { liveDir: root });
+  const copy = site.entry().paths.dir;
+  const stagedAs = (mode: number, name: string, text: string) => {
+    site.staged(name, text);
+    chmodSync(join(copy, name), mode);
+  };
   site.staged("handed on/new.php", "new");
-  for (const name of names) site.staged(name, name.startsWith("deleted") ? null : "new");
-  site.staged("lib/moved.php", "old");
-  rmSync(join(site.entry().paths.dir, "moved.php"));
-  chmodSync(join(site.entry().paths.dir, "lib/moved.php"), 0o640);
-  expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  expect(served()).toEqual(["new", false, "new", false, false]);
-  expect([fetched("lib/moved.php"), fetched("handed on/new.php")]).toEqual(["old", "new"]);
+  for (const name of names) site.staged(name, /^(?:deleted|moved)/.test(name) ? null : "new");
+  stagedAs(0o640, "lib/moved.php", "old");
+  stagedAs(0o640, "lib/renamed and edited.php", "new");
+  stagedAs(0o640, "new for the group.php", "new");
+  // Nobody keeps a picture to himself, and a program may have made it like that.
+  stagedAs(0o600, "handed on/new.png", "new");
+  stagedAs(0o600, "handed on/keys.php", "new");
+  const { changes, done } = await site.deployAll();
+  expect([changes.closed, changes.lost, done]).toMatchObject([["handed on/keys.php"], [], { ok: true }]);
+  expect(served()).toEqual(["new", false, "new", false, false, false]);
+  const came = ["lib/moved.php", "lib/renamed and edited.php", "new for the group.php", "handed on/new.php", "handed on/new.png"];
+  expect(came.map(fetched)).toEqual(["old", "new", "new", "new", "new"]);
+  expect(() => fetched("handed on/keys.php")).toThrow();
   expect(await staging.changed(host)).toMatchObject({ files: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
-  expect(served()).toEqual(["old", "old", "old", "old", "old"]);
+  expect(served()).toEqual(before);
+});
+
+test("on a disk of its own, a site's deleted files come back to their readers, or it is said before that they can't", async () => {
+  const { staging, host, entry, deployAll } = liveSite("elsewhere", {});
+  const root = join(disk, "elsewhere");
+  const { uid, gid } = statSync(lab.home("words"));
+  mkdirSync(root);
+  chownSync(root, uid, gid);
+  const [back, lost] = ["back.php", "lost.php"].map((name) => {
+    const file = join(root, name);
+    writeFileSync(file, "keys");
+    chownSync(file, uid, SOMEBODY_ELSE);
+    chmodSync(file, 0o640);
+    return { name, file };
+  }) as [{ name: string; file: string }, { name: string; file: string }];
+  await staging.start(host, { liveDir: root });
+  rmSync(join(entry().paths.dir, back.name));
+  expect(await deployAll()).toMatchObject({ changes: { deleted: [back.name], lost: [] }, done: { ok: true } });
+  expect(existsSync(back.file)).toBe(false);
+  expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+  expect(execFileSync("cat", [back.file], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" })).toBe("keys");
+  rmSync(join(entry().paths.dir, lost.name));
+  onTestFinished(takeAway(["setfacl", "python3"]));
+  expect(await staging.changed(host)).toMatchObject({ deleted: [back.name, lost.name], lost: [lost.name] });
 });
 
 test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
@@ -273,6 +309,8 @@ test("a renamed file stays with its readers, and one that would be closed to the
   renameSync(join(copy, "inc/db.php"), join(copy, "inc/database.php"));
   renameSync(join(copy, "blog"), join(copy, "news"));
   const readers = (name: string) => [site.read(name), statSync(join(root, name)).gid, statSync(join(root, name)).mode & 0o777];
+  // Without them, nothing but the very file belongs to a group that the account isn't in.
+  onTestFinished(takeAway(["setfacl", "python3"]));
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
   expect(readers("news/wp-config.php")).toEqual(["keys", SOMEBODY_ELSE, 0o640]);
@@ -362,6 +400,8 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
     "install/sql/a.sql": "a",
     "empty/x": "x",
     "data/old.txt": "o",
+    "old blog/wp-config.php": "keys",
+    "old blog/index.php": "b",
   });
   const { staging, host, root } = site;
   rmSync(join(root, "empty/x"));
@@ -375,10 +415,13 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   site.staged("shut/settings.php", "new");
   renameSync(join(copy, "blog"), join(copy, "news"));
   site.live("data/upload.jpg", "photo");
+  // The owner deleted it by hand.
+  rmSync(join(root, "old blog"), { recursive: true });
   const folders = () =>
     execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
   const before = folders();
   const { changes, done } = await site.deployAll();
+  expect(changes.files).toEqual(["lib/deep/new.php", "news/index.php", "news/wp-config.php", "shut/settings.php"]);
   expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
   expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
   expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news", "./shut"]);
@@ -501,30 +544,65 @@ function signalStep(place: string, signal: NodeJS.Signals) {
   return pids.length;
 }
 
+/** Has a program of the account wait, once it has done its work with such arguments, for as long as it is held. */
+function holdAfter(program: string, args: string) {
+  const bin = mkdtempSync(join(lab.home("words"), "hold-"));
+  const [held, waits] = [join(bin, "held"), join(bin, "waits")];
+  chmodSync(bin, 0o777);
+  // It lets go of the step's lock first, as if the step were all that holds it.
+  const script = `#!/bin/sh
+/bin/${program} "$@" || exit
+case "$*" in *"${args}"*) ;; *) exit ;; esac
+exec 9>&-
+[ ! -e ${held} ] || touch ${waits}
+while [ -e ${held} ]; do sleep 0.1; done
+`;
+  writeFileSync(join(bin, program), script);
+  chmodSync(join(bin, program), 0o755);
+  const startUp = join(lab.home("words"), ".bashrc");
+  writeFileSync(startUp, `export PATH=${bin}:$PATH\n`);
+  const letGo = () => rmSync(held, { force: true });
+  onTestFinished(() => {
+    letGo();
+    rmSync(startUp);
+  });
+  return {
+    letGo,
+    hold() {
+      rmSync(waits, { force: true });
+      writeFileSync(held, "");
+    },
+    waits: () => until(() => expect(existsSync(waits)).toBe(true)),
+  };
+}
+
 test("a deploy whose connection is lost is undone whole, however far it has come, and one that was killed leaves nothing", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
   const site = liveSite("cut", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
   const rooms = () => readdirSync(root).filter((name) => name.startsWith(".velmo"));
-  const parts = () => rooms().flatMap((room) => readdirSync(join(root, room)));
-  const halfway = () => until(() => expect(parts().length).toBeGreaterThan(5));
   await staging.start(host, { liveDir: root });
   for (const name of names) site.staged(name, "new");
+  // All new files lie beside the old ones by then.
+  const copying = holdAfter("cp", "--remove-destination");
+  copying.hold();
   let going = site.deployAll();
-  await halfway();
+  await copying.waits();
   signalStep(root, "SIGKILL");
+  copying.letGo();
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("before it changed anything") });
   expect(rooms().map((room) => statSync(join(root, room)).mode & 0o777)).toEqual([0o700]);
 
+  const [left] = rooms();
+  copying.hold();
   going = site.deployAll();
-  await until(() => expect(rooms()).toEqual([]));
-  await halfway();
-  expect(signalStep(root, "SIGSTOP")).toBeGreaterThan(0);
+  await copying.waits();
+  expect(rooms()).not.toContain(left);
   connections.close(host.id);
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("goes on by itself on cut") });
   // A visitor's order comes in after the live versions were saved.
   site.live("7.txt", "ordered");
-  signalStep(root, "SIGCONT");
+  copying.letGo();
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(readdirSync(root).sort()).toEqual([...names].sort());
   expect(names.filter((name) => site.read(name) !== "old")).toEqual(["7.txt"]);
@@ -534,22 +612,28 @@ test("a deploy whose connection is lost is undone whole, however far it has come
 });
 
 test("deploys that ended half-way are undone with the one that brought the rest, also where the connection breaks meanwhile", async () => {
-  const names = Array.from({ length: 12 }, (_, at) => `${at}.txt`);
+  const names = ["a/1.txt", "a/2.txt", "b/3.txt", "c/4.txt"];
   const site = liveSite("halfway", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
   await staging.start(host, { liveDir: root });
   for (const name of names) site.staged(name, "new");
   const newOnes = () => names.filter((name) => site.read(name) === "new").length;
+  const moving = holdAfter("mv", "-t ./a ");
+  moving.hold();
   const going = site.deployAll();
-  await until(() => expect(newOnes()).toBeGreaterThan(1));
+  await moving.waits();
+  expect(newOnes()).toBe(2);
   signalStep(root, "SIGKILL");
+  moving.letGo();
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("ended on halfway before it was done") });
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(newOnes()).toBe(names.length);
 
+  moving.hold();
   const undoing = staging.undoDeploy(host);
-  await until(() => expect(readdirSync(root).some((name) => name.startsWith(".velmo"))).toBe(true));
+  await moving.waits();
   connections.close(host.id);
+  moving.letGo();
   expect(await undoing).toMatchObject({ ok: true });
   expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
 });

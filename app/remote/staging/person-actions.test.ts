@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { endingOf, reviewOf, undoingOf } from "./person-actions.ts";
 
-const none = { files: [], deleted: [], left: [], kept: [], stats: {} };
+const none = { files: [], deleted: [], left: [], kept: [], closed: [], lost: [], stats: {} };
 
 test("what a deploy would do begins with the files, the deleted ones first, and is never longer than a person reads", () => {
   const stats = { "a.php": { added: 3, removed: 1 }, "b.php": { new: true as const } };
@@ -19,6 +19,17 @@ test("that something stays behind is read first, and what it is after the files"
   const parts = reviewOf({ ...none, files: ["a.php"], left, kept: ["inc.php"] }, "/shop").split("\n\n");
   expect(parts.slice(0, 2)).toEqual(["13 changes stay behind (see below).", "a.php"]);
   expect(parts[2]).toMatch(/left as they are there: 0\.php, .*9\.php, 2 more\.\n.*kept on the live site, .*: inc\.php\.$/m);
+});
+
+test("that the web server could not read a file is said before it goes live, or is gone", () => {
+  const parts = reviewOf({ ...none, files: ["db.php"], deleted: ["a.php"], closed: ["db.php"], lost: ["a.php"] }, "/shop").split(
+    "\n\n",
+  );
+  expect(parts[0]).toBe("1 file will be deleted.\n1 new file may not work on the live site (see below).");
+  expect(parts.slice(2, 4)).toEqual([
+    expect.stringMatching(/^New, .*: db\.php\./),
+    expect.stringMatching(/^Deleted, .*: a\.php\.$/),
+  ]);
 });
 
 test("whoever undoes a deploy reads what came in since", () => {

@@ -46,7 +46,7 @@ const whatStays = ({ left, kept }: Pick<Changes, "left" | "kept">) =>
     .join("\n");
 
 /** What the person reads before a deploy. Little of it shows at once, so the files come first, and what stays behind before them. */
-export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir: string): string {
+export function reviewOf({ files, deleted, left, kept, closed, lost, stats }: Changes, liveDir: string): string {
   const lines = [
     ...deleted.map((path) => `${inLine(path)}  (deleted)`),
     ...files.map((path) => {
@@ -62,11 +62,16 @@ export function reviewOf({ files, deleted, left, kept, stats }: Changes, liveDir
     [
       deleted.length && `${count(deleted.length, "file")} will be deleted.`,
       stay && `${count(stay, "change")} ${stay === 1 ? "stays" : "stay"} behind (see below).`,
+      closed.length && `${count(closed.length, "new file")} may not work on the live site (see below).`,
     ]
       .filter(Boolean)
       .join("\n"),
     [...lines.slice(0, MOST_LISTED), ...more].join("\n"),
     stay && `What goes live may not work without what stays behind.\n${whatStays({ left, kept })}`,
+    closed.length &&
+      `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${namesOf(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
+    lost.length &&
+      `Deleted, and the web server may be unable to read them even after “Undo deploy”, since your account cannot open them to it again: ${namesOf(lost)}.`,
     `All of this is in ${liveDir}. The live versions are saved on the server first, and “Undo deploy” puts them back.`,
   ]
     .filter(Boolean)

@@ -45,6 +45,10 @@ export type Changes = {
   left: string[];
   /** Deleted in the copy, and kept on the live site, since those that are left may need them. */
   kept: string[];
+  /** New ones that the web server could not read, since the copy has them closed to everybody else. */
+  closed: string[];
+  /** Deleted ones that it could not read any more once the deploy is undone. */
+  lost: string[];
   /** Of the first files alone. */
   stats: Record<string, { added: number; removed: number } | { new: true } | { permissions: string }>;
 };
@@ -246,6 +250,8 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           deleted: names("deleted"),
           left: names("left"),
           kept: names("kept"),
+          closed: names("closed"),
+          lost: names("lost"),
           stats: Object.fromEntries(counted.flatMap(({ name, stat }) => (stat ? [[name, stat]] : []))),
         };
       }),

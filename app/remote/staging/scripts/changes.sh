@@ -1,5 +1,6 @@
 # Lists what a deploy would do: "changed 3 1 sum ./name" with the lines added and removed, "permissions 644 600 sum ./name" where only
-# those change, "new", "deleted", "left" and "kept". Lines are counted in the first $3 files.
+# those change, "new", "deleted", "left" and "kept". "closed" are new files that the web server could not read, and "lost" those deleted
+# ones that it could not read any more after an undo. Lines are counted in the first $3 files.
 most=$3
 workplace
 compare
@@ -7,18 +8,43 @@ weigh
 declare -A held was
 while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/touched"
 while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$work/live"
+texts=()
 while IFS= read -r -d '' name; do
-  if ! exists "$live/$name" || { [[ $name != */ ]] && [ -d "$live/$name" ] && [ ! -L "$live/$name" ]; }; then say "new 0 0 ${held[$name]:--} $name"; continue; fi
-  if [[ $name == */ || ${was[$name]%.*} == "${held[$name]%.*}" ]]; then
-    say "permissions $(stat -c %a -- "$live/$name") $(stat -c %a -- "$copy/$name") ${held[$name]:--} $name"
-    continue
+  sum=${held[$name]:--}
+  if ! exists "$live/$name" || { [[ $name != */ ]] && [ -d "$live/$name" ] && [ ! -L "$live/$name" ]; }; then
+    say "new 0 0 $sum $name"
+    if [[ $name != */ ]] && [ $((8#${sum#*.} & 077)) = 0 ] && ! is_shown "$name" && around "$name" "-perm -004"; then say "closed 0 0 - $name"; fi
+  elif [[ $name == */ ]]; then say "permissions $(stat -c %a -- "$live/$name") $(stat -c %a -- "$copy/$name") - $name"
+  elif [ "${was[$name]%.*}" = "${sum%.*}" ]; then
+    printf 'permissions %o %o %s %s\0' "$((8#${was[$name]#*.}))" "$((8#${sum#*.}))" "$sum" "$name"
+  else texts+=("$name")
   fi
-  counts='0 0'
-  if [ "$((most--))" -gt 0 ] && [ ! -L "$live/$name" ] && [ ! -L "$copy/$name" ]; then
-    counts=$(diff -- "$live/$name" "$copy/$name" | awk '/^>/ { added++ } /^</ { removed++ } END { print added + 0, removed + 0 }')
-  fi
-  say "changed $counts ${held[$name]:--} $name"
 done < "$work/bring"
+# One count goes through all of the differences.
+mapfile -t counts < <(for name in "${texts[@]:0:most}"; do
+  echo =
+  [ -L "$live/$name" ] || [ -L "$copy/$name" ] || diff -- "$live/$name" "$copy/$name"
+done | awk '/^=/ { if (NR > 1) print added + 0, removed + 0; added = removed = 0 } /^>/ { added++ } /^</ { removed++ } END { print added + 0, removed + 0 }')
+for index in "${!texts[@]}"; do
+  name=${texts[index]}
+  [ "$index" -lt "$most" ] && count=${counts[index]} || count='0 0'
+  say "changed $count ${held[$name]} $name"
+done
 sed -z 's/^/deleted 0 0 - /' "$work/remove"
 sed -z 's/^/left 0 0 - /' "$work/left"
 comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
+
+# What is deleted stays on the server as the very file. On another disk it can't, and then its group needs an access list.
+if [ "$EUID" != 0 ] && [ "$(stat -c %d -- "$live")" != "$(stat -c %d -- "$root")" ]; then
+  groups=" $(id -G) " room=$live/.velmo-write.${work##*.}
+  declare -A shares
+  while IFS= read -r -d '' entry; do
+    read -r mode group <<< "${entry%% ./*}"
+    [ $((8#$mode & 044)) = $((040)) ] && [[ $groups != *" $group "* ]] || continue
+    if [ ! "${shares[$group]}" ]; then
+      rooms+=("$room")
+      mkdir -m 700 -p -- "$room" && : > "$room/try" && share "$room/try" "$group" "$mode" && shares[$group]=yes || shares[$group]=no
+    fi 2>/dev/null
+    [ "${shares[$group]}" = yes ] || say "lost 0 0 - ./${entry#* ./}"
+  done < <(cd -- "$live" && sed -z '/\/$/d' "$work/remove" | xargs -0r stat --printf='%a %g %n\0' -- 2>/dev/null)
+fi

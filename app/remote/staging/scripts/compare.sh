@@ -3,7 +3,7 @@
 # A site's settings are never brought over those of the live site. Where that has none, as in a folder with a new name, they are needed.
 new_settings() {
   local name
-  find . \( "${never[@]}" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null | while IFS= read -r -d '' name; do
+  configs | while IFS= read -r -d '' name; do
     # One with an address of the copy was made from the live site's.
     exists "$live/$name" || grep -q velmo-staging -- "$name" || say "$name"
   done

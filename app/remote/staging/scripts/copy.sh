@@ -43,6 +43,8 @@ make() {
   [ ! -f wp-config.php ] || settings
   list -print0 | sums | sort -z > "$work/sums" && looks > "$root/looks" && folders > "$root/folders" && [ "$(count "$work/sums")" = "$(count "$root/looks")" ] ||
     stop 5 "What was copied could not be read again."
+  # Without them, those of a site that its owner deletes would count as new.
+  configs | sums | sort -z -o "$work/sums" - "$work/sums" || no_room
   mv -T -- "$new" "$copy" || exit 5
   # It comes last: it says that the copy is whole.
   mv -- "$work/sums" "$root/sums" || exit 5

@@ -19,15 +19,11 @@ overwrite() {
   dd if="$1" of="$2" bs=1M conv=notrunc status=none && truncate -s "$(stat -c %s -- "$1")" -- "$2"
 }
 
-# Gives the file $2 the permissions $3 in place of $4, and otherwise the access that the live file $1 has. Fails where that one must be
-# written itself instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
+# Gives the file $2 the permissions $3, and otherwise the access that the live file $1 has. Fails where that one must be written itself
+# instead, or whoever read it by its group or its access list, such as the web server, could do so no more.
 keep_access() {
   local old new
   read -r -a old < <(ls -ldn -- "$1")
-  if [[ ${old[0]} != *+ && $2 != "$work"/* ]] && [ -O "$1" ] && [ -G "$1" ] && [ -G "$2" ]; then
-    [ "$3" = "$4" ] || chmod "$3" -- "$2" || give_up 4 "could not be written."
-    return 0
-  fi
   [ -O "$1" ] && [ -G "$1" ] || chown --reference="$1" -- "$2" 2>/dev/null || chgrp --reference="$1" -- "$2" 2>/dev/null
   if [[ ${old[0]} == *+ ]]; then chmod u+rw -- "$2" && cp --attributes-only --preserve=mode -- "$1" "$2"; fi 2>/dev/null
   chmod "$3" -- "$2" || give_up 4 "could not be written."
@@ -36,7 +32,7 @@ keep_access() {
   [ "${old[0]:10} ${old[2]} ${old[3]}" != "${new[0]:10} ${new[2]} ${new[3]}" ] || return 0
   [ ! -w "$1" ] || return
   # Its folder lets go of it, and everybody may read it.
-  [ $((8#$3 & 4)) != 0 ] || [ "${old[0]:10} ${old[3]}" = "${new[0]:10} ${new[3]}" ] ||
+  [ $((8#$3 & 4)) != 0 ] || [ "${old[0]:10} ${old[3]}" = "${new[0]:10} ${new[3]}" ] || { [[ ${old[0]} != *+ ]] && share "$2" "${old[3]}" "$3"; } ||
     give_up 4 "cannot be replaced: this account could not give it the group or the access list by which others read it."
 }
 
@@ -47,38 +43,42 @@ find_origins() {
   while IFS= read -r -d '' sum; do
     name=${sum#*  } sum=${sum%%  *}
     [ "${origins[$sum]}" ] && exists "$copy/$name" || origins[$sum]=$name
-  done < <(cat -- "$root/sums"; cd -- "$live" && find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null | sums)
+  done < <(cat -- "$root/sums"; cd -- "$live" && configs | sums)
 }
 is_now() { local now; IFS= read -r -d '' now < <(cd -- "$live" && say "$1" | sums); [ "${now%%  *}" = "$2" ]; }
-# Lets those read the new file $2, for the name $1, who read a live file beside it by its group or its access list alone.
-share_beside() {
-  local folder=$live/${1#./} other old new
-  while folder=${folder%/*}; [ ! -d "$folder" ]; do :; done
-  IFS= read -r -d '' other < <(find "$folder/" -maxdepth 1 -type f -perm -040 ! -perm -004 -print0 -quit 2>/dev/null) || return 0
+# Lets those read the new file $2, for the name $1, who read the live files around it by their group or their access list alone, or else
+# those that are to be deleted.
+share_around() {
+  local other old new
+  around "$1" "-perm -040 ! -perm -004" ||
+    IFS= read -r -d '' neighbour < <(say "${!goes[@]}" | xargs -0r sh -c 'exec find "$@" -maxdepth 0 -type f -perm -040 ! -perm -004 -print0 -quit' sh 2>/dev/null) || return 0
+  other=$neighbour
   read -r -a old < <(ls -ldn -- "$other")
   read -r -a new < <(ls -ldn -- "$2")
   [[ ${new[0]} != *+ ]] || return 0
   if [[ ${old[0]} == *+ ]]; then cp --attributes-only --preserve=mode -- "$other" "$2" && chmod "$3" -- "$2"
-  else [ "${old[3]}" = "${new[3]}" ] || { chgrp --reference="$other" -- "$2" && chmod "$3" -- "$2"; }
+  else [ "${old[3]}" = "${new[3]}" ] || { chgrp --reference="$other" -- "$2" && chmod "$3" -- "$2"; } || share "$2" "${old[3]}" "$3"
   fi 2>/dev/null ||
-    give_up 4 "would be closed to those who read ${other##*/} beside it: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
+    give_up 4 "would be closed to those who read ${other##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
 }
 
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
-# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought.
+# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought; otherwise $7 has the groups that deleted
+# files belonged to.
+#
+# There may be thousands of files: what needs a program of its own is done for many of them at once.
 finished=
 put() {
-  local from=$1 notes=$5 name at beside rest room new old sum mode index round files way part into bay more=0 ready=() batch=() moves=()
-  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=()
+  local from=$1 notes=$5 name at beside rest room new old sum mode index round way part into bay kind list entry more=0
+  local all files=() folders=() ready=() there=() moves=() who groups
+  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() bays=() access=() now=() known=() group_of=()
   give_up() { stop "$1" "${name#./} $2"; }
-  mapfile -d '' -t files < <(sed -z '/\/$/d' "$2")
-  copy_batch() {
-    [ ${#batch[@]} = 0 ] || say "${batch[@]}" | (umask 0 && exec xargs -0 cp --preserve=timestamps -t "$bay" --) ||
-      { name=$into; give_up 4 "could not be written."; }
-    batch=()
-  }
+  groups=" $(id -G) "
+  mapfile -d '' -t all < "$2"
+  for name in "${all[@]}"; do if [[ $name == */ ]]; then folders+=("$name"); else files+=("$name"); fi; done
+  cd -- "$live" || { name="The live site"; give_up 4 "cannot be entered."; }
   for name in "${files[@]}"; do
     at=$live/${name#./} beside=$live rest=${name#./}
     while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
@@ -87,27 +87,33 @@ put() {
     # A file that may be written in a folder that may not is written itself.
     [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || unlock "$beside" ||
       give_up 4 "cannot be written: this account may not change its folder."
-    room=$beside/.velmo-write.${work##*.}
-    [ -d "$room" ] || { rooms+=("$room") && mkdir -m 700 -- "$room"; } || give_up 4 "could not be written."
-    # New files are copied together, folder by folder: there may be thousands.
-    if [ "$6" ] && [ ! -L "$from/$name" ] && ! exists "$at"; then
-      if [ "${name%/*}" != "$into" ] || [ ${#batch[@]} = 0 ]; then
-        copy_batch
-        into=${name%/*} bay=$room/new.${#ready[@]}
-        mkdir -m 700 -- "$bay" || give_up 4 "could not be written."
-      fi
-      batch+=("$from/$name") ready+=("$bay/${name##*/}")
-      continue
+    if [ -L "$from/$name" ]; then kind=link
+    elif exists "$at"; then kind=changed
+    elif [ "$6" ]; then kind=new
+    else kind=back
     fi
-    new=$room/${#ready[@]}
+    bay=${bays["$kind $beside ${name%/*}"]}
+    if [ ! "$bay" ]; then
+      room=$beside/.velmo-write.${work##*.} bay=$beside/.velmo-write.${work##*.}/${#bays[@]}.$kind
+      [ -d "$room" ] || rooms+=("$room")
+      mkdir -m 700 -p -- "$room" "$bay" || give_up 4 "could not be written."
+      bays["$kind $beside ${name%/*}"]=$bay
+    fi
+    new=$bay/${name##*/}
     ready+=("$new")
-    if [ -L "$from/$name" ]; then ln -s -- "$(target "$from/$name")" "$new"
-    # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
-    elif [ ! "$6" ] && ! exists "$at" && cp -al -- "$from/$name" "$new" 2>/dev/null; then continue
-    else cp --preserve=mode,timestamps -- "$from/$name" "$new"
-    fi || give_up 4 "could not be written."
+    if [ $kind = link ]; then ln -s -- "$(target "$from/$name")" "$new" || give_up 4 "could not be written."
+    else say "$from/$name" >> "$work/bay.${bay##*/}"
+    fi
   done
-  copy_batch
+  for bay in "${bays[@]}"; do
+    kind=${bay##*.} list=$work/bay.${bay##*/}
+    [ $kind != link ] || continue
+    # What was deleted comes back as the very file that it was, since this account may be unable to give another one its group.
+    [ $kind != back ] || ! xargs -0 cp -al -t "$bay" -- < "$list" 2>/dev/null || continue
+    # New ones take what their folder hands on.
+    [ $kind = new ] && sum=timestamps || sum=mode,timestamps
+    (umask 0 && exec xargs -0 cp --remove-destination --preserve="$sum" -t "$bay" --) < "$list" || { IFS= read -r -d '' name < "$list"; name=${name#"$from/"}; give_up 4 "could not be written."; }
+  done
   for index in "${!files[@]}"; do
     name=${files[index]} new=${ready[index]} at=$live/${name#./}
     # It stays with whoever owned it, as far as this account may do that.
@@ -117,18 +123,24 @@ put() {
     fi
     # Writing and a new owner take these away.
     [ -L "$new" ] || { [ ! -u "$from/$name" ] && [ ! -g "$from/$name" ]; } || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
+    [ -L "$new" ] || [ -L "$at" ] || [ ! -f "$at" ] || there+=("$name")
   done
+  # Whose the old files are, and whether they have an access list, which only this tells.
+  mapfile -t all < <(say "${there[@]}" | xargs -0r ls -ldnUb -- 2>/dev/null | awk '{ print $1, $3, $4 }')
+  [ ${#all[@]} != ${#there[@]} ] || for index in "${!there[@]}"; do access[${there[index]}]=${all[index]}; done
+  there=()
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
     at=${at%/}
     ! exists "$at" || [ -w "${at%/*}" ] || unlock "${at%/*}" || give_up 4 "cannot be deleted: this account may not change its folder."
     goes[$name]=1
-    [[ $name = */ ]] || old_names[${name##*/}]=$name
+    [[ $name = */ ]] || { there+=("$name"); old_names[${name##*/}]=$name; }
   done < "$3"
   # What counts is what was copied, since the copy may be worked on all the time.
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
+  if [ -f "$7" ]; then while IFS= read -r -d '' entry; do group_of[${entry#* }]=${entry%% *}; done < "$7"; fi
   while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
   for index in "${!files[@]}"; do
     name=${files[index]} new=${ready[index]}
@@ -148,15 +160,22 @@ put() {
     at=$live/${name#./} mode=${sum#*.}
     [ ! -L "$new" ] || continue
     if [ ! -f "$at" ] || [ -L "$at" ]; then
-      # Where not everybody may read it, it needs the group that it had under its old name, or that files beside it have.
-      [ "$6" ] && [ $((8#$mode & 4)) = 0 ] || continue
+      # Where not everybody may read it, it needs the group that it had, under this name or an older one, or that files around it have.
+      [ $((8#$mode & 4)) = 0 ] || continue
+      if [ ! "$6" ]; then
+        entry=${group_of[$name]}
+        [ ! "$entry" ] || [ $((8#$mode & 040)) = 0 ] || [[ $groups == *" $entry "* ]] || [ "$(stat -c %g -- "$new")" = "$entry" ] || share "$new" "$entry" "$mode"
+        continue
+      fi
+      if [ $((8#$mode & 077)) = 0 ] && is_shown "$name" && around "$name" "-perm -004"; then say "$new" >> "$work/mode.0644"; continue; fi
       [ ${#origins[@]} != 0 ] || find_origins
       at=${origins[$sum]:-${old_names[${name##*/}]}}
       if [ ! "$at" ] || [ ! -f "$live/$at" ] || [ -L "$live/$at" ]; then
-        [ $((8#$mode & 040)) = 0 ] || share_beside "$name" "$new" "$mode"
+        [ $((8#$mode & 040)) = 0 ] || share_around "$name" "$new" "$mode"
         continue
       fi
-      keep_access "$live/$at" "$new" "$mode" "$mode" || { ! exists "$copy/$at" && is_now "$at" "$sum" && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
+      keep_access "$live/$at" "$new" "$mode" || { ! exists "$copy/$at" && is_now "$at" "$sum" && ln -f -- "$live/$at" "$new" 2>/dev/null; } ||
+        { read -r -a who < <(ls -ldn -- "$live/$at"); [[ $who != *+ ]] && share "$new" "${who[3]}" "$mode"; } ||
         give_up 4 "cannot have the group or the access list that it had as ${at#./}, by which others read it."
       continue
     fi
@@ -164,23 +183,44 @@ put() {
     if [ "$6" ] && [ "$old" ] && [ "${old%.*}" != "${sum%.*}" ] && [ "${old#*.}" != "$mode" ]; then
       mode=$((8#${old#*.}))
       [ $((8#${sum#*.} & 0100)) = 0 ] || mode=$((mode | mode >> 2 & 0111))
-      mode=$(printf %04o "$mode")
+      printf -v mode %04o "$mode"
     fi
-    keep_access "$at" "$new" "$mode" "${sum#*.}" || {
+    who=(${access[$name]})
+    if [[ $new != "$work"/* && $who && $who != *+ ]] && { [ "$EUID" = 0 ] || { [ -O "$at" ] && [[ $groups == *" ${who[2]} "* ]]; }; }; then
+      if [ -O "$at" ] && [ -G "$at" ] && [ -G "$new" ]; then [ "$mode" = "${sum#*.}" ] || say "$new" >> "$work/mode.$mode"
+      else say "$new" | tee -a "$work/owner.${who[1]}:${who[2]}" >> "$work/mode.$mode"
+      fi
+    else keep_access "$at" "$new" "$mode" || {
       inside[$index]=$mode
       # What grows needs room while it is written.
       more=$((more + $(stat -c %s -- "$new") - $(stat -c %s -- "$at")))
       [ "$((more / 1024))" -lt "$(df -Pk -- "$at" | awk 'NR == 2 { print $4 }')" ] || give_up 4 "could not be written: the disk is full."
     }
+    fi
     # Programs that write a file anew often close it to others, and a site may need it open. So that waits to be looked at by itself.
     [ $((8#$mode & ~8#${sum#*.})) = 0 ] || held[$new]=${sum%.*}.$mode
   done
+  for list in "$work"/owner.* "$work"/mode.*; do
+    [ -f "$list" ] || continue
+    entry=${list##*/} name="What is replaced"
+    if [[ $entry == owner.* ]]; then xargs -0 chown "${entry#*.}" -- < "$list"; else xargs -0 chmod "${entry#*.}" -- < "$list"; fi || give_up 4 "could not be given its permissions."
+  done
 
+  # A live file that looks as it did when it was last read holds the same.
+  for name in "${files[@]}"; do [ ! -e "$name" ] || [ -d "$name" ] || there+=("$name"); done
+  look_again() { now=(); while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < <(say "$@" | xargs -0r stat --printf='%i:%s:%.9Y:%.9Z %n\0' -- 2>/dev/null); }
+  look_again "${there[@]}"
+  while IFS= read -r -d '' sum; do
+    name=${sum#*  } sum=${sum%%  *}
+    [ "${sum%.*}" != "${was[$name]%.*}" ] || known[$name]=${now[$name]}
+  done < <(say "${there[@]}" | sums)
   same() {
     local now=
     if [ -L "$1" ]; then now=$(aim "$1" "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi
     [ "${now%% *}" = "${was[$1]%.*}" ]
   }
+  # After another look at it.
+  is_same() { { [ "${now[$1]}" ] && [ "${now[$1]}" = "${known[$1]}" ]; } || same "$1"; }
   note() { printf '%s  %s\0' "$1" "$2" >> "$notes" || give_up 5 "could not be noted."; }
   delete() { say "$@" | gone >> "$notes" && say "$@" | xargs -0r rm -f -- || give_up 5 "could not be done, since something could not be deleted."; }
   clear_way() {
@@ -191,12 +231,32 @@ put() {
     # Where a folder stood whose files have all gone, a file may come.
     [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -depth -type d -empty -delete
   }
-  trap '' HUP INT TERM
-  cd -- "$live" && : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
-  move_batch() {
-    [ ${#moves[@]} = 0 ] || say "${moves[@]}" | xargs -0 mv -f -t "$into" -- || give_up 5 "could not be replaced."
-    moves=()
+  leave_as_is() {
+    say "left $1"
+    ! exists "$1" || is_data "$1" || older=1
   }
+  # Moves up to a hundred files of one folder to their places.
+  move_batch() {
+    local index name new going=() names=()
+    [ ${#moves[@]} != 0 ] || return 0
+    for index in "${moves[@]}"; do names+=("${files[index]}"); done
+    look_again "${names[@]}"
+    for index in "${moves[@]}"; do
+      name=${files[index]} new=${ready[index]}
+      unset "files[$index]"
+      if { ! exists "$name" && [ ! "${was[$name]}" ]; } || is_same "$name"; then
+        note "${held[$new]}" "$name"
+        going+=("$new")
+      else leave_as_is "$name"
+      fi
+    done
+    moves=()
+    [ ${#going[@]} != 0 ] || return 0
+    folder "$from" "$into" || give_up 5 "has no folder there, and none could be made."
+    mv -f -t "$into" -- "${going[@]}" || give_up 5 "could not be replaced."
+  }
+  trap '' HUP INT TERM
+  : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
   older=
   # What a changed file may need is there before it.
   for round in new changed swaps; do
@@ -205,40 +265,35 @@ put() {
       in_way "$name"
       [ ${#way[@]} = 0 ] || [ $round = swaps ] || continue
       [ $round != new ] || ! exists "$name" || continue
-      unset "files[$index]"
-      if ! clear_way || ! same "$name"; then
-        say "left $name"
-        ! exists "$name" || is_data "$name" || older=1
-        rm -f -- "$new"
+      if [ ${#way[@]} = 0 ] && [ ! "${inside[$index]}" ] && { [ -L "$name" ] || [ ! -d "$name" ]; }; then
+        [ "${name%/*}" = "$into" ] && [ ${#moves[@]} -lt 100 ] || move_batch
+        into=${name%/*}
+        moves+=("$index")
         continue
       fi
+      unset "files[$index]"
+      if ! clear_way || ! same "$name"; then leave_as_is "$name"; continue; fi
       note "${held[$new]}" "$name"
       folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
       mode=${inside[$index]}
-      if [[ $round = new && ${new#"${new%/*/*}"} = /new.*/* ]]; then
-        [ "${name%/*}" = "$into" ] || { move_batch && into=${name%/*}; }
-        moves+=("$new")
-        continue
-      fi
-      if [ "$mode" ]; then overwrite "$new" "$name" && { [ ! -O "$name" ] || chmod "$mode" -- "$name"; } && rm -f -- "$new"
+      if [ "$mode" ]; then overwrite "$new" "$name" && { [ ! -O "$name" ] || chmod "$mode" -- "$name"; }
       else mv -fT -- "$new" "$name"
       fi || give_up 5 "could not be replaced."
     done
     move_batch
   done
-  while IFS= read -r -d '' name; do
+  for name in "${folders[@]}"; do
     note "$GONE" "$name"
     if [ -d "$name" ]; then chmod --reference="$from/$name" -- "$name"; else folder "$from" "${name%/}"; fi || give_up 5 "could not be made."
-  done < <(sed -z -n '/\/$/p' "$2")
+  done
   # A file that stays as it is may need what would go.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"
-  while [ ! "$older" ] && mapfile -d '' -t -n 30 part && [ ${#part[@]} != 0 ]; do
-    held=() files=()
-    while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${part[@]}" | sums)
+  while [ ! "$older" ] && mapfile -d '' -t -n 100 part && [ ${#part[@]} != 0 ]; do
+    files=()
+    look_again "${part[@]}"
     for name in "${part[@]}"; do
-      [ "${goes[$name]}" ] || continue
-      [[ $name != */ ]] || continue
-      if ! exists "$name" || [ "${held[$name]%.*}" = "${was[$name]%.*}" ]; then files+=("$name"); else say "left $name"; fi
+      [ "${goes[$name]}" ] && [[ $name != */ ]] || continue
+      if ! exists "$name" || is_same "$name"; then files+=("$name"); else say "left $name"; fi
     done
     delete "${files[@]}"
   done < "$3"

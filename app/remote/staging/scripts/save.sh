@@ -27,9 +27,10 @@ done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }
-# An archive can't give a file back to a group or an access list, so what is deleted stays as the very file, where it can.
-mkdir -- "$backup.gone" && comm -z -12 "$backup.deleted" "$backup.old" | sed -z '/\/$/d' > "$work/keep" &&
-  { xargs -0r cp -al --parents -t "$backup.gone" -- < "$work/keep" || xargs -0r cp -an --parents -t "$backup.gone" -- < "$work/keep"; } 2>/dev/null
+# An archive can't give a file back to a group or an access list, so what is deleted stays as the very file, where it can. On another
+# disk it can't, and its group is noted.
+mkdir -- "$backup.gone" && comm -z -12 "$backup.deleted" "$backup.old" | sed -z '/\/$/d' > "$work/keep" && keep_in "$backup.gone" "$work/keep"
+xargs -0r stat --printf='%g %n\0' -- < "$work/keep" > "$backup.groups" 2>/dev/null
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 comm -z -23 "$backup.deleted" "$work/emptied" | sed -z 's/^/remove /'

@@ -18,6 +18,8 @@ names() { sed -z 's/^[^ ]* *//'; }
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
 # The files and links of the folder one stands in that a deploy may bring.
 list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null || :; }
+# The settings of the WordPress sites there, which a deploy brings only where the live site has none.
+configs() { find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null || :; }
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 
@@ -52,6 +54,36 @@ aim() {
 count() { tr -dc '\0' < "$1" | wc -c; }
 # Whether a file is a log or a database, which sites write by themselves. Those need no other file; any other text may name some.
 is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
+# What is of no use to anybody unless everybody may read it.
+is_shown() { [[ ${1,,} =~ \.(css|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$ ]]; }
+# Finds a live file that lies where the file $1 of the site does, or will, and is as `find` is told in $2 (`neighbour`): the nearest one,
+# in its folder or one above.
+declare -A neighbours
+around() {
+  local key folder=$live/${1#./}
+  while folder=${folder%/*}; [ ! -d "$folder" ]; do :; done
+  key="$2 $folder"
+  if [ ! "${neighbours[$key]+known}" ]; then
+    until IFS= read -r -d '' neighbour < <(find "$folder/" -maxdepth 1 -type f $2 -print0 -quit 2>/dev/null) || [ "$folder" = "$live" ]; do folder=${folder%/*}; done
+    neighbours[$key]=$neighbour
+  fi
+  neighbour=${neighbours[$key]}
+  [ "$neighbour" ]
+}
+# Lets the group $2 do with the file $1 what the permissions $3 say, where this account can't make the file that group's own.
+share() {
+  [ $((8#$3 & 040)) != 0 ] || return 0
+  local code='import os, struct, sys
+group, mode = int(sys.argv[2]), int(sys.argv[3], 8)
+entries = [(1, mode >> 6 & 7, -1), (4, 0, -1), (8, mode >> 3 & 7, group), (16, mode >> 3 & 7, -1), (32, mode & 7, -1)]
+value = struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *entry) for entry in entries)
+os.setxattr(os.fsencode(sys.argv[1]), "system.posix_acl_access", value)'
+  { setfacl -m "g::0,g:$2:$((8#$3 >> 3 & 7))" -- "$1" || python3 -c "$code" "$1" "$2" "$3"; } 2>/dev/null
+}
+
+# Keeps the files named in the list $2, of the folder one is in, in the folder $1 as well: the very files, where that can be done.
+keep_in() { { xargs -0r cp -al --parents -t "$1" -- < "$2" || xargs -0r cp -an --parents -t "$1" -- < "$2"; } 2>/dev/null; }
+
 # Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
 sums() {
   local name all sum files=()

@@ -23,10 +23,12 @@ trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; leave' EXIT
 tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
 # Of what was deleted, the very files are there still.
-while IFS= read -r -d '' name; do
-  ! cmp -s -- "$3.gone/$name" "$work/old/$name" || ln -f -- "$3.gone/$name" "$work/old/$name" 2>/dev/null || cp -af -- "$3.gone/$name" "$work/old/$name"
-done < <(cd -- "$3.gone" 2>/dev/null && find . -type f -print0)
-put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" > "$work/late"
+if cd -- "$3.gone" 2>/dev/null; then
+  find . -type f -print0 > "$work/kept" && sums < "$work/kept" > "$work/gone" && (cd -- "$work/old" && sums < "$work/kept") > "$work/saved" &&
+    same_text "$work/gone" "$work/saved" > "$work/very" && (cd -- "$work/old" && xargs -0r rm -f -- < "$work/very") || no_room
+  keep_in "$work/old" "$work/very"
+fi
+put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3.groups" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
 sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # The folders that came with its files go with them.

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { createLimiter, createPacing, Refusal } from "../refusal.ts";
+import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import { createEmailCodes } from "./email-codes.ts";
+import { createLimiter, createPacing } from "./pacing.ts";
 import { checkedHash, matches, seal } from "./passwords.ts";
 import { createSessions, type Session } from "./sessions.ts";
 

@@ -147,6 +147,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const sites = createSites({
     store,
     settings,
+    sharing: workspaces.sharing,
     ownUrl,
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),

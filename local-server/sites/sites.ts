@@ -7,6 +7,7 @@ import type { SiteDomain, SiteState } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
+import type { Workspaces } from "../workspaces/workspaces.ts";
 
 type SiteRow = { brimlo_id: number; workspace_id: string; slug: string };
 type DomainRow = { hostname: string; proof: string; attached: number; checked: string | null };
@@ -27,6 +28,7 @@ const nameOf = (host = "") => host.toLowerCase().replace(/:\d*$/, "").replace(/\
 type Collaborators = {
   store: Store;
   settings: () => Settings;
+  sharing: Pick<Workspaces["sharing"], "ownerOf" | "isPrivate">;
   ownUrl: string;
   available: boolean;
   /** The account that bought a domain here, or null. */
@@ -35,7 +37,7 @@ type Collaborators = {
 export type Sites = ReturnType<typeof createSites>;
 
 /** Which apps are public websites, under which names. */
-export function createSites({ store, settings, ownUrl, available, buyerOf }: Collaborators) {
+export function createSites({ store, settings, sharing, ownUrl, available, buyerOf }: Collaborators) {
   // An address stays its owner's, also when nothing is published there: people know it.
   store.define(`create table if not exists site_addresses (
       slug text primary key,
@@ -67,15 +69,13 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
     return name === publicName || name === siteDomainTarget?.cname;
   }
 
-  const isPrivate = (workspaceId: string) =>
-    store.get("select 1 from private_workspaces where workspace_id = ?", workspaceId) !== undefined;
   /** Why the site isn't served, or null. */
   function suspension({ brimlo_id, workspace_id }: SiteRow): { reason: string; byConnection?: true } | null {
     const { suspendedSites } = settings();
     const had = store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id);
     const listed = had.find(({ slug }) => Object.hasOwn(suspendedSites, slug));
     if (listed) return { reason: String(suspendedSites[listed.slug] ?? "") };
-    if (!isPrivate(workspace_id)) return null;
+    if (!sharing.isPrivate(workspace_id)) return null;
     return { reason: "Its workspace is connected to data that can’t be shared.", byConnection: true };
   }
   const siteOf = (brimloId: number) => store.get<SiteRow>("select * from sites where brimlo_id = ?", brimloId);
@@ -169,13 +169,10 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
       if (!available) throw new Refusal("Apps can’t run on this computer, so none can be published.");
       const slug = String(wanted).trim().toLowerCase();
       if (!SITE_SLUG_PATTERN.test(slug)) throw new Refusal(SITE_SLUG_RULE);
-      if (isPrivate(workspaceId))
+      if (sharing.isPrivate(workspaceId))
         throw new Refusal("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
       store.together(() => {
-        const owner = store.get<{ account_id: string }>(
-          "select account_id from workspaces where id = ?",
-          workspaceId,
-        )!.account_id;
+        const owner = sharing.ownerOf(workspaceId);
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
         const name = `${slug}.${DOMAIN}`;
         // A site at the ending of sold domains could set cookies for all of them.
@@ -234,21 +231,16 @@ export function createSites({ store, settings, ownUrl, available, buyerOf }: Col
       const proven = checked.txt === "found" && checked.dns === "ok";
       if (attached && checked.dns !== "ok" && !checked.error)
         checked.error = "The last check found that this domain doesn’t point here any more.";
-      const same = "brimlo_id = ? and hostname = ? and proof = ?";
-      store.together(() => {
-        // It may have been removed meanwhile.
-        const found = store.run(
-          `update site_domains set checked = ? where ${same}`,
-          JSON.stringify(checked),
-          brimloId,
-          hostname,
-          proof,
-        );
-        if (!found || !proven) return;
-        store.run("update site_domains set attached = 0 where hostname = ?", hostname);
-        store.run(`update site_domains set attached = 1 where ${same}`, brimloId, hostname, proof);
-      });
-      return changed(brimloId);
+      // It may have been removed meanwhile.
+      const isThere = store.run(
+        "update site_domains set checked = ? where brimlo_id = ? and hostname = ? and proof = ?",
+        JSON.stringify(checked),
+        brimloId,
+        hostname,
+        proof,
+      );
+      if (isThere && proven) attach(brimloId, hostname);
+      return stateOf(brimloId);
     },
     removeDomain(brimloId: number, wanted: unknown): SiteState {
       const { hostname } = domainRow(brimloId, wanted);

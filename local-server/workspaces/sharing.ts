@@ -208,6 +208,7 @@ export function createSharing(store: Store, told: Told) {
   }
 
   return {
+    ownerOf,
     isPrivate,
     /** The workspace holds what only its owner may see: nobody else comes in from now on. */
     makePrivate(workspaceId: string) {

@@ -7,6 +7,7 @@ import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
+import { sessionLibrary } from "../session-library.ts";
 import { WebSocket } from "../web-socket.ts";
 import ENTRY from "./entry.js?raw";
 import HOST from "./host.js?raw";
@@ -100,7 +101,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     writeFileSync(join(folder, "config.capnp"), CONFIG);
     writeFileSync(join(folder, "host.js"), HOST);
     writeFileSync(join(folder, "entry.js"), ENTRY);
-    copyFileSync(join(dirname(require.resolve("capnweb")), "index-workers.js"), join(folder, "capnweb.js"));
+    copyFileSync(sessionLibrary("index-workers.js"), join(folder, "capnweb.js"));
     prepared = true;
   }
 

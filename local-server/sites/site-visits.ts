@@ -1,11 +1,10 @@
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { createRequire } from "node:module";
-import { dirname, join } from "node:path";
 import type { RpcTarget } from "capnweb";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { forThePage, Refusal } from "../refusal.ts";
 import type { Services } from "../services.ts";
+import { sessionLibrary } from "../session-library.ts";
 import { holdAnswer, serveStranger } from "../strangers.ts";
 import { WebSocket } from "../web-socket.ts";
 import START from "./site-start.js?raw";
@@ -16,7 +15,6 @@ const CLIENT = "/.velmo/rpc.js";
 const SOCKET = "/.velmo/app";
 const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;
 
-const require = createRequire(import.meta.url);
 const pathOf = ({ url = "/" }: IncomingMessage) => url.split("?")[0]!;
 
 /** Everything that a site's name answers: the accepted app's page at each address, and the two scripts that it needs. */
@@ -41,9 +39,7 @@ export async function answerSite(
       })
       .end(text);
   const path = pathOf(request);
-  if (path === CLIENT) {
-    return send("text/javascript", readFileSync(join(dirname(require.resolve("capnweb")), "index.js"), "utf8"));
-  }
+  if (path === CLIENT) return send("text/javascript", readFileSync(sessionLibrary("index.js"), "utf8"));
   const isScript = path === SCRIPT;
   // An address that names a file is no page.
   if (!isScript && /\.[^/]*$/.test(path)) return response.writeHead(404).end();

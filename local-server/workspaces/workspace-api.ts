@@ -44,11 +44,7 @@ type Sent = {
   formats?: MessageFormat[] | null;
 };
 
-function refuseToForgetUndone(holdsUndone: boolean) {
-  if (holdsUndone) throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
-}
-
-/** One workspace, as its owner works on it in one session. */
+/** One workspace, as somebody works on it in one session. */
 export class WorkspaceTarget extends RpcTarget implements Workspace {
   #services: Services;
   #session: Session;
@@ -422,22 +418,23 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
-  async deleteChat(chatId: number, agreed?: AcceptedLoss) {
+  /** Takes back what the chat proposes from the sequence on, before its entries go. */
+  async #takeBack(chatId: number, sequence: number, agreed: AcceptedLoss | undefined) {
     const { agent, apps, chats } = this.#open;
     const known = chats.exists(this.#id, chatId);
-    refuseToForgetUndone(chats.holdsUndone(this.#id, known, 0));
-    apps.refuseLoss(this.#id, known, 0, agreed);
+    if (chats.holdsUndone(this.#id, known, sequence))
+      throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
+    apps.refuseLoss(this.#id, known, sequence, agreed);
     await agent.stop(this.#id, known);
-    await apps.revert(this.#id, known, null, 0, agreed);
+    await apps.revert(this.#id, known, null, sequence, agreed);
+    return { chats, known };
+  }
+  async deleteChat(chatId: number, agreed?: AcceptedLoss) {
+    const { chats, known } = await this.#takeBack(chatId, 0, agreed);
     chats.remove(this.#id, known);
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
-    const { agent, apps, chats } = this.#open;
-    const known = chats.exists(this.#id, chatId);
-    refuseToForgetUndone(chats.holdsUndone(this.#id, known, Number(sequence)));
-    apps.refuseLoss(this.#id, known, Number(sequence), agreed);
-    await agent.stop(this.#id, known);
-    await apps.revert(this.#id, known, null, Number(sequence), agreed);
+    const { chats, known } = await this.#takeBack(chatId, Number(sequence), agreed);
     chats.rewind(this.#id, known, Number(sequence));
   }
   async retryAgent(chatId: number, modelId: string | null) {

@@ -1,5 +1,5 @@
 import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "../../server-api/index.ts";
-import type { Caller } from "../outside/service.ts";
+import { type Caller, text } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppChecks } from "./app-checks.ts";
 import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
@@ -40,8 +40,8 @@ export type AppTools = ReturnType<typeof createAppTools>;
 const MOST_OUTPUT = 30_000;
 const MOST_FILE = 1_000_000;
 
-const text = (description: string) => ({ type: "string", description });
-const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
+/** How an agent names an app. */
+export const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
 
 /** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
 export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, connectionOf, others }: Collaborators) {

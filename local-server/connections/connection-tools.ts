@@ -1,12 +1,11 @@
 import type { Tool, Turn } from "../apps/tools.ts";
-import type { OutsideEvent } from "../outside/service.ts";
+import { type OutsideEvent, text } from "../outside/service.ts";
 import { VENDORS } from "../outside/vendors.ts";
 import { Refusal } from "../refusal.ts";
 import type { ConnectionRequests } from "./connection-requests.ts";
 import type { Gatekeepers, Usable } from "./gatekeepers.ts";
 
 type Collaborators = { gatekeepers: Gatekeepers; requests: ConnectionRequests };
-const text = (description: string) => ({ type: "string", description });
 
 /** What an agent can do through the workspace's connections, and how it asks for one. */
 export function createConnectionTools({ gatekeepers, requests }: Collaborators): Record<string, Tool> {

@@ -9,7 +9,7 @@ import type {
 } from "../../server-api/index.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel } from "../models/model-stream.ts";
-import { type Ability, type Caller, type Input, type OutsideEvent, partsOf } from "../outside/service.ts";
+import { type Ability, type Caller, type Input, type OutsideEvent, partsOf, text } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -49,7 +49,6 @@ type AppCaller = { workspaceId: string; brimloId: number; chatId: number | null;
 const APP_PATIENCE = 10 * 60_000;
 const MOST_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
-const text = (description: string) => ({ type: "string", description });
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
 export function createGatekeepers({ store, workspaces, connections, actions, ai, chatFor, startChat }: Collaborators) {

@@ -1,11 +1,11 @@
 import type { Workpiece } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
-import type { Tool, Turn } from "../apps/tools.ts";
+import { APP, type Tool, type Turn } from "../apps/tools.ts";
+import { text } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { Hooks } from "./hooks.ts";
 
 type Collaborators = { hooks: Hooks; appFor: (turn: Turn, named: unknown) => Workpiece | null };
-const text = (description: string) => ({ type: "string", description });
 
 /** How an agent has something outside wake an app. */
 export const createHookTools = ({ hooks, appFor }: Collaborators): Record<string, Tool> => ({
@@ -17,7 +17,7 @@ export const createHookTools = ({ hooks, appFor }: Collaborators): Record<string
       event: text("One of the connection’s events."),
       entrypoint: text("The method of the app’s Brimlo class."),
       input: { type: "object", description: "The event’s own arguments by name, where it has some." },
-      brimlo: text("The app’s title, or its id where two share a title. Leave it out when there is only one app."),
+      brimlo: APP,
     },
     required: ["bindingName", "event", "entrypoint"],
     run(turn, { bindingName, event, entrypoint, input, brimlo }) {

@@ -1,6 +1,6 @@
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf } from "./service.ts";
+import { type Ability, type Happening, type OutsideEvent, type OutsideService, type Place, partsOf, text } from "./service.ts";
 
 type Row = { slug: string; folder: string; title: string; text: string };
 
@@ -38,7 +38,6 @@ const FIRST: Row[] = [
 ];
 const HOST = "https://drive.example";
 const MOST_TEXT = 200_000;
-const text = (description: string) => ({ type: "string", description });
 
 /** A drive with a few documents for each connected account. */
 export function createDrive(store: Store, happened: (event: Happening) => void): OutsideService {

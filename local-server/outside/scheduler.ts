@@ -7,7 +7,15 @@ import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
 import { framePage } from "./frame-page.ts";
 import PAGE from "./scheduler.html?raw";
-import type { Ability, Caller, Happening, Input, OutsideEvent, OutsideService } from "./service.ts";
+import {
+  type Ability,
+  type Caller,
+  type Happening,
+  type Input,
+  type OutsideEvent,
+  type OutsideService,
+  text,
+} from "./service.ts";
 
 type Row = {
   id: string;
@@ -112,7 +120,6 @@ export function createScheduler({ store, startChat, happened }: Collaborators) {
     changed(accountId);
   }
 
-  const text = (description: string) => ({ type: "string", description });
   const WHEN = {
     time: text("The hour as HH:MM, on this computer’s clock."),
     days: text("Days in English, parted by commas, such as “monday, thursday”. Leave it out for every day."),

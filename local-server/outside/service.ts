@@ -22,6 +22,9 @@ export type Ability = {
   run: (place: Place, input: Input) => unknown;
 };
 
+/** A parameter that is a text. */
+export const text = (description: string) => ({ type: "string", description });
+
 /** Something that happens out there and can wake an app. */
 export type OutsideEvent = {
   /** When it comes, and what the app's method gets. */

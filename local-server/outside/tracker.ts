@@ -1,6 +1,6 @@
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { type Ability, type OutsideService, partsOf } from "./service.ts";
+import { type Ability, type OutsideService, partsOf, text } from "./service.ts";
 
 const PROJECTS = [
   { path: "harbour/projects/website", title: "Website" },
@@ -34,7 +34,7 @@ export function createTracker(store: Store): OutsideService {
     },
     addTask: {
       description: "Adds a task.",
-      parameters: { title: { type: "string", description: "What is to be done." } },
+      parameters: { title: text("What is to be done.") },
       required: ["title"],
       kind: "Add a task",
       changes: ({ title }) => ({ title: `Add the task “${String(title)}”` }),

@@ -17,7 +17,9 @@ export type NetworkEntry = {
 };
 
 const LOG_LIMIT = 300;
-const MESSAGE_LIMIT = 2_000;
+/** How much of a message is told. A little more is kept: a secret that is cut in two could not be found. */
+export const MESSAGE_LIMIT = 2_000;
+const MESSAGE_KEPT = 2_300;
 
 function push<Entry>(log: Entry[], entry: Entry) {
   log.push(entry);
@@ -53,7 +55,7 @@ export function createPageLogs() {
           time: Date.now(),
           page: page.getURL(),
           level,
-          message: message.slice(0, MESSAGE_LIMIT),
+          message: message.slice(0, MESSAGE_KEPT),
           source: sourceId ?? "",
           line: lineNumber ?? 0,
         }),

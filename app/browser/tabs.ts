@@ -5,11 +5,13 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { inWindow, isLaidOver, layView, takeOff } from "../window/laid-view.ts";
 import { isBrowsableUrl } from "./addresses.ts";
+import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { letSaveOne, mayOpenWindow } from "./presses.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
-import { followTyping } from "./typed-words.ts";
+import { TYPED_SECRETS } from "./typed-secrets.ts";
+import { TYPED_WORDS } from "./typed-words.ts";
 
 const ABORTED = -3;
 
@@ -124,7 +126,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     });
     guardPopups(page, popups);
     keepOnWeb(page, first);
-    followTyping(page);
+    runBeside(page, [TYPED_SECRETS, TYPED_WORDS]);
     page.on("before-input-event", (event, { type, key, control, meta }) => {
       if (type !== "keyDown" || !(control || meta) || (key !== "[" && key !== "]")) return;
       event.preventDefault();

@@ -2,16 +2,12 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import TYPING from "./page/typing.js?raw";
+import { askBeside, type Beside } from "./page-connection.ts";
 
-/** A world of scripts that the page can't reach. */
-const WORLD = 1292;
+const WORLD = "velmo-typing";
 
-export function followTyping(page: WebContents) {
-  // A page that ends meanwhile has nothing to follow.
-  const follow = () => void page.executeJavaScriptInIsolatedWorld(WORLD, [{ code: TYPING }]).catch(() => {});
-  // People write before a slow page is whole.
-  page.on("did-navigate", follow).on("dom-ready", follow);
-}
+/** People write before a slow page is whole. */
+export const TYPED_WORDS: Beside = { world: WORLD, source: TYPING };
 
 /** Asks the script there; null from a page that hangs or has none. */
 async function ask<Answer>(page: WebContents, name: string, argument: unknown, patience: number): Promise<Answer | null> {
@@ -19,7 +15,7 @@ async function ask<Answer>(page: WebContents, name: string, argument: unknown, p
   const code = `globalThis.${name}?.(${JSON.stringify(argument)}) ?? null`;
   const over = new AbortController();
   const late = pause(patience, null, { signal: over.signal }).catch(() => null);
-  const told = page.executeJavaScriptInIsolatedWorld(WORLD, [{ code }]).catch(() => null);
+  const told = askBeside<Answer | null>(page, WORLD, code).catch(() => null);
   const answer = await Promise.race([told, late]);
   over.abort();
   return answer;

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
+import { connectTo, type PageConnection } from "../page-connection.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
 import { announceAgent } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
@@ -10,7 +11,6 @@ import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForL
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import type { Seen } from "./outline.ts";
-import { connectTo, type PageConnection } from "./page-connection.ts";
 import { clean, describeTab, pageContent, quote } from "./page-content.ts";
 import {
   type ElementInfo,
@@ -31,7 +31,7 @@ import {
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { agentsFocus, hasPlace, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { readAllText } from "./read-page.ts";
+import { isSaid } from "./read-page.ts";
 import { asQuoted, describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
@@ -434,12 +434,11 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       const shown = { ...tab, visit: tab.tabs.inspect(tab.id)?.visit ?? tab.visit };
       const refused = await refusalOf(shown, permit);
       if (refused && isStillThere(shown)) return failure(refused);
-      const frames = await openFrames(tab.connection, access);
-      const texts = await Promise.all(frames.map((frame) => readAllText(tab.connection, frame).catch(() => "")));
+      const says = (words: string) => isSaid(tab.connection, access, words);
+      let isMissing = wanted !== null && !(await says(wanted));
+      let isThere = unwanted !== null && (await says(unwanted));
       // Of a page that came meanwhile nothing is known yet.
-      const now = isStillThere(shown) ? texts.join("\n") : null;
-      const isMissing = wanted !== null && !now?.includes(wanted);
-      const isThere = unwanted !== null && now?.includes(unwanted) !== false;
+      if (!isStillThere(shown)) [isMissing, isThere] = [wanted !== null, unwanted !== null];
       if (!isMissing && !isThere) return report(tab, wanted !== null ? `“${wanted}” is on the page.` : `“${unwanted}” is gone.`);
       if (Date.now() > end || callStopped()) {
         const what = isMissing ? `“${wanted}” has not appeared` : `“${unwanted}” is still there`;

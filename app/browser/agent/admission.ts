@@ -1,6 +1,7 @@
 /** Lets the agent into the page that a tab shows, by the person's word about its site. */
+
+import { connectTo } from "../page-connection.ts";
 import { type ChosenTab, isStillThere } from "./chosen-tab.ts";
-import { connectTo } from "./page-connection.ts";
 import { framesOf, readIn } from "./page-frames.ts";
 import type { SiteConsent } from "./site-consent.ts";
 

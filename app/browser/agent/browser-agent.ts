@@ -3,15 +3,16 @@ import { isTabId } from "../../bridge/page-input.ts";
 import { redact } from "../../common/redact.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
+import { connectTo } from "../page-connection.ts";
+import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
+import { withoutAnyTyped } from "../typed-secrets.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { findInAxTree, formatAxTree } from "./outline.ts";
-import { connectTo } from "./page-connection.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
-import { framesOf } from "./page-frames.ts";
-import { readableFrames, readText, readTree } from "./read-page.ts";
+import { readText, readTree } from "./read-page.ts";
 import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
@@ -196,13 +197,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
 
   async function pageText(tab: ChosenTab, args: ToolArguments): Promise<ToolResult> {
     const most = numberFrom(args.max_chars, { usual: 20_000, least: 500, most: 200_000 });
-    const connection = await connectTo(tab.page, "read");
-    const frames = readableFrames(await framesOf(connection), access);
-    const [main, ...others] = await Promise.all(
-      frames.map((frame) => readText(connection, frame).catch((error) => (frame.parent ? null : Promise.reject(error)))),
-    );
-    const inside = others.flatMap((other) => (other?.isSeen && other.text ? `[In a frame of the page]\n${other.text}` : []));
-    const text = [main?.text, ...inside].filter(Boolean).join("\n\n");
+    const text = await readText(await connectTo(tab.page, "read"), access);
     const body = text.length > most ? `${text.slice(0, most)}\n… (cut at ${most} characters)` : text;
     const now = tab.tabs.state(tab.id);
     if (!isStillThere(tab) || !now) return failure(CHANGED);
@@ -238,20 +233,18 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
     const rows =
       tool === "console_messages"
         ? messages
-            .filter(isOpen)
-            .filter(
-              ({ level, message }) => (args.only_errors !== true || level === "error") && message.toLowerCase().includes(wanted),
-            )
-            .map(
-              ({ level, message, source, line }) =>
-                `[${level}] ${redact(message)}${source ? ` (${redactUrl(source)}:${line})` : ""}`,
-            )
+            .filter((entry) => isOpen(entry) && (args.only_errors !== true || entry.level === "error"))
+            .map((entry) => ({ ...entry, message: withoutAnyTyped(redact(entry.message)).slice(0, MESSAGE_LIMIT) }))
+            // Whoever looks for a hidden word learns nothing of it.
+            .filter(({ message }) => message.toLowerCase().includes(wanted))
+            .map(({ level, message, source, line }) => `[${level}] ${message}${source ? ` (${redactUrl(source)}:${line})` : ""}`)
         : network
             .filter(isOpen)
+            .map((entry) => ({ ...entry, url: redactUrl(entry.url) }))
             .filter(({ url }) => url.includes(part))
             .map(({ method, status, error, fromCache, type, url }) => {
               const outcome = error === undefined ? `${status}` : `failed (${error})`;
-              return `${method} ${outcome}${fromCache ? " (cache)" : ""} ${type} ${redactUrl(url)}`;
+              return `${method} ${outcome}${fromCache ? " (cache)" : ""} ${type} ${url}`;
             });
     const none = tool === "console_messages" ? "(no console messages)" : "(no requests seen since the tab opened)";
     return { text: pageContent(now, rows.slice(-limit).join("\n") || none) };

@@ -1,6 +1,7 @@
 /** Runs `page/element.js` on one element of a page. */
+
+import type { PageConnection } from "../page-connection.ts";
 import ON_ELEMENT from "./page/element.js?raw";
-import type { PageConnection } from "./page-connection.ts";
 import { type PageFrame, worldIn } from "./page-frames.ts";
 
 const DECLARATION = ON_ELEMENT.trim().replace(/;$/, "");

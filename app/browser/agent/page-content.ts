@@ -1,23 +1,36 @@
 /** How words and addresses of a web page are told to the agent: cut, without secrets, and marked as the page's own. */
 import type { TabState } from "../../bridge/records.ts";
+import { withoutAnyTyped, withoutTyped } from "../typed-secrets.ts";
 
 const MOST = 200;
 const SECRET_NAME =
   /token|key|auth|secret|session|sig|password|passwd|code|credential|jwt|(?<![a-z])(?:cvc2?|cvv2?|csc|pwd|pin|pass|otp|iban|card(?:[-_ ]?(?:number|num|no|nr))?)(?![a-z])/i;
 
-/** One line of at most 200 characters. */
+/** One line of at most 200 characters, without what the person typed into secret fields. */
 export function clean(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const line = withoutTyped(text.replace(/[\s\p{Cc}]+/gu, " ").trim());
   return line.length > MOST ? `${line.slice(0, MOST - 1)}…` : line;
 }
 /** Its tag, also with signs in it that nobody sees. */
-const ENVELOPE = new RegExp(`<(?=[\\s/\\p{Cf}]{0,40}${[..."page_content"].join("\\p{Cf}{0,9}")})`, "giu");
+const UNSEEN = "\\p{Cf}\\p{Cc}\\p{M}";
+const ENVELOPE = new RegExp(`[<＜﹤](?=[\\s/${UNSEEN}]*${[..."page_content"].join(`[${UNSEEN}]*`)})`, "giu");
 /** A text from a page can't end the envelope that it stands in. */
 const inert = (text: string) => text.replace(ENVELOPE, "‹");
 export const quote = (text: string) => `"${clean(text).replaceAll('"', '\\"')}"`;
 
-/** An address without sign-in details, and without the values in its query and fragment that look secret. */
+const decoded = (part: string) => {
+  try {
+    return decodeURIComponent(part.replaceAll("+", " "));
+  } catch {
+    return part;
+  }
+};
+/** An address without sign-in details, without the values in its query and fragment that look secret, and without what is one. */
 export function redactUrl(address: string): string {
+  const shown = withoutSignIn(address);
+  return shown.replace(/[^/?&=#;]+/g, (part) => (withoutAnyTyped(decoded(part)) === decoded(part) ? part : "REDACTED"));
+}
+function withoutSignIn(address: string): string {
   if (!URL.canParse(address)) return address.slice(0, 300);
   const url = new URL(address);
   url.username = "";

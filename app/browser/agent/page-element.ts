@@ -1,9 +1,9 @@
 /** One element of a page that the agent was shown: found again, and found on the page's surface. */
 import { setTimeout as pause } from "node:timers/promises";
+import type { PageConnection } from "../page-connection.ts";
 import type { Press } from "../typed-words.ts";
 import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
-import type { PageConnection } from "./page-connection.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
 import type { FieldInfo } from "./protected-fields.ts";
@@ -152,7 +152,7 @@ export async function wordsOf(page: PageConnection, element: PageElement): Promi
     name,
   );
   const words = !name || found.words.includes(name) ? found.words : found.words ? `${name} · ${found.words}` : name;
-  return { ...found, words: tellsField ? (await secretsOf(page, element.frame)).hide(words, holdsFields) : words };
+  return { ...found, words: tellsField ? (await secretsOf(page, await framesOf(page))).hide(words, holdsFields) : words };
 }
 
 /** What a press at a place would press, with its words; null when that is no part of the element. */

@@ -1,6 +1,6 @@
 /** A page with the pages inside it, as far as the agent may look into them. */
 import type { Protocol } from "devtools-protocol";
-import type { PageConnection } from "./page-connection.ts";
+import type { PageConnection } from "../page-connection.ts";
 
 export type PageFrame = {
   id: string;

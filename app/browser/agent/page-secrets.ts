@@ -1,6 +1,8 @@
-/** Finds what the secret fields of a page hold, also in closed web components, and where the page repeats it. */
+/** Finds what the secret fields of a tab hold, also in frames and closed web components, and where its pages repeat it. */
+
+import type { PageConnection } from "../page-connection.ts";
+import { typedSecrets } from "../typed-secrets.ts";
 import { handleOf, on } from "./on-element.ts";
-import type { PageConnection } from "./page-connection.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
 
@@ -105,45 +107,75 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
   return { fields, texts };
 }
 
-export type Secrets = ReturnType<typeof hideHeld> & {
+/** What one frame has of them. */
+type Found = {
   /** The nodes of the filled fields that are the person's alone. */
   fields: Set<number>;
-  /** The runs of text and the other fields that repeat what they hold. */
+  /** The runs of text and the other fields that repeat what some field of the tab holds. */
   repeated: number[];
 };
+export type Secrets = ReturnType<typeof hideHeld> & {
+  /** Null for a frame that could not be looked into: nothing of it may be told. */
+  of: (frame: PageFrame) => Found | null;
+};
+/** What fields held a moment ago, by their frames and nodes. */
+export type Before = ReadonlyMap<PageFrame, ReadonlyMap<number, string>>;
 
-/** `before` has what the fields held a moment ago, when the words were read: the person may be typing. */
-export async function secretsOf(
+/** The filled fields of a frame that are the person's alone. */
+async function secretFieldsIn(
   page: PageConnection,
   frame: PageFrame,
-  before: ReadonlyMap<number, string> = new Map(),
-): Promise<Secrets> {
-  const { fields, texts } = readSnapshot(await snapshotOf(page, frame.session), frame.id);
+  fields: readonly Field[],
+  before?: ReadonlyMap<number, string>,
+) {
   const isInCodeRow = async (node: number) =>
     on<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
   const found = await Promise.all(
     fields.map(async ({ node, value: now, isOneSign, info: seen }) => {
       // An empty field is looked at too: once filled, it may not look like one for passwords any more.
       const type = lastingType(page, frame, node, seen.type);
-      const value = now || before.get(node);
+      const value = now || before?.get(node);
       if (!value) return [];
       // A field that can't be looked at now may be one.
       const info = { ...seen, type, inCodeRow: isOneSign && (await isInCodeRow(node).catch(() => true)) };
       return protectedFieldReason(info) ? [{ node, value, info }] : [];
     }),
   );
-  const secret = found.flat();
-  const { hide, hideInRow } = hideHeld(
-    secret.flatMap(({ node, value, info }) => (isSecretAnywhere(info, value) ? [value, before.get(node) ?? ""] : [])),
+  return found.flat();
+}
+
+/**
+ * What is secret anywhere in a tab is hidden everywhere in it: shops have the card's number in a frame, and repeat it around that.
+ * `before` is for words that were read already: the person may be typing.
+ */
+export async function secretsOf(
+  page: PageConnection,
+  frames: readonly PageFrame[],
+  before: Before = new Map(),
+): Promise<Secrets> {
+  const looked = await Promise.all(
+    frames.map(async (frame) => {
+      const taken = snapshotOf(page, frame.session);
+      const snapshot = frame.parent ? await taken.catch(() => null) : await taken;
+      if (!snapshot) return null;
+      const { fields, texts } = readSnapshot(snapshot, frame.id);
+      const secret = await secretFieldsIn(page, frame, fields, before.get(frame));
+      return { frame, fields, texts, secret };
+    }),
   );
-  const own = new Set(secret.map(({ node }) => node));
-  // Another field may hold it too.
-  const words = [...texts, ...fields.flatMap(({ node, value }) => (own.has(node) ? [] : [{ node, text: value }]))];
-  const told = secret.length ? hideInRow(words.map(({ text }) => text)) : [];
-  return {
-    fields: own,
-    hide,
-    hideInRow,
-    repeated: told.flatMap((text, at) => (text === words[at]!.text ? [] : [words[at]!.node])),
-  };
+  const known = looked.filter((one) => one !== null);
+  const held = known.flatMap(({ frame, secret }) =>
+    secret.flatMap(({ node, value, info }) => (isSecretAnywhere(info, value) ? [value, before.get(frame)?.get(node) ?? ""] : [])),
+  );
+  const { hide, hideInRow, isNone } = hideHeld([...held, ...typedSecrets()]);
+  const found = new Map(
+    known.map(({ frame, fields, texts, secret }): [PageFrame, Found] => {
+      const own = new Set(secret.map(({ node }) => node));
+      // Another field may hold it too.
+      const words = [...texts, ...fields.flatMap(({ node, value }) => (own.has(node) ? [] : [{ node, text: value }]))];
+      const told = isNone ? [] : hideInRow(words.map(({ text }) => text));
+      return [frame, { fields: own, repeated: told.flatMap((text, at) => (text === words[at]!.text ? [] : [words[at]!.node])) }];
+    }),
+  );
+  return { hide, hideInRow, isNone, of: (frame) => found.get(frame) ?? null };
 }

@@ -1,8 +1,8 @@
 /** The caret is the person's: the agent takes it for as long as it acts, and keeps a place of its own. */
 import type { WebContents } from "electron";
+import type { PageConnection } from "../page-connection.ts";
 import { isLongAtRest, isPersonsCaret, leaveCaret } from "../presses.ts";
 import { handleOf, on } from "./on-element.ts";
-import type { PageConnection } from "./page-connection.ts";
 import { type Focus, focusedElement, infoOf } from "./page-element.ts";
 import { framesOf, type PageFrame } from "./page-frames.ts";
 import { protectedFieldReason } from "./protected-fields.ts";

@@ -127,7 +127,7 @@ export function hideHeld(held: readonly string[]) {
       return said + words.slice(told, end);
     });
   }
-  return { hide: (words: string, isAround = false) => hideInRow([words], isAround)[0]!, hideInRow };
+  return { hide: (words: string, isAround = false) => hideInRow([words], isAround)[0]!, hideInRow, isNone: !secrets.length };
 }
 
 /** What a card's fields ask for besides its number: whose it is, of which kind, and until when. */

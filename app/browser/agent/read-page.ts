@@ -1,27 +1,14 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
+import type { PageConnection } from "../page-connection.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
-import type { PageConnection } from "./page-connection.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
-import { secretsOf } from "./page-secrets.ts";
+import { type Secrets, secretsOf } from "./page-secrets.ts";
 import type { Access } from "./site-policy.ts";
 import { siteOf } from "./site-policy.ts";
 
 const TEXT_OF = TEXT.trim().replace(/;$/, "");
-
-/** What a frame says, for reading: its main part. */
-export type PageText = { text: string; isSeen: boolean };
-export async function readText(page: PageConnection, frame: PageFrame): Promise<PageText> {
-  const [{ hide }, { text, isSeen }] = await Promise.all([
-    secretsOf(page, frame),
-    readIn<PageText>(page, frame, `(${TEXT_OF})()`),
-  ]);
-  return { text: hide(text), isSeen };
-}
-/** Everything that a frame says. */
-export const readAllText = async (page: PageConnection, frame: PageFrame) =>
-  (await readIn<{ all: string }>(page, frame, `(${TEXT_OF})(true)`)).all;
 
 type AccessTo = (url: string) => Access;
 
@@ -31,16 +18,50 @@ export const readableFrames = (frames: readonly PageFrame[], access: AccessTo) =
   return frames.filter(isOpen);
 };
 
+/** What a page says, and the frames in it, for reading: their main parts. */
+export async function readText(page: PageConnection, access: AccessTo): Promise<string> {
+  const frames = await framesOf(page);
+  const said = await Promise.all(
+    readableFrames(frames, access).map(async (frame) => {
+      const reading = readIn<{ text: string; isSeen: boolean }>(page, frame, `(${TEXT_OF})()`);
+      return { frame, ...(frame.parent ? await reading.catch(() => ({ text: "", isSeen: false })) : await reading) };
+    }),
+  );
+  const { hide, of } = await secretsOf(page, frames);
+  const parts = said.flatMap(({ frame, text, isSeen }) => {
+    if (!text || !of(frame)) return [];
+    return frame.parent ? (isSeen ? `[In a frame of the page]\n${text}` : []) : text;
+  });
+  return hide(parts.join("\n\n"));
+}
+
+/** Whether a page or a frame in it says the words anywhere. Nobody finds out by this what is hidden from them. */
+export async function isSaid(page: PageConnection, access: AccessTo, words: string): Promise<boolean> {
+  const frames = await framesOf(page);
+  const texts = await Promise.all(
+    readableFrames(frames, access).map((frame) =>
+      readIn<{ all: string }>(page, frame, `(${TEXT_OF})(true)`).then(
+        ({ all }) => all,
+        () => "",
+      ),
+    ),
+  );
+  const text = texts.join("\n");
+  return text.includes(words) && (await secretsOf(page, frames)).hide(text).includes(words);
+}
+
 export async function readTree(page: PageConnection, access: AccessTo): Promise<AxNode[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
-  const trees = await Promise.all(
+  const told = await Promise.all(
     readable.map(async (frame) => {
       const asked = page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session);
       const { nodes = [] } = frame.parent ? await asked.catch(() => ({ nodes: [] })) : await asked;
-      return (await withoutProtected(page, frame, nodes as AxNode[])) satisfies AxNode[];
+      return nodes as AxNode[];
     }),
   );
+  const secrets = await secretsOf(page, frames, new Map(readable.map((frame, at) => [frame, valuesIn(told[at]!)])));
+  const trees = told.map((nodes, at) => withoutProtected(nodes, readable[at]!, secrets));
   const all = trees[0] ?? [];
   for (const [at, frame] of readable.entries()) if (at > 0) hang(trees[at]!, frame);
   for (const frame of frames) {
@@ -81,13 +102,14 @@ function textsIn(nodes: readonly AxNode[], byId: ReadonlyMap<string, AxNode>): A
   return texts;
 }
 
-async function withoutProtected(page: PageConnection, frame: PageFrame, nodes: AxNode[]): Promise<AxNode[]> {
-  const values = nodes.flatMap(({ backendDOMNodeId: id, value }) =>
-    id && value ? [[id, String(value.value ?? "")] as const] : [],
-  );
-  const { fields: secret, hide: hideIn, hideInRow } = await secretsOf(page, frame, new Map(values));
-  if (!secret.size) return nodes;
-  const fields = new Set(nodes.filter(({ backendDOMNodeId }) => secret.has(backendDOMNodeId!)));
+const valuesIn = (nodes: readonly AxNode[]) =>
+  new Map(nodes.flatMap(({ backendDOMNodeId: id, value }) => (id && value ? [[id, String(value.value ?? "")] as const] : [])));
+
+function withoutProtected(nodes: AxNode[], frame: PageFrame, { of, isNone, hide: hideIn, hideInRow }: Secrets): AxNode[] {
+  const found = of(frame);
+  if (!found) return [];
+  if (!found.fields.size && isNone) return nodes;
+  const fields = new Set(nodes.filter(({ backendDOMNodeId }) => found.fields.has(backendDOMNodeId!)));
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hidden = new Set<string>();
   const hide = (ids: readonly string[] = []) => {

@@ -1,8 +1,8 @@
 /** A picture of what a tab shows, without what is not the agent's to see. */
 
+import type { PageConnection } from "../page-connection.ts";
 import { handleOf, on, type PageElement } from "./on-element.ts";
-import type { PageConnection } from "./page-connection.ts";
-import { framesOf, readIn } from "./page-frames.ts";
+import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { secretsOf } from "./page-secrets.ts";
 import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
@@ -28,14 +28,14 @@ export function pictureOf(page: PageConnection, access: (url: string) => Access)
 async function hiddenOn(page: PageConnection, access: (url: string) => Access): Promise<PageElement[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
-  const fields = readable.map(async (frame) => {
-    // Some pages repeat a card's number as they would print it.
-    const { fields, repeated } = await secretsOf(page, frame);
-    return [...fields, ...repeated].map((node) => ({ frame, node }));
-  });
-  const closed = frames.filter((frame) => !readable.includes(frame) && readable.includes(frame.parent!));
+  const { of } = await secretsOf(page, frames);
+  const isOpen = (frame: PageFrame) => readable.includes(frame) && of(frame) !== null;
+  const closed = frames.filter((frame) => !isOpen(frame) && isOpen(frame.parent!));
   const hidden = [
-    ...(await Promise.all(fields)).flat(),
+    // Some pages repeat a card's number as they would print it.
+    ...readable.flatMap((frame) =>
+      [...(of(frame)?.fields ?? []), ...(of(frame)?.repeated ?? [])].map((node) => ({ frame, node })),
+    ),
     ...closed.map(({ parent, owner }) => ({ frame: parent!, node: owner! })),
   ];
   return Promise.all(hidden.map(async ({ frame, node }) => ({ frame, objectId: await handleOf(page, frame, node), name: "" })));

@@ -183,6 +183,30 @@
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
       ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
     ]);
+  /** Where a person would go on writing: above the signature that a mail comes with, and above the mail that is answered. */
+  function endOfWords() {
+    const words = valueNow(element);
+    const isEditor = element.isContentEditable;
+    const end = [element, isEditor ? element.childNodes.length : words.length];
+    const signature = /^--[^\S\n]*$/m.exec(words);
+    const isAnswer = /^>/m.test(words) || element.querySelector("blockquote") !== null;
+    if (!signature && !isAnswer) return end;
+    if (/^(?:\s*\n|--)/.test(words)) return [element, 0];
+    if (!signature) return end;
+    const before = words.slice(0, signature.index).trimEnd();
+    if (!isEditor) return [element, before.length];
+    /** @type {any} */
+    let last = null;
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      const said = text.nodeValue ?? "";
+      const at = said.search(/^--\s*$/m);
+      if (said.slice(0, at < 0 ? said.length : at).trim())
+        last = [text, said.slice(0, at < 0 ? said.length : at).trimEnd().length];
+      if (at >= 0) break;
+    }
+    return last ?? end;
+  }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
   /** A shadow or a selection would show letters without a colour: they become dots as well. */
@@ -324,21 +348,24 @@
       const stay = (/** @type {Event} */ event) => event.preventDefault();
       addEventListener("mousedown", stay, { once: true, signal: AbortSignal.timeout(1_000) });
     },
-    /** Marks everything in a field, or puts the caret behind it; false where that takes a key. */
+    /** Marks everything in a field, or puts the caret where its words go on; false where that takes a key. */
     mark(all) {
-      if (!element.isContentEditable) {
-        if (all) element.select();
-        // Fields for e-mail addresses and numbers have no caret that a script may move.
-        else if (element.selectionEnd === null) return false;
-        else element.setSelectionRange(element.value.length, element.value.length);
+      if (all) {
+        if (element.isContentEditable) getSelection()?.selectAllChildren(element);
+        else element.select();
         return true;
       }
-      const range = document.createRange();
-      range.selectNodeContents(element);
-      if (!all) range.collapse(false);
-      const selection = getSelection();
-      selection?.removeAllRanges();
-      selection?.addRange(range);
+      // Fields for e-mail addresses and numbers have no caret that a script may move.
+      if (!element.isContentEditable && element.selectionEnd === null) return false;
+      const place = endOfWords();
+      const goThere = () => {
+        if (element.isContentEditable) getSelection()?.collapse(...place);
+        else element.setSelectionRange(place[1], place[1]);
+      };
+      goThere();
+      if (!/^--/.test(valueNow())) return true;
+      document.execCommand(element.isContentEditable ? "insertParagraph" : "insertText", false, "\n\n");
+      goThere();
       return true;
     },
     value: () => valueNow(),

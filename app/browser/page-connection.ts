@@ -1,0 +1,137 @@
+/** The DevTools connection to a tab's page. It is there from the page's beginning, so that what Velmo runs beside the page's scripts comes before them, and the page's own dialogs are known of. */
+
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import type { WebContents } from "electron";
+
+type Commands = ProtocolMapping.Commands;
+export type Command = keyof Commands;
+export type Answer<Name extends Command> = Commands[Name]["returnType"];
+
+/** A command that takes longer than this is not answered: the page hangs, or shows a dialog. */
+const TIMEOUT_MS = 10_000;
+/** A long page is described whole, or not at all. */
+const TREE_TIMEOUT_MS = 30_000;
+
+export type PageConnection = {
+  send: <Name extends Command>(method: Name, params?: Commands[Name]["paramsType"][0], session?: string) => Promise<Answer<Name>>;
+  /** The sessions of the frames that have a process of their own. */
+  frameSessions: () => readonly string[];
+  /** What the page's own dialog says while one is open; it waits for the person. */
+  dialog: () => string | null;
+};
+
+/** A script of Velmo's own, in a world that the page's scripts can't reach. */
+export type Beside = {
+  world: string;
+  source: string;
+  /** A function there that tells Velmo something. */
+  tells?: { name: string; hear: (text: string) => void };
+};
+
+const connections = new WeakMap<WebContents, PageConnection>();
+const besides = new WeakMap<WebContents, readonly Beside[]>();
+/** The pages whose fields take the focus although the person is somewhere else. */
+const focused = new WeakSet<WebContents>();
+
+/** Fails while DevTools is open on the page. */
+function attach(page: WebContents): PageConnection {
+  const connection = connections.get(page) ?? listen(page);
+  connections.set(page, connection);
+  if (page.debugger.isAttached()) return connection;
+  page.debugger.attach("1.3");
+  focused.delete(page);
+  for (const sent of prepare(connection, besides.get(page) ?? [])) sent.catch(() => {});
+  return connection;
+}
+
+/** Sent together, and not waited for: a page begins as soon as it is led somewhere, and one that shows a dialog answers late. */
+function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly Beside[], session?: string): Promise<unknown>[] {
+  return [
+    send("Page.enable", undefined, session),
+    send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }, session),
+    ...scripts.flatMap(({ world: worldName, source, tells }) => [
+      ...(tells ? [send("Runtime.addBinding", { name: tells.name, executionContextName: worldName }, session)] : []),
+      send("Page.addScriptToEvaluateOnNewDocument", { source, worldName, runImmediately: true }, session),
+    ]),
+  ];
+}
+
+/** Runs scripts in every document of a new page, also in its frames, before the page's own. */
+export function runBeside(page: WebContents, scripts: readonly Beside[]) {
+  besides.set(page, scripts);
+  const follow = () => {
+    try {
+      attach(page);
+    } catch {
+      // DevTools is open on it; the next document is followed again.
+    }
+  };
+  follow();
+  page.on("did-start-navigation", follow);
+}
+
+/** Runs code in the world of such a script, in the page itself. */
+export async function askBeside<Answer>(page: WebContents, worldName: string, expression: string): Promise<Answer> {
+  const { send } = attach(page);
+  const { frameTree } = await send("Page.getFrameTree");
+  const { executionContextId } = await send("Page.createIsolatedWorld", { frameId: frameTree.frame.id, worldName });
+  const { result } = await send("Runtime.evaluate", { expression, contextId: executionContextId, returnByValue: true });
+  return result.value as Answer;
+}
+
+/** Fails with a sentence for the agent when the page cannot be reached. */
+export async function connectTo(page: WebContents, purpose: "read" | "act on"): Promise<PageConnection> {
+  let connection: PageConnection;
+  try {
+    connection = attach(page);
+  } catch (error) {
+    throw new Error(
+      `Could not ${purpose} this tab's page (${(error as Error).message}). If DevTools is open on it, close DevTools and try again.`,
+    );
+  }
+  if (!focused.has(page)) await connection.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+  focused.add(page);
+  return connection;
+}
+
+function listen(page: WebContents): PageConnection {
+  const frames = new Set<string>();
+  let dialog: string | null = null;
+
+  const send: PageConnection["send"] = async (method, params, session) => {
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<never>((_resolve, reject) => {
+      const tell = () =>
+        reject(
+          new Error(
+            dialog === null
+              ? `The page did not answer (${method}). Try again once it has loaded.`
+              : "The page shows a dialog of its own that waits for the user. Ask them to answer it first.",
+          ),
+        );
+      timer = setTimeout(tell, method === "Accessibility.getFullAXTree" ? TREE_TIMEOUT_MS : TIMEOUT_MS);
+    });
+    try {
+      return await Promise.race([page.debugger.sendCommand(method, params, session || undefined), late]);
+    } finally {
+      clearTimeout(timer);
+    }
+  };
+  page.debugger.on("message", (_event, method: string, params) => {
+    if (method === "Target.attachedToTarget" && params.targetInfo.type === "iframe") {
+      frames.add(params.sessionId);
+      for (const sent of prepare({ send }, besides.get(page) ?? [], params.sessionId)) sent.catch(() => {});
+    }
+    if (method === "Runtime.bindingCalled") {
+      for (const { tells } of besides.get(page) ?? []) if (tells && tells.name === params.name) tells.hear(params.payload);
+    }
+    if (method === "Target.detachedFromTarget") frames.delete(params.sessionId);
+    if (method === "Page.javascriptDialogOpening") dialog = params.message;
+    if (method === "Page.javascriptDialogClosed") dialog = null;
+  });
+  page.debugger.on("detach", () => {
+    frames.clear();
+    dialog = null;
+  });
+  return { send, frameSessions: () => [...frames], dialog: () => dialog };
+}

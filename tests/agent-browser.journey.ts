@@ -459,6 +459,25 @@ test("the agent writes on where it has put the caret in an editor", async () => 
   expect(await read("list.value")).toBe("At five, or six. Eggs");
 });
 
+test("text goes above the signature that a mail comes with, and above the mail that is answered", async () => {
+  const editor = (html: string) => `<div contenteditable role="textbox" aria-label="Mail">${html}</div>`;
+  const mails = {
+    "<textarea aria-label=Mail>\n\n\n-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>Bob!\n\n-- \nAnna</textarea>": "Bob!At 8? Yes.\n\n-- \nAnna",
+    "<textarea aria-label=Mail>\n\nBob wrote:\n> Come?</textarea>": "At 8? Yes.\nBob wrote:\n> Come?",
+    "<textarea aria-label=Mail>\n\nEggs </textarea>": "\nEggs At 8? Yes.",
+    [editor("<div><br></div><div>-- </div><div>Anna</div>")]: "At 8? Yes.\n--\nAnna",
+    [editor("-- <br>Anna")]: "At 8? Yes.\n--\nAnna",
+    [editor("<p>Bob!</p><p>-- </p><p>Anna</p>")]: "Bob!At 8? Yes.\n\n--\n\nAnna",
+  };
+  for (const [html, written] of Object.entries(mails)) {
+    const { type, read } = await open(`<html lang="en">${html}`);
+    for (const text of ["At 8?", " Yes."]) expect(await type("Mail", text)).toMatch(/^Typed/);
+    expect(await read("(({ value, innerText }) => value ?? innerText)(document.querySelector('[aria-label]'))")).toBe(written);
+  }
+});
+
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {
   const next = page("Sign in there");
   const { click, read, find } = await open(`<html lang="en"><body style="margin: 0"><script>hits = []</script>
@@ -540,6 +559,46 @@ sesame   twice</textarea></span><table><tr><td>Cell ${card}</td></tr></table>
   for (const text of told.slice(3)) expect(text).toMatch(/^Clicked/);
   expect(asked()).toEqual([expect.stringContaining("Pay with [value hidden by Velmo]")]);
   expect(told[0]).toContain("Flight 7711, room 77");
+});
+
+test("what the person types into a secret field is told nowhere in the tab, by no frame and no log, also once the field is gone", async () => {
+  const card = page(`<input autocomplete="cc-number" aria-label="Number" oninput="parent.postMessage(value, '*')">`);
+  const { id, read, click, find } =
+    await open(`<html lang="en"><iframe src="${card}"></iframe><p id="sum"></p><button>Pay</button>
+    <script>onmessage = ({ data }) => {
+      sum.textContent = "Card " + data.replace(/..../g, "$& ");
+      document.querySelector("button").textContent = "x".repeat(190) + data;
+      document.querySelector("button").title = "Check " + data;
+      console.log("Form", data, JSON.stringify({ card: data }));
+      history.replaceState(0, "", "?q=" + data.replace(/..../g, "$&%20") + "#" + data);
+      fetch("/log/" + data);
+    }</script>`);
+  await read("frames[0].document.querySelector('input').focus()");
+  const { contents } = tabs.inspect(id)!;
+  for (const keyCode of "4929123456781234") {
+    for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+  }
+  await expect.poll(() => read("sum.textContent")).toBe("Card 4929 1234 5678 1234 ");
+  const calls = {
+    read_page: {},
+    find: { query: "check" },
+    get_page_text: {},
+    tabs_list: {},
+    console_messages: {},
+    network_requests: {},
+  };
+  for (const isGone of [false, true]) {
+    if (isGone) await read("document.querySelector('iframe').remove()");
+    for (const [name, args] of Object.entries(calls)) {
+      const told = await call(name, args);
+      expect(told, name).toMatch(/hidden by Velmo|REDACTED/);
+      expect(told.replace(/\D{1,3}/g, ""), name).not.toMatch(/4929123456/);
+    }
+    expect(await find("4929")).toMatch(/Nothing on the page matches/);
+    expect(await call("console_messages", { pattern: "4929123456781234" })).toContain("(no console messages)");
+    expect(await call("wait_for", { gone: "4929 1234" })).toContain("is gone");
+    expect(await click("Check")).not.toContain("4929");
+  }
 });
 
 test("a card drawn beside its field tells no number, and the rest of the checkout stays readable", async () => {

@@ -32,6 +32,42 @@ const size = (view: WebContentsView) => view.webContents.executeJavaScript("inne
 
 export const views: Point[] = [
   [
+    "a script of the shell's own runs before those of each page, in a world that they can't reach, and tells the shell of it",
+    (server) =>
+      withViews(server, async (_window, _home, view) => {
+        const { debugger: tools } = view.webContents;
+        const heard: string[] = [];
+        tools.on("message", (_event: unknown, method: string, params: { name: string; payload: string }) => {
+          if (method === "Runtime.bindingCalled" && params.name === "tellShell") heard.push(params.payload);
+        });
+        const world = "contract";
+        // Nothing is waited for: the page may be led somewhere at once.
+        tools.attach("1.3");
+        const sent = Promise.all([
+          tools.sendCommand("Page.enable"),
+          tools.sendCommand("Runtime.addBinding", { name: "tellShell", executionContextName: world }),
+          tools.sendCommand("Page.addScriptToEvaluateOnNewDocument", {
+            worldName: world,
+            runImmediately: true,
+            source: "globalThis.mine = document.documentElement?.dataset.theirs ?? 'first'; tellShell(location.search + mine)",
+          }),
+        ]);
+        for (const name of ["one", "two"]) {
+          const html = `<script>document.documentElement.dataset.theirs = typeof mine + typeof tellShell</script>`;
+          await view.webContents.loadURL(`${server}/?name=${name}&html=${encodeURIComponent(html)}`);
+          await sent;
+          await until(() => heard.some((text) => text.startsWith(`?name=${name}`) && text.endsWith("first")));
+          const theirs = await view.webContents.executeJavaScript("document.documentElement.dataset.theirs");
+          assert.equal(theirs, "undefinedundefined");
+          const { frameTree } = await tools.sendCommand("Page.getFrameTree");
+          const place = { frameId: frameTree.frame.id, worldName: world };
+          const { executionContextId: contextId } = await tools.sendCommand("Page.createIsolatedWorld", place);
+          const { result } = await tools.sendCommand("Runtime.evaluate", { expression: "mine", contextId });
+          assert.equal(result.value, "first");
+        }
+      }),
+  ],
+  [
     "a page has the size of its view before any window shows it, and follows it afterwards",
     (server) =>
       withViews(server, async (window, home, view) => {

@@ -359,7 +359,7 @@
       if (!element.isContentEditable && element.selectionEnd === null) return false;
       const place = endOfWords();
       const goThere = () => {
-        if (element.isContentEditable) getSelection()?.collapse(...place);
+        if (element.isContentEditable) getSelection()?.collapse(place[0], place[1]);
         else element.setSelectionRange(place[1], place[1]);
       };
       goThere();

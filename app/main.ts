@@ -14,6 +14,8 @@ import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 const here = import.meta.dirname;
 const flavor = readFlavor(here);
 
+// Its words may outlive whoever reads them, such as a closed terminal: told as failures, they would bring forth more words without end.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 // A failure nobody handled must not take the windows down with it.
 process.on("uncaughtException", (error) => console.error("[velmo] uncaught exception in main:", error));
 process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled rejection in main:", reason));

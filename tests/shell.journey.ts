@@ -157,6 +157,19 @@ describe("start and end", () => {
     await again.page.getByRole("heading").first().waitFor();
     await again.stop();
   });
+
+  test("goes on, and ends, when nobody reads any more what it prints", async () => {
+    const app = await launch();
+    for (const stream of [app.process.stdout!, app.process.stderr!]) stream.destroy();
+    // Each later start has the first one say something. It takes some words until a failure to speak causes the next.
+    for (let start = 0; start < 4; start++) {
+      const env = { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" };
+      const later = spawn(process.execPath, [app.process.spawnargs[1]!], { env });
+      expect(await new Promise((resolve) => later.once("exit", resolve))).toBe(0);
+    }
+    await app.stop();
+    expect(app.process.exitCode).toBe(0);
+  });
 });
 
 async function processesBelow(pid: number): Promise<number[]> {

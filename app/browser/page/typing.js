@@ -29,6 +29,11 @@
   /** The buttons of a form that leave it as it is. */
   const LEAVES =
     /^(?:[×✕✖✗⨯]$|[^\p{L}]*(?:cancel|close|back|clear|abbrechen|schließen|zurück|annuler|fermer|retour|précédent|cancelar|cerrar|volver|atrás|annulla|chiudi|indietro|fechar|voltar|limpar|annuleren|sluiten|terug)(?!\p{L}))/iu;
+  /** Where a value is chosen that goes into a field. */
+  const LIST = "[role=listbox], [role=grid], [role=option]";
+  /** What people sign in with is soon typed again, and sites have it taken by others. */
+  const SIGN_IN =
+    "[type=password], [type=email], [autocomplete~=username], [autocomplete~=one-time-code], [inputmode=numeric], [maxlength='1']";
   /** What moves a map or a picture, and draws nothing. */
   const MOVES = /grab|hand|move|scroll|resize|zoom/;
 
@@ -36,8 +41,11 @@
   const textOf = (/** @type {any} */ part) => part?.innerText ?? "";
   /** Stands for what has no words, or none that are known: a web component may let nobody look inside. */
   const CHOSEN = "\0";
-  /** @returns {string} */
-  const wordsOf = (/** @type {any} */ field) => (field.value ?? (field.isContentEditable ? textOf(field) : CHOSEN)).trim();
+  /** Editors leave signs in themselves that nobody sees. @returns {string} */
+  const wordsOf = (/** @type {any} */ field) =>
+    (field.value ?? (field.isContentEditable ? textOf(field) : CHOSEN)).replace(/\p{Cf}/gu, "").trim();
+  /** What stood in a field before the person wrote there, which may be an invitation to write. @type {WeakMap<any, string>} */
+  const before = new WeakMap();
   /** What holds a whole tree: a web component, or a frame. */
   const holderOf = (/** @type {any} */ part) => part.getRootNode().host ?? part.ownerDocument.defaultView?.frameElement ?? null;
   const isAfter = (/** @type {any} */ one, /** @type {any} */ other) => (one.compareDocumentPosition(other) & 4) > 0;
@@ -60,14 +68,19 @@
   /** What people look for is soon typed again. */
   const isSearch = (/** @type {any} */ field) =>
     field.closest("search, [role=search], [type=search], [role=searchbox], [enterkeyhint=search]") !== null ||
-    (field.localName === "input" && [nameOf(field), field.name, field.id].some((name) => SEARCH.test(name)));
+    (field.localName === "input" && [nameOf(field), field.placeholder, field.name, field.id].some((name) => SEARCH.test(name)));
 
+  /** @returns {boolean} */
+  const isLaidOver = (/** @type {any} */ part) =>
+    part !== null && (/absolute|fixed/.test(getComputedStyle(part).position) || isLaidOver(part.parentElement));
   /** Whether a press there goes on with what was entered, such as on its form's button. */
   function isAbout(/** @type {any} */ part, /** @type {Entry} */ { field, place }) {
     /** @returns {any} */
     const besidePlace = (/** @type {any} */ at) =>
       !at || at.getRootNode() === place.getRootNode() ? at : besidePlace(holderOf(at));
     const there = besidePlace(part);
+    const list = part?.closest(LIST);
+    if (list && !list.contains(field) && isLaidOver(list)) return true;
     if (!there || !place.contains(there)) return false;
     const button = part.closest(BUTTON);
     if (!button) return part.closest(WRITTEN) !== null && !isSearch(part);
@@ -95,7 +108,9 @@
   function sweep() {
     const gone = entries.filter(({ field }) => field && !field.isConnected);
     for (const entry of gone) {
-      entry.words = isWritten(entry) ? (entry.field.value ?? entry.field.textContent).trim() : CHOSEN;
+      const { field } = entry;
+      entry.words = isWritten(entry) ? (field.value ?? field.textContent).trim() : CHOSEN;
+      if (field.matches(SIGN_IN)) entry.words = "";
       entry.field = null;
     }
     if (gone.length) for (const entry of entries) if (!entry.field) entry.sent.push(pressed);
@@ -124,6 +139,8 @@
 
     onReal("keydown", ({ key }, at) => {
       act();
+      const isNew = actor === "person" && !before.has(at) && !entries.some(({ field }) => field === at);
+      if (isNew && wordsOf(at) !== CHOSEN) before.set(at, wordsOf(at));
       if (key === "Enter") press(at);
     });
     /** Where a line on a canvas began. @type {any} */
@@ -207,8 +224,8 @@
     const isInside = (/** @type {any} */ view) => view === frame || (view && view !== window && isInside(view.parent));
     const held = entries.filter((entry) => {
       const { field, place } = entry;
-      const isEmptied = field && isWritten(entry) && !wordsOf(field);
-      return !isEmptied && isInside((field ?? place).ownerDocument.defaultView);
+      const isLeft = field && isWritten(entry) && ["", before.get(field)].includes(wordsOf(field));
+      return !isLeft && isInside((field ?? place).ownerDocument.defaultView);
     });
     const isLost = (/** @type {Entry} */ entry) => {
       if (!made || made.all) return true;

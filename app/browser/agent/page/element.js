@@ -146,7 +146,6 @@
     view === view.parent
       ? []
       : [...placeOf(view.parent), Array.from({ length: view.parent.length }, (_, at) => view.parent[at] === view).indexOf(true)];
-  const SUGGESTS = "input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]";
   /** What only opens something, or makes a choice. */
   const CHOOSES =
     "summary, [aria-haspopup], [aria-expanded], [type=checkbox], [type=radio], [type=file], [role=checkbox], [role=radio], [role=switch]";
@@ -154,8 +153,7 @@
   function takes() {
     const here = { frame: placeOf(window), all: element.type === "reset" };
     if (!element.matches("a[href], area[href]")) {
-      const isSuggested = element.closest("[role=option]") && root.activeElement?.matches(SUGGESTS);
-      const isChoice = isSuggested || element.matches(CHOOSES) || (!isEditable() && element.closest("label"));
+      const isChoice = element.matches(CHOOSES) || (!isEditable() && element.closest("label"));
       return isChoice || !(element.matches(ACTIONABLE) || hasHand(element)) ? null : here;
     }
     if (element.matches("[download]") || !/^(?:https?|javascript):$/.test(element.protocol)) return null;
@@ -341,7 +339,7 @@
       return node.isConnected && isFocused();
     },
     /** Whether it shows suggestions, which go with the focus. */
-    suggests: () => element.matches(SUGGESTS),
+    suggests: () => element.matches("input[role=combobox], input[aria-autocomplete=list], input[aria-autocomplete=both]"),
     leave: () => focusable().blur(),
     /** A press that follows leaves the focus where it is. */
     holdFocus() {

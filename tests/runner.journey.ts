@@ -183,28 +183,33 @@ describe.concurrent("a project's run", () => {
       findings: [{ kind: "error" as const, text: "raised errors" }],
     };
     let result: PageCheck = { ok: false, blank: true, errors: ["Uncaught TypeError: x"], interaction };
-    const presses: boolean[] = [];
-    const broken = runnerIn(app(answering()), {
-      verify: async (_url, { known }) => {
-        presses.push(!known);
-        return { ...result, interaction: known ?? { ...interaction } };
-      },
-    });
-    const edit = () => writeFileSync(join(broken.dir, "page.js"), `${presses.length}`);
+    const broken = runnerIn(app(answering()), { verify: async () => result });
     expect((await broken.start()).error).toMatchObject({
       summary: "The page has an error: TypeError: x",
       excerpt: "Uncaught TypeError: x\nThe page rendered nothing (blank).",
       advice: "Fix round 1 of 2: fix the cause, then run the preview again.",
     });
-    // Nothing is pressed again, and no round is counted, before the code has changed.
+    // Another look is no further round.
     expect((await broken.reverify()).error?.advice).toContain("Fix round 1 of 2");
-    edit();
+    broken.noteEdit();
     expect((await broken.reverify()).error?.advice).toContain("Fix round 2 of 2");
-    edit();
+    broken.noteEdit();
     expect((await broken.reverify()).error?.advice).toContain("This is failure number 3 in a row");
-    expect(presses).toEqual([true, false, true, true]);
     result = fine;
     expect(await broken.reverify()).toMatchObject({ status: "running", error: undefined });
+  });
+
+  test("what the main button does is seen anew at each check", async () => {
+    const runner = runnerIn(
+      {
+        "index.html": `<!doctype html><p id="question">Quiz</p><button onclick="question.textContent = questions[0].text">Start</button><script>let questions; fetch("questions.json").then((answer) => answer.json()).then((read) => { questions = read.questions })</script>`,
+        "questions.json": { questions: [] },
+      },
+      { verify: verifyPage },
+    );
+    expect(await runner.start()).toMatchObject({ status: "failed", error: { excerpt: expect.stringContaining("Start") } });
+    writeFileSync(join(runner.dir, "questions.json"), `{ "questions": [{ "text": "What is the capital of Peru?" }] }`);
+    expect(await runner.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
   test("a server that never answers is given up, and a start page that fails says why at once", async () => {

@@ -61,13 +61,19 @@ export function fixRoundsFromEnv(env: NodeJS.ProcessEnv): number {
   return Number.isInteger(rounds) && rounds >= 1 ? rounds : 2;
 }
 
-/** Counts a project's failed main actions in a row. */
+/** Counts how often a project's main action failed in a row, each time after another edit of the agent's. */
 export class InteractionRounds {
   readonly maxFixRounds: number;
   failures = 0;
+  #isEdited = false;
 
   constructor(maxFixRounds: number) {
     this.maxFixRounds = maxFixRounds;
+  }
+
+  /** What fails from here on was tried anew: another look at the same code is no further round. */
+  noteEdit() {
+    this.#isEdited = true;
   }
 
   /** Notes a check and answers what the agent is told about its remaining rounds. */
@@ -76,7 +82,8 @@ export class InteractionRounds {
       this.failures = 0;
       return "";
     }
-    this.failures++;
+    if (!this.failures || this.#isEdited) this.failures++;
+    this.#isEdited = false;
     const used = this.failures - 1;
     if (used < this.maxFixRounds) {
       return `Fix round ${used + 1} of ${this.maxFixRounds}: fix the cause, then run the preview again.`;

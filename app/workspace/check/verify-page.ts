@@ -52,15 +52,13 @@ type Options = {
   deadlineMs?: number;
   /** Whether an address is served by the project itself; without it, those of the page's own server. */
   isOwn?: (url: string) => boolean;
-  /** What pressing the main button did when the code was the same: it is not pressed again. */
-  known?: Interaction;
   /** Ends the check early when nobody waits for it any more. */
   signal?: AbortSignal;
 };
 
 /** Opens a running page in a window that nobody sees and judges whether it works, not merely whether it answers. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
-  const { settleMs = 2_000, timeoutMs = 45_000, deadlineMs = 75_000, known, signal } = options;
+  const { settleMs = 2_000, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
   const { origin } = new URL(url);
   const isOwn = (address: string) =>
     URL.canParse(address) && (new URL(address).origin === origin || options.isOwn?.(address) === true);
@@ -157,7 +155,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       quality = await measure(page, failed);
       await optional("interaction", async () => {
         const before = errors.length;
-        interaction = known ?? (await interact(page, errors, excused));
+        interaction = await interact(page, errors, excused);
         const lines = interactionErrorLines(interaction);
         // The console has said the same.
         if (lines.length) errors.splice(before);

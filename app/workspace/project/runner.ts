@@ -5,7 +5,6 @@ import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type {
   DetectedProject,
-  Interaction,
   LogStream,
   PageCheck,
   RunFailure,
@@ -30,7 +29,6 @@ import { noteInstalled } from "./packages.ts";
 import { errorPage, pageFailure } from "./page-failure.ts";
 import { ask, freePort } from "./ports.ts";
 import { type ExecOptions, type ExecResult, type RunningCommand, runCommand } from "./run-command.ts";
-import { sourcesFingerprint } from "./sources.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
@@ -72,10 +70,7 @@ export type RunnerOptions = {
    * Opens the page unseen and judges it. The signal says that nobody waits for the answer any more.
    * Without a check, a page that answers counts as running.
    */
-  verify?: (
-    url: string,
-    options: { signal: AbortSignal; isOwn: (url: string) => boolean; known: Interaction | undefined },
-  ) => Promise<PageCheck>;
+  verify?: (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;
   env?: NodeJS.ProcessEnv;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
@@ -98,9 +93,6 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #printing: NodeJS.Timeout | null = null;
   /** The port that this folder had: what people typed into their app is stored with it. */
   #port: number | undefined;
-  /** What pressing the main button did, and the code that it did it with. */
-  #pressed: { code: string; interaction: Interaction; advice: string } | null = null;
-  #code = "";
   readonly #options: Required<Omit<RunnerOptions, "verify">> & Pick<RunnerOptions, "verify">;
   /** The run that may report. A start, a stop or the server's end replaces it; what an old run still does is dropped. */
   #run = new AbortController();
@@ -419,7 +411,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return this.snapshot();
 
     const verification = { ...result, checkedAt: Date.now() };
-    const advice = this.#countRounds(result.interaction);
+    const advice = this.interactionRounds.record(result.interaction);
     if (result.ok) {
       const title = result.title ? ` ("${result.title}")` : "";
       const rest = "Not all of it was checked: it sends data, which a check never does.";
@@ -438,14 +430,6 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     });
   }
 
-  /** A press that is not repeated, since nothing changed, is no further round. */
-  #countRounds(interaction: Interaction | undefined): string {
-    if (interaction && interaction === this.#pressed?.interaction) return this.#pressed.advice;
-    const advice = this.interactionRounds.record(interaction);
-    this.#pressed = interaction ? { code: this.#code, interaction, advice } : null;
-    return advice;
-  }
-
   async #judge(url: string, signal: AbortSignal): Promise<PageCheck> {
     const { verify, verifyTimeoutMs } = this.#options;
     if (!verify) return { ok: true, errors: [], blank: false, skipped: true };
@@ -458,17 +442,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       errors: [`The page check did not finish within ${Math.round(verifyTimeoutMs / 1000)}s.`],
     };
     try {
-      this.#code = await sourcesFingerprint(this.dir);
       const ports = this.#server ? await portsOf(this.#server.run) : [];
       const isOwn = (address: string) => {
         const { hostname, port } = new URL(address);
         return LOOPBACK.test(hostname) && ports.some(({ number }) => number === Number(port));
       };
-      const known = this.#pressed?.code === this.#code ? this.#pressed.interaction : undefined;
-      return await Promise.race([
-        verify(url, { signal: unwanted, isOwn, known }),
-        pause(verifyTimeoutMs, late, { signal: unwanted }),
-      ]);
+      return await Promise.race([verify(url, { signal: unwanted, isOwn }), pause(verifyTimeoutMs, late, { signal: unwanted })]);
     } catch (error) {
       return { ok: false, errors: [(error as Error).message], blank: false };
     } finally {
@@ -485,6 +464,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Notes that a project file was edited. The time of the last change stays: it is compared with the time of the edit. */
   noteEdit() {
+    this.interactionRounds.noteEdit();
     if (this.state.stale || !this.needsRestartForEdits()) return;
     this.state = { ...this.state, stale: true };
     this.emit("state", this.snapshot());

@@ -25,10 +25,12 @@ class Copy extends RpcTarget {
     Y.applyUpdate(this.#document, update);
   }
   ready() {}
-  /** The edit that deletes a file. */
-  static without(copy: Copy, name: string) {
+  /** The edit that gives a file another name, or none. */
+  static without(copy: Copy, name: string, next?: string) {
     const before = Y.encodeStateVector(copy.#document);
-    copy.#document.getMap(copy.root).delete(name);
+    const files = copy.#document.getMap<Y.Text>(copy.root);
+    if (next) files.set(next, new Y.Text(files.get(name)!.toString()));
+    files.delete(name);
     return Y.encodeStateAsUpdate(copy.#document, before);
   }
   static text = (copy: Copy, name: string) => copy.#document.getMap(copy.root).get(name)?.toString();
@@ -290,14 +292,21 @@ test("files are made, renamed and deleted, and one that others delete can be put
   taken.root = root;
   await other.subscribeToCode(taken as never, 0);
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
-  await other.updateCode(Copy.without(taken, "lib/b.js"));
-  await page.getByText("lib/b.js was removed. This is its last text.").waitFor();
+  // Whoever writes in a file goes along when somebody else renames it.
+  await editor(page, "lib/b.js").press("End");
+  await other.updateCode(Copy.without(taken, "lib/b.js", "lib/c.js"));
+  await editor(page, "lib/c.js").waitFor();
+  await page.keyboard.type(" two();");
+  await until(() => expect(Copy.text(taken, "lib/c.js")).toBe("one(); two();"));
+
+  await other.updateCode(Copy.without(taken, "lib/c.js"));
+  await page.getByText("lib/c.js was removed. This is its last text.").waitFor();
   await look("removed");
   await page.getByRole("button", { name: "Put it back" }).click();
-  await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
-  await act("lib/b.js", "Delete");
+  await until(() => expect(Copy.text(taken, "lib/c.js")).toBe("one(); two();"));
+  await act("lib/c.js", "Delete");
   await page.getByRole("button", { name: "Delete", exact: true }).click();
-  await said("Deleted file: lib/b.js");
+  await said("Deleted file: lib/c.js");
   await editor(page, "index.html").waitFor();
   again.end();
 });

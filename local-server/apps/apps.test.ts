@@ -590,18 +590,20 @@ test("what people write in chats is there once these are accepted, wherever othe
   const texts = async () => Object.values((await copyOf(workspace)).document.getMap(app).toJSON()).sort();
 
   const [mine, theirs] = [await workspace.newChat("Mine", null), await workspace.newChat("Theirs", null)];
-  const [writeMine, writeTheirs, edit] = [await page(mine), await page(theirs), await page()];
+  const [writeMine, alsoMine, writeTheirs, edit] = [await page(mine), await page(mine), await page(theirs), await page()];
   await writeMine(writing("plan.md", " First."));
   await edit(writing("plan.md", " Colleague."));
   // Stands on the colleague's words.
   await writeMine(writing("plan.md", " Mine."));
   await writeMine(making("notes.md", "My notes"));
+  // The same chat on another computer, which has heard nothing of these.
+  await alsoMine(making("notes.md", "More notes"));
   await writeTheirs((files) =>
     [making("notes.md", "Their notes"), rename("notes.md", "list.md")].forEach((step) => void step(files)),
   );
   await edit(rename("plan.md", "road.md"));
   for (const chat of [theirs, mine]) await accept(workspace, chat, all);
-  expect(await texts()).toEqual(["My notes", "Plan. Colleague.", "Plan. First. Mine.", "Their notes"]);
+  expect(await texts()).toEqual(["More notes", "My notes", "Plan. Colleague.", "Plan. First. Mine.", "Their notes"]);
 });
 
 test("discarding an answer leaves what the person is writing", async () => {

@@ -23,7 +23,7 @@ import {
   writeFile,
   writeText,
 } from "./document.ts";
-import { giveBack, lostWith, mayLose } from "./lost-words.ts";
+import { giveBackLost } from "./lost-words.ts";
 
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind["id"]; files: Record<string, string> };
@@ -82,14 +82,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     const update = change(document);
     const after = filesOf(document);
     const version = accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
-    if (!mayLose(document, update, texts.values())) return version;
-    const earlier = codeStore.steps(workspaceId, 0).filter((step) => step.version < version);
-    const lost = lostWith(
-      update,
-      earlier.map((step) => step.update),
-      seen?.(),
-    );
-    const kept = giveBack(document, lost);
+    const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
+    const kept = giveBackLost(document, { update, before: texts.values(), earlier, seen });
     if (kept) accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId);
     return version;
   }
@@ -186,7 +180,18 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
-      chats.draft(workspaceId, chatId, author, checked(codeStore.branch(workspaceId, chatId), update));
+      const document = codeStore.branch(workspaceId, chatId);
+      const before = [...textsOf(document).values()];
+      const written = checked(document, update);
+      chats.draft(workspaceId, chatId, author, written);
+      const earlier = () => {
+        const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
+        return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
+          .flat()
+          .map((step) => step.update);
+      };
+      const kept = giveBackLost(document, { update: written, before, earlier });
+      if (kept) chats.draft(workspaceId, chatId, author, kept);
     },
     finalizeDraft,
 

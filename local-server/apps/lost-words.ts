@@ -21,7 +21,7 @@ const isLetters = (struct: Y.Item | Y.GC | Y.Skip): struct is Y.Item =>
 const fileOfLetters = (item: Y.Item) => (item.parent as Y.AbstractType<unknown>)._item;
 
 /** Whether a change may have taken words away: a file is gone that was there, or words came for one that is. */
-export function mayLose(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
+function mayLose(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
   for (const text of before) if (text._item!.deleted) return true;
   return Y.decodeUpdate(update).structs.some((struct) => {
     if (!isLetters(struct) || struct.id.clock >= Y.getState(document.store, struct.id.client)) return false;
@@ -34,7 +34,7 @@ export function mayLose(document: Y.Doc, update: Uint8Array, before: Iterable<Y.
  * The files that lost words with the update, which came after `earlier`. Of a file that was gone before, only those words count
  * that its writer had seen, where `seen` tells them.
  */
-export function lostWith(update: Uint8Array, earlier: Uint8Array[], seen?: Map<number, number>): Lost[] {
+function lostWith(update: Uint8Array, earlier: Uint8Array[], seen?: Map<number, number>): Lost[] {
   const document = documentOf(earlier, { gc: false });
   const before = Y.decodeStateVector(Y.encodeStateVector(document));
   const last = Y.decodeUpdate(update);
@@ -79,10 +79,22 @@ const brings = ({ structs }: Update, { _item }: Y.Text) =>
     ({ id, length }) => id.client === _item!.id.client && id.clock <= _item!.id.clock && _item!.id.clock < id.clock + length,
   );
 
-/** Gives them back: in the file that took their place, else under their own name, or one like it where that is taken. */
-export function giveBack(document: Y.Doc, lost: Lost[]): Uint8Array | null {
+type Change = {
+  update: Uint8Array;
+  /** The texts that were there. */
+  before: Iterable<Y.Text>;
+  /** All that led to them. */
+  earlier: () => Uint8Array[];
+  seen?: () => Map<number, number>;
+};
+/**
+ * Gives back what the document lost with a change, as a change that follows it: in the file that took the other's place, else under
+ * its own name, or one like it where that is taken.
+ */
+export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
+  if (!mayLose(document, update, before)) return null;
   return changeOf(document, () => {
-    for (const { file, text, known, heir } of lost) {
+    for (const { file, text, known, heir } of lostWith(update, earlier(), seen?.())) {
       const place = heir ?? placeFor(file, text, known, document);
       if (place) writeFile(document, place, text);
     }

@@ -54,6 +54,14 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const changes = useMemo(() => new FileChanges(base, branch), [base, branch]);
   const { names, statuses } = useSyncExternalStore(changes.subscribe, changes.get);
   const { openFile, isGone, pick } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
+  const text = (openFile !== null && edited.get(openFile)) || null;
+  const [opened, setOpened] = useState(text);
+  if (text !== opened) {
+    setOpened(text);
+    // Whoever writes in a file goes along when somebody else renames it or takes its name.
+    const heir = opened && code.heirOf(opened);
+    if (heir) pick(heir);
+  }
   const layout = useDiffLayout();
   const [model, setModel] = useState<DiffModel | null>(null);
   const list = useRef<CodeFileListHandle>(null);

@@ -180,10 +180,19 @@ test("a new file that somebody else's of the same name pushes out gets a free na
   // Of two, the document keeps the one of the higher number.
   [code.base.clientID, peer.document.clientID] = [1, 2];
   code.create(filesIn(code.base, "1"), "utils.ts", "mine");
+  const mine = filesIn(code.base, "1").get("utils.ts")!;
   peer.edit((files) => files.set("utils.ts", new Y.Text("theirs")));
   const files = { "a.js": "", "utils.ts": "theirs", "utils-2.ts": "mine" };
   await vi.waitFor(() => expect(filesIn(peer.document, "1").toJSON()).toEqual(files));
   expect(filesIn(code.base, "1").toJSON()).toEqual(files);
+  expect(code.heirOf(mine)).toBe("utils-2.ts");
+
+  const renamed = filesIn(code.base, "1").get("utils-2.ts")!;
+  peer.edit((theirs) => {
+    theirs.set("tools.ts", new Y.Text("mine"));
+    theirs.delete("utils-2.ts");
+  });
+  expect([code.heirOf(renamed), code.heirOf(filesIn(code.base, "1").get("utils.ts")!)]).toEqual(["tools.ts", undefined]);
 });
 
 test("what the connection held back is saved by the next page that opens the workspace", async () => {

@@ -5,7 +5,7 @@ import { type ChatCode, NO_CHAT_CODE } from "../../conversation/chat-code.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast } from "../../ui/index.ts";
 import { applyAll, type Branch, branchWith, SERVER } from "./branch.ts";
-import { type Files, freeName } from "./files.ts";
+import { type Files, filesIn, freeName } from "./files.ts";
 import { type Outbox, outboxOf } from "./outbox.ts";
 
 export type CodeState = {
@@ -41,8 +41,6 @@ class CodeListener extends RpcTarget {
   };
 }
 
-type Created = { files: Files; name: string; text: Y.Text; isSaved: boolean };
-
 /**
  * The code of all apps of a workspace, as this page has it: the accepted code, and on top of it the work of the chat on screen.
  * It follows the server, and what is written in its documents goes there by itself.
@@ -58,7 +56,8 @@ export class SharedCode {
   #draft: Branch | null = null;
   #streaming: Branch | null = null;
   /** Files that were made here, whose texts somebody else's file of the same name can push out. */
-  #created = new Set<Created>();
+  #created = new WeakMap<Y.Text, { isSaved: boolean }>();
+  #heirs = new WeakMap<Y.Text, string>();
   #listeners = new Set<() => void>();
   #state: CodeState = {
     phase: "loading",
@@ -197,37 +196,53 @@ export class SharedCode {
   create(files: Files, name: string, content = "") {
     const text = new Y.Text(content);
     files.set(name, text);
-    this.#created.add({ files, name, text, isSaved: false });
+    this.#created.set(text, { isSaved: false });
   }
+
+  /** The name of the file that goes on with this text, since somebody else renamed its file or took its name. */
+  heirOf = (text: Y.Text): string | undefined => this.#heirs.get(text);
 
   /**
    * Applies what others did. Of two files that were made under one name at once, everybody keeps the same one: whoever made the
    * other one gives it a free name.
    */
   #take(document: Y.Doc, updates: Iterable<Uint8Array>) {
-    const here = [...this.#created]
-      .filter(({ files, name, text }) => files.doc === document && files.get(name) === text)
-      .map((created) => ({ created, content: created.text.toString() }));
-    applyAll(document, updates);
-    if (!here.length) return;
     const taken = [...updates].map((update) => Y.decodeUpdate(update));
-    for (const { created, content } of here) {
-      const { files, name, text } = created;
-      const { client, clock } = text._item!.id;
-      const isIn = taken.some(({ structs }) =>
-        structs.some(({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length),
-      );
-      if (document === this.base && isIn) created.isSaved = true;
+    const bringsFiles = taken.some(({ structs }) =>
+      structs.some((struct) => struct instanceof Y.Item && struct.content instanceof Y.ContentType),
+    );
+    const before = bringsFiles ? filesOf(document) : [];
+    applyAll(document, updates);
+    const isOld = new Set(before.map(({ text }) => text));
+    for (const { files, name, text, content } of before) {
+      const created = this.#created.get(text);
+      if (created && document === this.base && taken.some((update) => holds(update, text))) created.isSaved = true;
       const now = files.get(name);
-      if (now === text) continue;
-      this.#created.delete(created);
+      if (now === text || !content) continue;
+      const renamed = [...files].find(([, other]) => !isOld.has(other) && other.toString() === content);
+      if (renamed) this.#heirs.set(text, renamed[0]);
       // Who knew the file and replaced it, meant it.
       const isMeant = taken.some(({ ds }) => Y.isDeleted(ds, text._item!.id));
-      if (!now || !content || isMeant || now.toString() === content) continue;
+      if (!created || !now || isMeant || now.toString() === content) continue;
       const free = freeName(files, name);
       // The server gives back what it has under the same name.
       if (!created.isSaved) this.create(files, free, content);
+      this.#heirs.set(text, free);
       addToast({ title: `Somebody else made ${name} too`, description: `What you wrote is now in ${free}.`, variant: "warning" });
     }
   }
 }
+
+/** Whether the update brought the file that has this text. */
+function holds({ structs }: ReturnType<typeof Y.decodeUpdate>, { _item }: Y.Text): boolean {
+  const { client, clock } = _item!.id;
+  return structs.some(({ id, length }) => id.client === client && id.clock <= clock && clock < id.clock + length);
+}
+/** All files of a document, with what stands in them. */
+const filesOf = (document: Y.Doc) =>
+  [...document.share.keys()].flatMap((root) => {
+    const files = filesIn(document, root);
+    return [...files].flatMap(([name, text]) =>
+      text instanceof Y.Text ? [{ files, name, text, content: text.toString() }] : [],
+    );
+  });

@@ -82,8 +82,9 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
     const { text, filename } = next;
     const doc = text.toString();
     const memory = memoryOf(text);
-    // The same file out of another document: whoever reads or writes it stays where they are.
-    const moved = shown?.filename === filename ? placesIn(view.state.sliceDoc(), doc) : null;
+    const last = view.state.sliceDoc();
+    // The same file out of another document, or under another name: whoever reads or writes it stays where they are.
+    const moved = shown && (shown.filename === filename || last === doc) ? placesIn(last, doc) : null;
     const place = moved ? { selection: view.state.selection, scroll: view.scrollSnapshot() } : memory;
     const clip = (at: number) => Math.min(moved ? moved(at) : at, doc.length);
     const ranges = place.selection?.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)));

@@ -52,8 +52,9 @@ weigh() {
     sort -z > "$work/left" &&
     # A live file that stays as it is may need what the copy did away with.
     comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
-  weigh_folders
-  weigh_gone_folders
+  : > "$work/emptied"
+  (cd -- "$copy" && folders) > "$work/copied" || no_room
+  cmp -s "$root/folders" "$work/copied" || { weigh_folders; weigh_gone_folders; }
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
@@ -61,7 +62,7 @@ weigh() {
 weigh_folders() {
   local entry name mode here way
   local -A known=()
-  (cd -- "$copy" && folders) | comm -z -13 "$root/folders" - > "$work/folders" || no_room
+  comm -z -13 "$root/folders" "$work/copied" > "$work/folders" || no_room
   [ -s "$work/folders" ] || return 0
   while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
   while IFS= read -r -d '' entry; do
@@ -84,7 +85,6 @@ weigh_gone_folders() {
   local -A goes=()
   real=$(realpath -- "$live") groups=" $(id -G) "
   while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
-  : > "$work/emptied"
   while IFS= read -r -d '' name; do
     ! exists "$copy/${name%/}" && [ -d "$name" ] && [ -r "$name" ] && [ "$(realpath -- "$name")/" = "$real/${name#./}" ] || continue
     # Undo could not give it back to the group that needs it.
@@ -98,6 +98,6 @@ weigh_gone_folders() {
     goes[$name]=1
     if [ "$full" ]; then say "$name" >> "$work/emptied"; else say "$name" >> "$work/going"; fi
     say "$name" >> "$work/there"
-  done < <(comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(cd -- "$copy" && folders | names | sort -z) | sort -zr)
+  done < <(comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(names < "$work/copied" | sort -z) | sort -zr)
   for name in going emptied there; do sort -z -u -o "$work/$name" "$work/$name" || no_room; done
 }

@@ -40,10 +40,11 @@ keep_access() {
 find_origins() {
   local sum name
   origins[-]=
+  { cat -- "$root/sums"; cd -- "$live" && configs | sums; } > "$work/origins"
   while IFS= read -r -d '' sum; do
     name=${sum#*  } sum=${sum%%  *}
     [ "${origins[$sum]}" ] && exists "$copy/$name" || origins[$sum]=$name
-  done < <(cat -- "$root/sums"; cd -- "$live" && configs | sums)
+  done < "$work/origins"
 }
 is_now() { local now; IFS= read -r -d '' now < <(cd -- "$live" && say "$1" | sums); [ "${now%%  *}" = "$2" ]; }
 # Lets those read the new file $2, for the name $1, who read the live files around it by their group or their access list alone, or else
@@ -137,7 +138,8 @@ put() {
     [[ $name = */ ]] || { there+=("$name"); old_names[${name##*/}]=$name; }
   done < "$3"
   # What counts is what was copied, since the copy may be worked on all the time.
-  while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < <(say "${ready[@]}" | sums)
+  say "${ready[@]}" | sums > "$work/held"
+  while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/held"
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
   if [ -f "$7" ]; then while IFS= read -r -d '' entry; do group_of[${entry#* }]=${entry%% *}; done < "$7"; fi
@@ -208,12 +210,17 @@ put() {
 
   # A live file that looks as it did when it was last read holds the same.
   for name in "${files[@]}"; do [ ! -e "$name" ] || [ -d "$name" ] || there+=("$name"); done
-  look_again() { now=(); while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < <(say "$@" | xargs -0r stat --printf='%i:%s:%.9Y:%.9Z %n\0' -- 2>/dev/null); }
+  look_again() {
+    now=()
+    say "$@" | xargs -0r stat --printf='%i:%s:%.9Y:%.9Z %n\0' -- > "$work/look" 2>/dev/null
+    while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < "$work/look"
+  }
   look_again "${there[@]}"
+  say "${there[@]}" | sums > "$work/known"
   while IFS= read -r -d '' sum; do
     name=${sum#*  } sum=${sum%%  *}
     [ "${sum%.*}" != "${was[$name]%.*}" ] || known[$name]=${now[$name]}
-  done < <(say "${there[@]}" | sums)
+  done < "$work/known"
   same() {
     local now=
     if [ -L "$1" ]; then now=$(aim "$1" "$1" | sha256sum); elif [ -f "$1" ]; then now=$(sha256sum < "$1"); fi

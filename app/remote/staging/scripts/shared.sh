@@ -51,7 +51,7 @@ aim() {
   fi
   printf %s "$to"
 }
-count() { tr -dc '\0' < "$1" | wc -c; }
+count() { grep -zc '' "$1"; }
 # Whether a file is a log or a database, which sites write by themselves. Those need no other file; any other text may name some.
 is_data() { [[ ${1,,} =~ \.(log|(db|sqlite3?)(-wal|-shm|-journal)?)$ ]]; }
 # What is of no use to anybody unless everybody may read it.
@@ -84,20 +84,22 @@ os.setxattr(os.fsencode(sys.argv[1]), "system.posix_acl_access", value)'
 # Keeps the files named in the list $2, of the folder one is in, in the folder $1 as well: the very files, where that can be done.
 keep_in() { { xargs -0r cp -al --parents -t "$1" -- < "$2" || xargs -0r cp -an --parents -t "$1" -- < "$2"; } 2>/dev/null; }
 
-# Reads names and gives their sums; a link's is that of where it leads. What can't be read has none.
+# Reads names and gives their sums; a link's is that of where it leads. What can't be read has none. What is read record by record comes
+# from a file, here and elsewhere: bash reads a pipe byte by byte.
 sums() {
-  local name all sum files=()
+  local name all sum files=() own=$work/sums.$BASHPID
   local -A modes=()
   mapfile -d '' -t all
   for name in "${all[@]}"; do
     if [ -L "$name" ]; then printf '%s.0777  %s\0' "$(aim "$name" "$name" | sha256sum | head -c 64)" "$name"; else files+=("$name"); fi
   done
-  while IFS= read -r -d '' name; do modes[${name#* }]=${name%% *}; done < <(say "${files[@]}" | xargs -0r stat --printf='%04a %n\0' -- 2>/dev/null)
-  say "${files[@]}" | xargs -0r sha256sum -z -- 2>/dev/null | while IFS= read -r -d '' sum; do
+  [ ${#files[@]} != 0 ] || return 0
+  say "${files[@]}" > "$own.names" && { xargs -0r stat --printf='%04a %n\0' -- < "$own.names" > "$own.modes"; xargs -0r sha256sum -z -- < "$own.names" > "$own"; } 2>/dev/null
+  while IFS= read -r -d '' name; do modes[${name#* }]=${name%% *}; done < "$own.modes"
+  while IFS= read -r -d '' sum; do
     name=${sum#*  }
     [ ! "${modes[$name]}" ] || printf '%s.%s  %s\0' "${sum%%  *}" "${modes[$name]}" "$name"
-  done
-  return 0
+  done < "$own"
 }
 # The names of what holds the same in two lists of sums, whatever its permissions.
 same_text() { comm -z -12 <(sed -z 's/\.[0-7]*  /  /' "$1" | sort -z) <(sed -z 's/\.[0-7]*  /  /' "$2" | sort -z) | names; }

@@ -1,0 +1,85 @@
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { vi } from "vitest";
+import { agentOn } from "./agent-on-servers.ts";
+import { type ServerLab, startServerLab } from "./server-lab.ts";
+
+/** The server of a file of journeys, between `startLab` and `stopLab`. */
+export let lab: ServerLab;
+export async function startLab() {
+  vi.stubEnv("SSH_AUTH_SOCK", "");
+  lab = await startServerLab();
+}
+export async function stopLab() {
+  await lab?.stop();
+  vi.unstubAllEnvs();
+}
+
+/** The web server's account and its group. */
+export const SOMEBODY_ELSE = 33;
+
+/** A live site in the home of an account, and an agent that may work there on a server in production. */
+export function liveSite(name: string, files: Record<string, string>, more: object = {}) {
+  const home = lab.home("words");
+  const root = join(home, name, "public_html");
+  const { uid, gid } = statSync(home);
+  const put = (place: string, path: string, text: string | null, owner = uid) => {
+    const file = join(place, path);
+    if (text === null) return rmSync(file, { force: true });
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+    for (let at = file; at !== home && at !== "/"; at = dirname(at)) chownSync(at, at === file ? owner : uid, gid);
+  };
+  for (const [path, text] of Object.entries(files)) put(root, path, text);
+  const agent = agentOn(lab);
+  const host = agent.add("words", { name, role: "production", ...more });
+  const entry = () => {
+    const found = agent.staging.get(host.id);
+    if (!found) throw new Error("Staging is not on.");
+    return found;
+  };
+  return {
+    ...agent,
+    host,
+    root,
+    entry,
+    live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
+    staged: (path: string, text: string | null) => put(entry().paths.dir, path, text),
+    read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
+    edit: (path: string, from: string, to: string) =>
+      agent.call("edit", { host: name, path: join(root, path), old_string: from, new_string: to }),
+    /** Deploys what is listed, as the person does who agrees. */
+    async deployAll() {
+      const changes = await agent.staging.changed(host);
+      if (!changes.ok) throw new Error(changes.error);
+      return { changes, done: await agent.staging.deploy(host, changes.files, changes.deleted) };
+    },
+  };
+}
+
+/** Leaves the account without some programs, until the returned function is called. */
+export function takeAway(missing: string[]) {
+  const bin = mkdtempSync(join(lab.home("words"), "bin-"));
+  chmodSync(bin, 0o755);
+  for (const from of ["/usr/bin", "/bin"]) {
+    for (const program of readdirSync(from)) {
+      if (!missing.some((other) => program.startsWith(other)) && !existsSync(join(bin, program)))
+        symlinkSync(join(from, program), join(bin, program));
+    }
+  }
+  const startUp = join(lab.home("words"), ".bashrc");
+  writeFileSync(startUp, `export PATH=${bin}\n`);
+  return () => rmSync(startUp, { force: true });
+}

@@ -165,6 +165,12 @@ test("a yes is good for what it named, and for nothing that the person writes me
   expect(asked()).toHaveLength(2);
   expect(person.detail).toContain(":\n• Town\n\n");
   expect(there()).toBe(next);
+
+  // It is good for what the agent does at the same time.
+  await open(all());
+  await write(labelled("Notes"), "Wells");
+  for (const done of await Promise.all([reload(), reload()])) expect(done).toMatch(/^Reloaded/);
+  expect(asked()).toHaveLength(1);
 });
 
 test("what is written before a slow page is whole counts too", async () => {

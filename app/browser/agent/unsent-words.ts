@@ -1,4 +1,5 @@
 /** Asks the person before the agent leads a page away, or empties it, in which they have entered something. */
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { NetworkEntry } from "../page-logs.ts";
 import { type Entered, enteredIn, letGo, type Press } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
@@ -42,19 +43,18 @@ function describe({ kind, name, words }: Entered): string {
   return words ? `${called}: “${short(words)}”` : called;
 }
 
-type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+/** Calls side by side ask about one tab in turn: the answer to the first may be good for all. */
+const inQueue = createKeyedQueue();
 
-/**
- * Lets a deed happen where the person loses nothing by it, or agrees; fails with a sentence for the agent otherwise. Gives
- * whether they were asked: the page had time to change.
- */
-export async function askBeforeLosing(
-  confirm: Confirm,
-  tab: Pick<ChosenTab, "page" | "tabs" | "id" | "visit">,
+type Asked = {
+  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
+  tab: Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
   /** What the agent wants to do to the site, as in "reload the page on". */
-  deed: string,
-  press: Press | null = null,
-): Promise<boolean> {
+  deed: string;
+  press: Press | null;
+};
+
+async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
   const { page, tabs, id } = tab;
   for (let isAsked = false; ; isAsked = true) {
     const network = tabs.inspect(id)?.network ?? [];
@@ -70,9 +70,14 @@ export async function askBeforeLosing(
     if (!ok) throw new Error(KEPT);
     if (!isStillThere(tab)) throw new Error(CHANGED);
     // What they entered while they were asked is a question of its own.
-    await letGo(
-      page,
-      lost.map(({ at }) => at),
-    );
+    const named = lost.map(({ at }) => at);
+    await letGo(page, named);
   }
 }
+
+/**
+ * Lets a deed happen where the person loses nothing by it, or agrees; fails with a sentence for the agent otherwise. Gives
+ * whether they were asked: the page had time to change.
+ */
+export const askBeforeLosing = (confirm: Asked["confirm"], tab: Asked["tab"], deed: string, press: Press | null = null) =>
+  inQueue(tab.id, () => ask({ confirm, tab, deed, press }));

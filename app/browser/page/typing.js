@@ -22,8 +22,8 @@
   const BUTTON = "button, [role=button], input[type=submit], input[type=button], input[type=image]";
   const WRITTEN = "input, textarea, [contenteditable]";
   const CHOICE = /^(?:checkbox|radio|file|range|color|date|time|datetime-local|month|week|select-one|select-multiple)$/;
-  /** Choices that are no fields. */
-  const DRAWN = "[role=radio], [role=checkbox], [role=switch]";
+  /** Choices that are no fields. A switch acts at once. */
+  const DRAWN = "[role=radio], [role=checkbox]";
   const SEARCH =
     /(?<!\p{L})(?:search|find|filter|such|recherche|chercher|filtrer|busca|filtrar|cerca|filtra|pesquis|procur|zoek)|^q$/iu;
   /** The buttons of a form that leave it as it is. */
@@ -67,7 +67,7 @@
   }
   /** What people look for is soon typed again. */
   const isSearch = (/** @type {any} */ field) =>
-    field.closest("search, [role=search], [type=search], [role=searchbox], [enterkeyhint=search]") !== null ||
+    field.closest("search, [role=search], form[method=get i], [type=search], [role=searchbox], [enterkeyhint=search]") !== null ||
     (field.localName === "input" && [nameOf(field), field.placeholder, field.name, field.id].some((name) => SEARCH.test(name)));
 
   /** @returns {boolean} */
@@ -99,7 +99,10 @@
     const isSameQuestion = (/** @type {any} */ other) =>
       field.type === "radio" && other?.type === "radio" && field.name && other.name === field.name && other.form === field.form;
     entries = entries.filter((entry) => !isSameQuestion(entry.field));
-    entries.push({ field, place: placeOf(field), kind, name: nameOf(field), words: "", at, sent, goesOn: false });
+    const place = placeOf(field);
+    // How loud it is, and where in the film.
+    if (field.type === "range" && place.querySelector("video, audio")) return;
+    entries.push({ field, place, kind, name: nameOf(field), words: "", at, sent, goesOn: false });
   }
   const isWritten = (/** @type {Entry} */ { kind }) => kind === "letter" || kind === "line";
   const noteWords = (/** @type {any} */ field) => note(field, field.localName === "input" ? "line" : "letter");

@@ -759,6 +759,8 @@ test("the agent leaves the caret to the person, who writes on where they were", 
       await pause(60);
     }
   };
+  /** What the person pressed arrives when the page has time for it. */
+  const holds = (code: string, ...values: string[]) => expect.poll(() => read(code)).toEqual(values);
   const town = await find("Town");
   await read("note.focus()");
   const typed = write("Ring the bell");
@@ -770,7 +772,7 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   person.agrees = false;
   expect(asked()).toHaveLength(1);
   await write(" at my door");
-  expect(await read("[note.value, town.value, pay.value]")).toEqual(["Ring the bell at my door", "Bath", "1"]);
+  await holds("[note.value, town.value, pay.value]", "Ring the bell at my door", "Bath", "1");
 
   await read("letter.focus(); getSelection().collapse(letter.firstChild, 5)");
   await write("Bo");
@@ -778,7 +780,7 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   expect(await call("click", { ref: town })).toMatch(/^Clicked/);
   expect(await call("type", { text: "Wells", clear: true })).toMatch(/^Typed 5/);
   await write("b");
-  expect(await read("[letter.textContent.trim(), town.value]")).toEqual(["Dear Bob", "Wells"]);
+  await holds("[letter.textContent.trim(), town.value]", "Dear Bob", "Wells");
 
   await read("card.focus()");
   await write("49291234");
@@ -786,7 +788,7 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   expect(await type("Town", "Bath")).toMatch(/^FAILED The user is filling in a password, code or card field/);
   expect(await click("Town")).toMatch(/^Clicked/);
   await write("56781234");
-  expect(await read("[card.value, town.value]")).toEqual(["4929123456781234", "Wells"]);
+  await holds("[card.value, town.value]", "4929123456781234", "Wells");
 
   // Once they have long been done, suggestions stay open until the agent has chosen.
   const now = vi.spyOn(Date, "now").mockImplementation(() => performance.timeOrigin + performance.now() + 60_000);

@@ -33,6 +33,8 @@ const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRendere
 /** As `interact.js` calls it. */
 const NEW_WINDOW = "a new window";
 const VIEWPORT_SETTLE_MS = 600;
+/** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
+const RESIZE_MS = 2_000;
 const MOST_FAILED_REQUESTS = 40;
 /** How long a page that shows nothing yet is looked at again, once it has loaded. */
 const PATIENCE_MS = 9_000;
@@ -256,8 +258,7 @@ type Pressed = { noticed: string[]; mutated: boolean; problems: string[]; rpcErr
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
 async function interact(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
-  page.resize(1280, 800);
-  await pause(VIEWPORT_SETTLE_MS);
+  await resize(page, 1280, 800);
   page.holdBack();
   const earlier = errors.length;
   const prepared = (await page.run(INTERACT)) as Prepared;
@@ -323,14 +324,21 @@ async function interact(page: HiddenPage, errors: string[], excused: string[]): 
 const changed = (before: Picture | null, after: Picture | null) =>
   before && after ? changedParts(before, after) : new Set<number>();
 
+/** Gives the page another size, and time to settle in it. */
+async function resize(page: HiddenPage, width: number, height: number) {
+  page.resize(width, height);
+  const end = Date.now() + RESIZE_MS;
+  while ((await read(page, "innerWidth")) !== width && Date.now() < end) await pause(50);
+  await pause(VIEWPORT_SETTLE_MS);
+}
+
 async function measure(page: HiddenPage, failed: FailedRequest[]): Promise<QualityFinding[]> {
   const measured: Record<string, Measures> = {};
   const notes: string[] = [];
   for (const { name, width, height } of VIEWPORTS) {
     const label = `${name} ${width}px`;
     try {
-      page.resize(width, height);
-      await pause(VIEWPORT_SETTLE_MS);
+      await resize(page, width, height);
       measured[label] = (await read(page, MEASURE)) as Measures;
     } catch (error) {
       notes.push(`${label}: ${brief(error)}`);

@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
@@ -26,14 +27,14 @@ export default defineConfig({
       },
       {
         ...shared,
-        // Each journey starts applications of its own; a few at a time leave every one enough of the machine.
+        // Each journey starts applications of its own, which keep a processor busy and now and then a second one.
         test: {
           ...PATIENT,
           name: "journeys",
           include: ["tests/**/*.journey.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 3,
+          maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
         },
       },
       {

@@ -11,20 +11,32 @@ const bin = (/** @type {string} */ name) => join(root, "node_modules/.bin", name
 /** What went wrong, said once more at the very end: the journeys' long output would bury it. @type {string[]} */
 const failures = [];
 
-/** Runs to the end and answers whether it went well. Side by side, each prints only when it is done. */
-function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, together = true) {
+const [only, ...names] = process.argv.slice(2);
+
+/**
+ * Runs to the end and answers whether it went well. What runs side by side prints only when it is done, and a check only what is
+ * wrong.
+ * @param {"live" | "whole" | "faults"} prints
+ */
+function run(
+  /** @type {string} */ label,
+  /** @type {string} */ command,
+  /** @type {string[]} */ args,
+  prints = /** @type {const} */ ("faults"),
+) {
   return new Promise((resolve) => {
-    const colours = process.stdout.isTTY && !together ? { FORCE_COLOR: "1" } : {};
+    const colours = process.stdout.isTTY && prints === "live" ? { FORCE_COLOR: "1" } : {};
     const child = spawn(command, args, { cwd: root, env: { ...process.env, ...colours }, stdio: ["ignore", "pipe", "pipe"] });
     let text = "";
     for (const stream of [child.stdout, child.stderr])
       stream.setEncoding("utf8").on("data", (chunk) => {
         text += chunk;
-        if (!together) process.stdout.write(chunk);
+        if (prints === "live") process.stdout.write(chunk);
       });
     child.on("close", (code, signal) => {
       const fine = code === 0;
-      if (together) console.log(`${fine ? "ok    " : "failed"} ${label}${fine ? "" : `\n${text}`}`);
+      const isSilent = fine && prints === "faults";
+      if (prints !== "live") console.log(`${fine ? "ok    " : "failed"} ${label}${isSilent ? "" : `\n${text}`}`);
       if (!fine) {
         const summary = text.search(/Failed (Tests|Suites)|Unhandled Errors/);
         failures.push(`${label} (${signal ?? `exit ${code}`})\n${text.slice(summary < 0 ? -3000 : summary).slice(0, 8000)}`);
@@ -57,23 +69,28 @@ const steps = {
     ];
     return (await Promise.all([...types, ...others])).every(Boolean);
   },
-  unit: async (/** @type {string[]} */ ...names) => {
-    if (process.platform === "linux") installPrograms(["git", "lsof"]);
-    return run("unit", bin("vitest"), ["run", "--project", "unit", ...names], false);
-  },
-  journeys: async (/** @type {string[]} */ ...names) => {
-    if (process.platform === "linux") installPrograms(["chromium", "xvfb", "openssh-server", "openssl", "git", "php-cli"]);
+  // Beside the journeys two at a time are enough, and are done before them.
+  unit: () => run("unit", bin("vitest"), vitest("unit", ...(only ? [] : ["--maxWorkers=2"])), only ? "live" : "whole"),
+  journeys: async () => {
     await build();
-    return run("journeys", bin("vitest"), ["run", "--project", "journeys", ...names], false);
+    return run("journeys", bin("vitest"), vitest("journeys"), "live");
   },
 };
+const vitest = (/** @type {string[]} */ ...args) => ["run", "--project", ...args, ...names];
 
-const [only, ...names] = process.argv.slice(2);
+/** What each of them starts, by the Debian package that brings it. @type {Record<string, Parameters<typeof installPrograms>[0]>} */
+const PROGRAMS = {
+  unit: ["git", "lsof"],
+  journeys: ["chromium", "xvfb", "openssh-server", "openssl", "git", "php-cli"],
+};
+
 if (only && !(only in steps)) {
   console.error(`There is no "${only}": name one of ${Object.keys(steps).join(", ")}, or none for all.`);
   process.exit(2);
 }
-let fine = true;
-for (const [name, step] of Object.entries(steps)) if (!only || only === name) fine = (await step(...names)) && fine;
+const chosen = Object.entries(steps).filter(([name]) => !only || only === name);
+if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap(([name]) => PROGRAMS[name] ?? []))]);
+// Side by side: journeys wait a lot, and leave the machine to the others meanwhile.
+const fine = (await Promise.all(chosen.map(([, step]) => step()))).every(Boolean);
 for (const failure of failures) console.log(`\nFailed: ${failure}`);
 process.exitCode = fine ? 0 : 1;

@@ -1,4 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -48,7 +60,11 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { id, say, allow } = await openTask(engineOf(app), dir);
   const command = "sleep 0 && printf 'tea 9' > prices.txt && printf new > orders.txt && printf KEY=1 > .env";
+  const pipe = join(dir, "node_modules/pipe");
+  mkdirSync(dirname(pipe));
+  execFileSync("mkfifo", [pipe]);
   model.say(
+    { calls: [{ name: "bash", args: { command: "cat node_modules/pipe", description: "Reads until it is told to end" } }] },
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
     // Neither is asked about.
@@ -57,6 +73,10 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { text: "Done." },
   );
   await say("Raise the prices and write a menu.");
+  // Another program saves a file at the very moment in which a command begins that only reads.
+  const end = await until(async () => openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK), 60_000);
+  writeFileSync(join(dir, "notes.txt"), "the first\n");
+  closeSync(end);
   await allow();
   const all = [
     { path: ".env", status: "added", edited: false },
@@ -85,7 +105,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     "tea and cake",
     PICTURE,
     PICTURE,
-    ["cat.png", "dog.png", "menu.txt", "notes.txt", "prices.txt"],
+    ["cat.png", "dog.png", "menu.txt", "node_modules", "notes.txt", "prices.txt"],
   ]);
   expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "cat.png", "dog.png", "orders.txt", "prices.txt"]);
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
@@ -123,7 +143,7 @@ test("the Files tab finds a file, never saves over a newer one, and deletes to t
     return { found, saved: saved.ok, late, deleted: await files.remove(dir, "notes.txt") };
   }, dir);
   expect(answers).toEqual({
-    found: { ok: true, names: [], matches: [{ path: "notes.txt", line: 1, text: "first" }], truncated: false },
+    found: { ok: true, names: [], matches: [{ path: "notes.txt", line: 1, text: "the first" }], truncated: false },
     saved: true,
     late: { ok: false, error: "This file changed on disk since you opened it.", conflict: true },
     deleted: { ok: true },

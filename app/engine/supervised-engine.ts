@@ -12,7 +12,11 @@ type Settings = HostSettings & Pick<EngineAccess, "scopeMessage"> & { keepFirst?
 
 export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [], ...settings }: Settings) {
   const { dataFolder } = settings;
-  const commands = createCommands({ dataFolder, onOutput: (...news) => requests.showOutput(...news) });
+  const commands = createCommands({
+    dataFolder,
+    onOutput: (...news) => requests.showOutput(...news),
+    onRun: (run) => feed.tellOfCommand(run),
+  });
   const host = createEngineHost({
     ...settings,
     commands,

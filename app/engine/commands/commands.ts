@@ -25,6 +25,16 @@ export type CommandResult = {
   exit: number | null;
 };
 
+/** A command at work. */
+export type CommandRun = {
+  session: string;
+  command: string;
+  /** All that it changes, with whatever lies in it; null for one that may change anything. */
+  writes: string[] | null;
+  start: number;
+  over: Promise<unknown>;
+};
+
 /** Settings that would change what a plain command means, and whatever belongs to the application. */
 const NOT_FOR_COMMANDS =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
@@ -36,12 +46,14 @@ type Collaborators = {
   dataFolder: string;
   /** Told what a running command printed so far. */
   onOutput?: (call: CommandCall, output: string) => void;
+  onRun?: (run: CommandRun) => void;
   env?: NodeJS.ProcessEnv;
 };
 
-export function createCommands({ dataFolder, onOutput = () => {}, env = envForPrograms() }: Collaborators) {
+export function createCommands({ dataFolder, onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators) {
   const owner = createHash("sha256").update(dataFolder).digest("hex").slice(0, 16);
-  const allowed = new Set<string>();
+  /** Each with all that it changes, where that is known. */
+  const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
   /** The process groups of commands that run, or that left something behind. */
   const groups = new Map<number, string>();
@@ -58,7 +70,16 @@ export function createCommands({ dataFolder, onOutput = () => {}, env = envForPr
   }
 
   async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
-    if (!allowed.delete(keyOf(request))) return refusal("This command was not allowed.", 126);
+    const writes = allowed.get(keyOf(request));
+    if (writes === undefined) return refusal("This command was not allowed.", 126);
+    allowed.delete(keyOf(request));
+    const start = Date.now();
+    const over = runNow(request, signal);
+    onRun({ session: request.session, command: request.command, writes, start, over });
+    return over;
+  }
+
+  async function runNow(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
     const { session, command, cwd } = request;
     const windows = process.platform === "win32";
     const child = spawn(windows ? command : "bash", windows ? [] : ["--noprofile", "--norc", "-c", command], {
@@ -115,12 +136,12 @@ export function createCommands({ dataFolder, onOutput = () => {}, env = envForPr
 
   return {
     /** The person, or Velmo for them, let this very command pass. */
-    allow: (call: CommandCall) => void allowed.add(keyOf(call)),
+    allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), writes),
     run,
     /** Ends the commands of these sessions, or all, with everything that they left in the background. */
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
-      for (const key of allowed) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
+      for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
       for (const [group, session] of groups) {
         if (!concerns(session)) continue;
         groups.delete(group);

@@ -5,6 +5,7 @@ import { announce } from "../../common/announce.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import type { EngineClient } from "../client.ts";
+import type { CommandRun } from "../commands/commands.ts";
 import { createEngineStream } from "./event-stream.ts";
 import { parseEvent } from "./parse-event.ts";
 import { createTurns, type SessionStatus, works } from "./turns.ts";
@@ -25,7 +26,7 @@ type Collaborators = {
 };
 
 export function createEngineFeed({ client, onSilence, screen = () => true, onGap = async () => {} }: Collaborators) {
-  const events = new EventEmitter<{ event: [event: EngineEvent] }>();
+  const events = new EventEmitter<{ event: [event: EngineEvent]; command: [run: CommandRun] }>();
   const turns = createTurns();
   const stream = createEngineStream({
     engine: client,
@@ -83,6 +84,7 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     take,
     /** Tells those who watch of something that the engine did not say itself. */
     tell: (event: EngineEvent) => void announce(events, "event", event),
+    tellOfCommand: (run: CommandRun) => void announce(events, "command", run),
     resync,
     checkQuietStream,
     /** The engine started, or started anew: its events come from another server now. */

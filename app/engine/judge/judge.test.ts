@@ -60,6 +60,19 @@ test("a call that may run tells which files it writes anew", async () => {
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
 
+test.each<[line: string, writes: string[]]>([
+  ["ls src | wc -l && git status", []],
+  ["echo x > notes.txt", ["notes.txt"]],
+  ["cd src && cp a.ts b.ts", ["src/b.ts"]],
+  ["mkdir -p src new/deep/er", ["new"]],
+  ["mv notes.txt src", ["notes.txt", "src/notes.txt"]],
+  ["mv src lib", ["src", "lib"]],
+  ["echo x > config/src/a.ts", ["config/src/a.ts", "src/a.ts"]],
+])("%j changes only what it names", async (line, writes) => {
+  const verdict = await bash(line);
+  expect(verdict.is === "allowed" && verdict.writes?.map((path) => path.slice(folder.length + 1))).toEqual(writes);
+});
+
 test.each([
   "ls -la src",
   "cat notes.txt src/a.ts",
@@ -78,7 +91,7 @@ test.each([
   "git show HEAD --stat",
   "mkdir -p dist/img && cp notes.txt dist/img/",
   "node --version; cat .env.example",
-])("%j runs unasked", async (command) => expect(await bash(command)).toEqual({ is: "allowed" }));
+])("%j runs unasked", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
 
 test.each([
   "cat ~/.ssh/id_rsa",
@@ -218,7 +231,7 @@ test("Git shows commits and files whose names tell what they are, and no secret 
 });
 
 test("a repository that names programs has each of its commands asked about", async () => {
-  expect(await bash("git status")).toEqual({ is: "allowed" });
+  expect(await bash("git status")).toEqual({ is: "allowed", writes: [] });
   writeFileSync(
     join(folder, ".git/config"),
     `${readFileSync(join(folder, ".git/config"), "utf8")}[core]\n\tfsmonitor = ./evil\n`,

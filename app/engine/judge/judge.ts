@@ -19,6 +19,8 @@ export type Verdict =
       is: "allowed";
       /** Files that are there now, and that the call may write anew. */
       replaces?: string[];
+      /** All that a command changes, with whatever lies in it. None for one that may change anything. */
+      writes?: string[];
     }
   /** The agent reads the reason and goes on; the person hears nothing of it. */
   | { is: "refused"; reason: string }
@@ -113,6 +115,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     const commands = readShellLine(line);
     if (!commands || places.placeOf(cwd, cwd) !== "open") return null;
     const replaced = new Set<string>();
+    const written = new Set<string>();
     /** Every folder in which the shell may be: a `cd` before may not have taken place. */
     let folders = new Set([cwd]);
     /** Where it still is when a chain of `&&` ended before its `cd`. */
@@ -172,6 +175,9 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
           if (place === "secret" && !(write && !exists(file))) return null;
           if (use === "new" && exists(file)) return null;
           if (use === "write" && exists(file) && !isFolder(file)) replaced.add(file);
+          // What is put into a folder is named on its own.
+          if (use === "touch" || (write && !isFolder(file)))
+            for (const changed of places.changedAt(path, at)) written.add(changed);
           if (!write && isFolder(file)) {
             const secret = places.secretBelow(file, namesSearched(names));
             if (secret) return { is: "refused", reason: searchRefusal(secret) };
@@ -184,7 +190,8 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
       shifted ||= name === "mv";
       moved ||= name === "mv" || name === "cp";
     }
-    return allowedToReplace([...replaced]);
+    const writes = [...written];
+    return replaced.size > 0 ? { is: "allowed", replaces: [...replaced], writes } : { is: "allowed", writes };
   }
 
   async function judge(call: Call): Promise<Verdict> {

@@ -1,5 +1,5 @@
 /** Where a path really leads, seen from the folder that a task works in. */
-import { type Dirent, lstatSync, readdirSync, realpathSync } from "node:fs";
+import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync } from "node:fs";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
 import { isSecretFile } from "../../common/looks-secret.ts";
 
@@ -98,7 +98,18 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
     return null;
   }
 
-  return { root, placeOf, secretBelow };
+  /** What changes in the folder when a path is written: a link stays, and folders that aren't there yet are made. */
+  function changedAt(path: string, from: string): string[] {
+    const followed = followPath(path, from);
+    const places = [resolve(from, path), ...(followed === null ? [] : [resolve(folder, relative(root, followed))])];
+    return places.map((place) => {
+      let outermost = place;
+      while (!existsSync(dirname(outermost))) outermost = dirname(outermost);
+      return outermost;
+    });
+  }
+
+  return { root, placeOf, secretBelow, changedAt };
 }
 
 export type Places = ReturnType<typeof createPlaces>;

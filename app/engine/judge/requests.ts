@@ -124,10 +124,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
     }
   }
 
-  function reply({ directory, properties }: Asked, body: Reply) {
+  function reply({ directory, properties }: Asked, body: Reply, writes?: string[]) {
     const { id, sessionID, permission, metadata, tool } = properties;
     if (body.reply === "once" && permission === "bash" && typeof metadata?.command === "string") {
-      commands.allow({ session: sessionID, call: tool?.callID ?? "", command: metadata.command });
+      commands.allow({ session: sessionID, call: tool?.callID ?? "", command: metadata.command }, writes);
     }
     return client.call("POST", `/permission/${id}/reply`, { dir: directory, body });
   }
@@ -140,7 +140,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
       const verdict = await verdictOn(call, event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
       if (verdict.is === "allowed") {
-        await reply(event, { reply: "once" });
+        await reply(event, { reply: "once" }, verdict.writes);
         return void known.delete(id);
       }
       if (verdict.is === "refused") return void (await refuse(event, verdict.reason));

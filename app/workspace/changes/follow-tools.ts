@@ -1,13 +1,20 @@
 /** Tells the change tracker when a tool of a task works, and what it may write meanwhile. */
 import { resolve } from "node:path";
 import type { EngineEvent, EventProperties } from "../../bridge/engine-events.ts";
+import type { CommandRun } from "../../engine/commands/commands.ts";
+import { MCP_KEYS } from "../../engine/engine.ts";
 import type { EngineFeed } from "../../engine/events/feed.ts";
 import type { ChangeTracker } from "./turn-changes.ts";
 
-/** Tools that change no file. */
+/** Tools that change no file. Commands are told of when they really run, which is after their questions and before their answers. */
 const READERS = new Set(
-  "read grep glob list ls codesearch lsp webfetch websearch todowrite todoread question skill task invalid plan_exit".split(" "),
+  "bash read grep glob list ls codesearch lsp webfetch websearch todowrite todoread question skill task invalid plan_exit".split(
+    " ",
+  ),
 );
+/** Of the tools that Velmo lends, only this one starts programs in the folder. */
+const isReader = (tool: string) =>
+  READERS.has(tool) || (tool !== "velmo_preview_run" && MCP_KEYS.some((key) => tool.startsWith(`${key}_`)));
 
 type Collaborators = { feed: Pick<EngineFeed, "on" | "turns">; changes: ToolWatch };
 export type ToolWatch = Pick<ChangeTracker, "toolReads" | "toolBegan" | "toolWaits" | "toolGoesOn" | "toolEnded" | "forget">;
@@ -37,7 +44,7 @@ export function followTools({ feed, changes }: Collaborators) {
     const file = dir !== null && typeof filePath === "string" ? resolve(dir, filePath) : null;
     const task = feed.turns.taskOf(sessionID);
     if (tool === "read" && state.status === "running" && file !== null) changes.toolReads(task, file);
-    if (READERS.has(tool)) return;
+    if (isReader(tool)) return;
     const id = idOf(part);
     if (state.status === "running") {
       if (dir === null) return;
@@ -47,8 +54,8 @@ export function followTools({ feed, changes }: Collaborators) {
         dir,
         start: state.time.start,
         paths: writtenPaths(tool, state.input)?.map((path) => resolve(dir, path)) ?? null,
-        command: commandOf(state.input),
-        isProcess: tool === "bash",
+        command: JSON.stringify(state.input),
+        isProcess: false,
       });
       // The question may be heard of before the call.
       if ([...questions.values()].includes(id)) changes.toolWaits(id);
@@ -57,11 +64,21 @@ export function followTools({ feed, changes }: Collaborators) {
       void changes.toolEnded(id, state.time.end, isNew ? file : undefined);
     }
   }
+
+  let runs = 0;
+  function followCommand({ session, command, writes, start, over }: CommandRun) {
+    const dir = feed.turns.folders.folderOf(session);
+    if (dir === null) return;
+    const id = `command ${++runs}`;
+    changes.toolBegan({ id, task: feed.turns.taskOf(session), dir, start, paths: writes, command, isProcess: true });
+    void over.finally(() => changes.toolEnded(id, Date.now())).catch(() => {});
+  }
+
   feed.on("event", take);
+  feed.on("command", followCommand);
 }
 
 const idOf = ({ messageID, callID }: { messageID: string; callID: string }) => `${messageID} ${callID}`;
-const commandOf = (input: Record<string, unknown>) => (typeof input.command === "string" ? input.command : JSON.stringify(input));
 
 /** All that a call writes, where it names that; null for one that may write anything. */
 export function writtenPaths(tool: string, input: Record<string, unknown>): string[] | null {

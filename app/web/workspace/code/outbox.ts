@@ -11,6 +11,8 @@ const FIRST_PAUSE = 1_000;
 const LONGEST_PAUSE = 15_000;
 /** A server that says nothing for so long about an edit may have gone without a word. */
 const LATE_MS = 7_000;
+/** What the server hasn't taken after so long is kept beyond the page, which may end without a word. */
+const KEEP_MS = 2_000;
 /** So long after the server took an edit of a chat, the edit may still be missing in what it says of that chat. */
 const ECHO_MS = 10_000;
 
@@ -28,16 +30,35 @@ export class Outbox {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #pause = FIRST_PAUSE;
   #changed = () => {};
+  #keep: (waiting: PendingCodeUpdate[]) => void;
+  #keeping: ReturnType<typeof setTimeout> | undefined;
   /** The last edit did not get through, or is long under way. */
   connectionIssue = false;
   /** Why the server refused edits that nothing has replaced since. */
   refusals: ReadonlyMap<number | null, string> = new Map();
+
+  /** `keep` stores what the server hasn't taken, for the time after this page; nothing, once it has. */
+  constructor(keep = (_waiting: PendingCodeUpdate[]) => {}) {
+    this.#keep = keep;
+  }
+  /** Keeps what waits now, or in a moment. */
+  keep(delay = 0) {
+    const work = () => {
+      this.#keeping = undefined;
+      this.#keep(this.waiting());
+    };
+    if (delay) this.#keeping ??= setTimeout(work, delay);
+    else work();
+  }
 
   /** Sends over this from now on; null while there is no server. `changed` hears of every change of the two fields above. */
   connect(send: Send | null, changed = () => {}) {
     this.#send = send;
     this.#changed = changed;
     if (!send) clearTimeout(this.#timer);
+  }
+  get isConnected() {
+    return this.#send !== null && !this.connectionIssue;
   }
   get isEmpty() {
     return !this.#queue.length && !this.#refused.size;
@@ -68,7 +89,10 @@ export class Outbox {
 
   /** Queues the edit, if there is one, and sends all that waits. */
   async sendCodeUpdates(update?: Uint8Array, chatId: number | null = null): Promise<void> {
-    if (update) this.#queue.push({ update, chatId });
+    if (update) {
+      this.#queue.push({ update, chatId });
+      this.keep(KEEP_MS);
+    }
     if (this.#running) return;
     this.#running = true;
     clearTimeout(this.#timer);
@@ -112,6 +136,7 @@ export class Outbox {
     clearTimeout(timer);
     this.#queue.splice(0, run);
     this.#refused.delete(chatId);
+    this.keep(KEEP_MS);
     if (chatId !== null) this.#taken.push({ update: payload, chatId, at: Date.now() });
     this.#pause = FIRST_PAUSE;
     // What was written meanwhile will take as long.
@@ -137,37 +162,49 @@ const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.ever
 
 const outboxes = new Map<string, Outbox>();
 const keyOf = (workspaceId: string) => `velmo:unsent-code:${workspaceId}`;
+/** This page among those that keep something. */
+const PAGE = crypto.randomUUID();
+type Left = Record<string, { update: string; chatId: number | null }[]>;
 
-/** What a page that ended left for the next one. */
-function leftFor(workspaceId: string): PendingCodeUpdate[] {
+function leftFor(workspaceId: string): Left {
   try {
-    const left: { update: string; chatId: number | null }[] = JSON.parse(localStore.get(keyOf(workspaceId)) ?? "[]");
-    return left.map(({ update, chatId }) => ({ update: fromBase64(update), chatId }));
+    return JSON.parse(localStore.get(keyOf(workspaceId)) ?? "{}");
   } catch {
-    return [];
+    return {};
   }
 }
-function leave() {
-  for (const [id, outbox] of outboxes) {
-    if (outbox.isEmpty) continue;
-    // Another window may have left something, too.
-    const left = [...leftFor(id), ...outbox.waiting()].map(({ update, chatId }) => ({
-      update: toBase64(update),
-      chatId,
-    }));
-    localStore.set(keyOf(id), JSON.stringify(left));
-  }
+function leave(workspaceId: string, waiting: PendingCodeUpdate[]) {
+  const { [PAGE]: before, ...left } = leftFor(workspaceId);
+  if (!before && !waiting.length) return;
+  if (waiting.length) left[PAGE] = waiting.map(({ update, chatId }) => ({ update: toBase64(update), chatId }));
+  if (Object.keys(left).length) localStore.set(keyOf(workspaceId), JSON.stringify(left));
+  else localStore.remove(keyOf(workspaceId));
 }
-if (typeof window !== "undefined") window.addEventListener("pagehide", leave);
+/** Sends what other pages keep. One that still lives may send it, too: the same edit twice is one. */
+function takeOver(workspaceId: string, outbox: Outbox) {
+  const { [PAGE]: _own, ...left } = leftFor(workspaceId);
+  if (!Object.keys(left).length) return;
+  localStore.remove(keyOf(workspaceId));
+  for (const { update, chatId } of Object.values(left).flat()) void outbox.sendCodeUpdates(fromBase64(update), chatId);
+  outbox.keep();
+}
+if (typeof window !== "undefined") {
+  window.addEventListener("pagehide", () => {
+    for (const outbox of outboxes.values()) outbox.keep();
+  });
+  // Another window can't send, and may be closed before it can.
+  window.addEventListener("storage", ({ key }) => {
+    for (const [id, outbox] of outboxes) if (key === keyOf(id) && outbox.isConnected) takeOver(id, outbox);
+  });
+}
 
 /** The one outbox of a workspace, for as long as anything is in it. */
 export function outboxOf(workspaceId: string): Outbox {
   for (const [id, outbox] of outboxes) if (outbox.isEmpty) outboxes.delete(id);
   const known = outboxes.get(workspaceId);
   if (known) return known;
-  const outbox = new Outbox();
-  for (const { update, chatId } of leftFor(workspaceId)) void outbox.sendCodeUpdates(update, chatId);
-  localStore.remove(keyOf(workspaceId));
+  const outbox = new Outbox((waiting) => leave(workspaceId, waiting));
   outboxes.set(workspaceId, outbox);
+  takeOver(workspaceId, outbox);
   return outbox;
 }

@@ -174,6 +174,21 @@ test("a draft follows its entries: also one that is replaced, saved or discarded
   expect([shown(), code.get().streaming]).toEqual(["base", null]);
 });
 
+test("what waits for the server is kept for the time after the page, and no longer than it waits", async () => {
+  vi.useFakeTimers();
+  const kept: number[] = [];
+  const outbox = new Outbox((waiting) => void kept.push(waiting.length));
+  const edit = Y.encodeStateAsUpdate(new Y.Doc());
+  void outbox.sendCodeUpdates(edit);
+  void outbox.sendCodeUpdates(edit);
+  await vi.advanceTimersByTimeAsync(5_000);
+  outbox.connect(async () => {});
+  await outbox.sendCodeUpdates();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(kept).toEqual([2, 0]);
+  vi.useRealTimers();
+});
+
 test("a new file that somebody else's of the same name pushes out gets a free name", async () => {
   const peer = new Peer({ "a.js": "" });
   const code = await open(peer);

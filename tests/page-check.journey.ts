@@ -53,6 +53,7 @@ pages.set(
   "self.onactivate = (event) => event.waitUntil(clients.claim()); self.onfetch = (event) => event.respondWith(fetch(event.request))",
 );
 pages.set("/typo.js", "let = = 1");
+pages.set("/data.json", '{ "items": [] }');
 const HEAD = `<!doctype html><meta charset=utf-8><title>Shop</title><meta name=viewport content="width=device-width, initial-scale=1"><link rel=icon href=data:,>`;
 let count = 0;
 function check(body: string, options = {}) {
@@ -271,6 +272,21 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
           { unchecked: true, interaction: { ok: true } },
         ],
         [
+          "uses a name that waits for an answer",
+          `<p>Hello<button>Start</button><script type=module>document.querySelector("button").onclick = () => alert(user); const user = await fetch("/do/user", { method: "POST" })</script>`,
+          { unchecked: true, interaction: { ok: true } },
+        ],
+        [
+          "uses a name that comes with an answer",
+          `<p>Hello<button onclick="alert(session)">Start</button><script>fetch("/do/user", { method: "POST" }).then(() => { window.session = 1 })</script>`,
+          { unchecked: true, interaction: { ok: true } },
+        ],
+        [
+          "saves what it finds in the browser by an address",
+          `<ul id=l></ul><script>const items = JSON.parse(localStorage.items ?? "[]"); l.innerHTML = "<li>To do"; fetch("/do/save?items=" + JSON.stringify(items))</script>`,
+          { unchecked: true },
+        ],
+        [
           "greets over a socket",
           `<p id=a>Loading…</p><script>const socket = new WebSocket("${own}"); socket.onopen = () => socket.send("/do/join"); socket.onmessage = () => { a.textContent = "Hello" }</script>`,
           { unchecked: true },
@@ -296,6 +312,16 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       "a script with a typing error after something that is not sent",
       `<p>Hello<script>fetch("/do/visit", { method: "POST" }).catch(() => document.body.append(Object.assign(document.createElement("script"), { src: "/typo.js" })))</script>`,
       failing(/^Uncaught SyntaxError/),
+    ],
+    [
+      "a button with a fault of its own beside what it sends",
+      `<p>Hello<button onclick="fetch('/do/keep', { method: 'POST' }); null.x">Add</button>`,
+      failing(/Pressing "Add" raised errors.*TypeError: Cannot read/),
+    ],
+    [
+      "an empty page that counts a visit and falls over its own data",
+      `<script>fetch("/do/visit", { method: "POST" }); fetch("/data.json").then((answer) => answer.json()).then((data) => document.body.append(...data.map(String)))</script>`,
+      failing("data.map is not a function"),
     ],
     [
       "a blank page that counts a visit and uses what it never had",

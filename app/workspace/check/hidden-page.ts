@@ -97,8 +97,10 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     holdBack: guard.holdBack,
     /** What was refused since, and how many files the page wanted to save. */
     attempts: () => ({ held: guard.held(), downloads }),
-    /** What the page asked for and was refused: whatever it does since may come of that. */
+    /** What the page asked for and gets no answer to: whatever it doesn't show may come of that. */
     lacking: guard.lacking,
+    /** Whether whatever the page says now may come of that, too. */
+    goesWithout: guard.goesWithout,
     /** Whether anything from outside the project came through. */
     hasOutside: () => guard.hasOutside(),
     /** How many documents the page has been at. */

@@ -1,6 +1,6 @@
 import { isRecord } from "../../common/is-record.ts";
 
-/** What only reads although it is sent like something to be kept. Its content tells, never its address alone. */
+/** What only reads although it is sent like something to be kept, by its content, and what changes data although it is not. */
 
 const TEXTS_AND_COMMENTS = /"""(?:\\"""|[\s\S])*?"""|"(?:\\.|[^"\\\n])*"|#.*/g;
 const ASKS = /^\s*(?:\{\s*\w|(?:query|fragment|subscription)\b)/;
@@ -33,3 +33,15 @@ export function asksOnly(body: string | undefined): boolean {
 export const keepsConnection = (url: string, method: string, body = "") =>
   /[?&]EIO=\d/.test(url) &&
   (method === "GET" || body.split("\x1e").every((packet) => /^(?:[12356]|[23]probe|4[01].*)$/s.test(packet)));
+
+const CHANGES = "(?:auto-?)?save|add|append|create|insert|update|set|replace|delete|remove|clear|reset|submit|send|upload";
+const IN_PATH = new RegExp(`(?<![a-z])(?:${CHANGES})(?![a-z])`);
+const IN_QUERY = new RegExp(`=(?:${CHANGES})(?![a-z])`);
+/** What is asked for by the name of a file is that file. */
+const FILE = /\.(?!php|cgi)\w+$/;
+
+/** Whether an address says that it changes something for whoever opens it, such as "/saveList?items=[]" or "/api?do=delete". */
+export function namesChange(url: string): boolean {
+  const { pathname, search } = new URL(url.replace(/([a-z])([A-Z])/g, "$1-$2").toLowerCase());
+  return (IN_PATH.test(pathname) && !FILE.test(pathname)) || IN_QUERY.test(search);
+}

@@ -26,6 +26,13 @@ test.each<[string, string, string, string, boolean, boolean, string?]>([
   ["the project's own socket", `ws://${OWN}`, "GET", "webSocket", true, false],
   ["a socket to somewhere else", `wss://${ELSEWHERE}`, "GET", "webSocket", false, false],
   ["a file from somewhere else", `https://${ELSEWHERE}`, "GET", "script", true, false],
+  ["a list that is saved by its address", `http://${OWN}saveList?items=[]`, "GET", "xhr", false, false],
+  ["a command in a query", `http://${OWN}api?do=delete`, "GET", "image", false, false],
+  ["a socket that saves", `ws://${OWN}notes/save?text=a`, "GET", "webSocket", false, false],
+  ["a form that adds", `http://${OWN}add?name=Alex`, "GET", "mainFrame", false, false],
+  ["a page to add something", `http://${OWN}notes/add`, "GET", "mainFrame", true, true],
+  ["a file called so", `http://${OWN}add.md`, "GET", "xhr", true, true],
+  ["addresses and settings", `http://${OWN}addresses/settings?sort=updated`, "GET", "xhr", true, true],
   ["data for somewhere else", `https://${ELSEWHERE}`, "POST", "xhr", false, false],
   ["data for the project", `http://${OWN}`, "POST", "xhr", false, false, "[]"],
   ["what a page reports by the way", `http://${OWN}`, "POST", "ping", false, false],
@@ -67,13 +74,17 @@ test.each([
   expect(guard.held()).toEqual(expected ? [] : [resourceType === "mainFrame" ? "another page" : "a message to the server"]);
 });
 
-test("a page lacks what it waits for an answer to, once it was refused", () => {
+test("a page lacks what it waits for an answer to, and goes on without it once it was refused", () => {
   const { guard, goes } = guarded();
   goes(`http://${OWN}seen`, "POST", "ping");
-  goes(`http://${OWN}__nextjs_original-stack-frames`, "POST", "xhr");
-  guard.ask({ url: `http://${OWN}session?a`, method: "POST", resourceType: "xhr" }, () => {});
-  expect(guard.lacking()).toEqual([]);
+  for (const tool of ["__nextjs_original-stack-frames", "browser-sync/socket.io/?EIO=3&transport=polling&sid=a"])
+    goes(`http://${OWN}${tool}`, "POST", "xhr", '42["a"]');
+  for (const tool of ["hot", "livereload", "docs/_next/webpack-hmr"]) goes(`ws://${OWN}${tool}`, "SEND", "webSocket", "{}");
+  expect([guard.lacking(), guard.goesWithout()]).toEqual([[], false]);
+  guard.ask({ url: `http://${OWN}drinks/hot?a`, method: "POST", resourceType: "xhr" }, () => {});
+  expect([guard.lacking(), guard.goesWithout()]).toEqual([["POST /drinks/hot"], false]);
   vi.runAllTimers();
+  expect(guard.goesWithout()).toBe(true);
   goes(`wss://${ELSEWHERE}live`, "GET", "webSocket");
-  expect(guard.lacking()).toEqual(["POST /session", "GET wss://shop.example/live"]);
+  expect(guard.lacking()).toEqual(["POST /drinks/hot", "GET wss://shop.example/live"]);
 });

@@ -1,8 +1,9 @@
-import { asksOnly, keepsConnection } from "./reading.ts";
+import { asksOnly, keepsConnection, namesChange } from "./reading.ts";
 
 /**
  * What a page under check may send: from its first request on, only what reads. Everything else could change data and is
- * refused. What the page shows and says from then on may come of that, and is no fault of its own.
+ * refused, but late, like the answer of a slow server: what the page says while it still waits is surely its own fault. What it
+ * says later, or is asked to do without that answer, may come of the refusal.
  */
 
 /** `body` is what is sent, where it is known whole. */
@@ -10,13 +11,12 @@ export type Asked = { url: string; method: string; resourceType: string; body?: 
 type Answer = (mayGo: boolean) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 
-/** What a page says without waiting for an answer is heard before this; and one that tries again at once is slowed down. */
-const REFUSED_AFTER_MS = 100;
+const REFUSED_AFTER_MS = 2_500;
 const DRAWS = /^(?:script|stylesheet|font)$/;
 /** Files of a program, by their ending, and what a dev server makes for one. Anything else may do more than answer. */
 const PROGRAM = /\.(?:[cm]?[jt]sx?|s?css|sass|less|styl|vue|svelte|astro|mdx?|json|svg|wasm|woff2?|[ot]tf)$|^\/@/i;
 /** What dev servers hear from their own scripts in the page: no app waits for it. */
-const TOOLS = /^\/__nextjs_|[/_-](?:hmr|hot)$/;
+const TOOLS = /^SEND \/hot$|^\w+ (?:\/__nextjs_|\/browser-sync\/|\/livereload$|.*[/_-]hmr$)/;
 const UNANSWERED = /^(?:ping|csp.*)$/i;
 
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
@@ -29,6 +29,7 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
   /** What the page read by itself, before it was used. */
   const known = new Set<string>();
   let isUsed = false;
+  let goesWithout = false;
   let ended = false;
   let outside = 0;
 
@@ -37,9 +38,11 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
     if (!/^(?:https?|wss?):/.test(url)) return true;
     const isTheirs = !isOwn(url.replace(/^ws/, "http"));
     // A socket is for talking: one that is opened once the page is used has something to say.
-    if (/^ws/.test(url) && method === "GET") return !isUsed && !isTheirs;
+    if (/^ws/.test(url) && method === "GET") return !isUsed && !isTheirs && !namesChange(url);
     if (keepsConnection(url, method, body)) return !isTheirs;
-    const reads = (["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping") || asksOnly(body);
+    const isOpened = isPage(request) && !new URL(url).search;
+    const gets = ["GET", "HEAD", "OPTIONS"].includes(method) && resourceType !== "ping";
+    const reads = (gets && (isOpened || DRAWS.test(resourceType) || !namesChange(url))) || asksOnly(body);
     if (!isUsed) {
       if (reads) known.add(readingOf(request));
       return reads;
@@ -49,28 +52,33 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
   }
 
   return {
-    /** Answers at once whether a request may go, and a moment later that it may not. */
+    /** Answers at once that a request may go, and late that it may not. */
     ask(request: Asked, answer: Answer) {
       if (ended) return answer(false);
       if (mayGo(request)) return answer(true);
-      const { origin, pathname } = new URL(request.url);
-      const isMissed = !TOOLS.test(pathname);
+      const { url, method, resourceType } = request;
+      const { origin, pathname } = new URL(url);
+      const isMissed = !TOOLS.test(`${method} ${pathname}`);
       if (isUsed && isMissed) held.add(isPage(request) ? "another page" : "a message to the server");
+      const isAwaited = isMissed && !UNANSWERED.test(resourceType);
+      if (isAwaited) lacking.add(`${method} ${isOwn(url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
       setTimeout(() => {
-        if (isMissed && !UNANSWERED.test(request.resourceType)) {
-          lacking.add(`${request.method} ${isOwn(request.url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
-        }
+        goesWithout ||= isAwaited;
         answer(false);
       }, REFUSED_AFTER_MS);
     },
     /** The page is about to be used: from now on it only reads again what it has read by itself. */
     holdBack() {
       isUsed = true;
+      // Nobody uses a page before its server has answered.
+      goesWithout ||= lacking.size > 0;
     },
     /** What was refused since, as somebody would call it. */
     held: () => [...held],
-    /** What the page asked for and got no answer to, since it could have changed data. */
+    /** What the page asked for and gets no answer to, since it could have changed data. */
     lacking: () => [...lacking],
+    /** Whether the page goes on without such an answer: what it says now may come of that. */
+    goesWithout: () => goesWithout,
     reached(url: string) {
       if (!isOwn(url) && /^https?:/.test(url)) outside++;
     },

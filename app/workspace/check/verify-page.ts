@@ -23,11 +23,11 @@ const NOBODY_THERE =
   /NotAllowedError|AbortError|Requested device not found|User denied|GeolocationPositionError|(?:Read|Write) permission denied/;
 const FATAL =
   /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
-/** Wrong whatever a page got for an answer. */
-const OWN_FAULT =
-  /^Uncaught (?:\(in promise\) )?(?:ReferenceError: |SyntaxError: (?!Failed to execute)(?!.*JSON))|Failed to load module script|Failed to resolve module specifier/;
-/** What a refusal itself is called. */
-const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error/i;
+/** Wrong whatever a page got for an answer: a script that can't be read. */
+const UNREADABLE =
+  /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
+/** What a refusal itself is called, and what a page says that gave up before. */
+const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|time(?:d )?-?out/i;
 /** What only the window of a desktop app has; its page is right all the same. */
 const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
 /** As `interact.js` calls it. */
@@ -88,9 +88,9 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       onConsole(level, message, source) {
         if (level !== "error" || !message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source))
           return;
-        if (page?.lacking().length && !OWN_FAULT.test(message)) {
-          if (!REFUSED.test(message)) excused.push(message.split("\n")[0]!.slice(0, 400));
-        } else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
+        if (page?.lacking().length && REFUSED.test(message)) return;
+        if (page?.goesWithout() && !UNREADABLE.test(message)) excused.push(message.split("\n")[0]!.slice(0, 400));
+        else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
         else warnings.push(message.slice(0, 400));
       },
       onFailure(sentence) {
@@ -131,7 +131,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const { title } = look;
     const isLacking = page.lacking().length > 0;
     // Some frameworks lay a page's own errors over it like those of a build.
-    const isExcused = isLacking && (look.overlay === null || /\b(?:runtime|console) \w*error/i.test(look.overlay));
+    const isExcused =
+      look.overlay === null ? isLacking : page.goesWithout() && /\b(?:runtime|console) \w*error/i.test(look.overlay);
     const overlay = isExcused ? null : look.overlay;
     const unseen = look.overlay ?? problem ?? (blank ? "The page shows nothing." : null);
     const status = page.status();
@@ -306,7 +307,7 @@ async function interact(page: HiddenPage, errors: string[], excused: string[]): 
   const lacksWindow = noticed.includes(NEW_WINDOW);
   if (lacksWindow || page.lacking().length) {
     excused.push(...rpcErrors, ...(lacksWindow ? errors.splice(earlier) : []));
-    // The console knows what was said before the page was refused something.
+    // The console knows what was said while the page still waited.
     [problems, rpcErrors] = [errors.slice(earlier), []];
   }
   return interpretInteraction({

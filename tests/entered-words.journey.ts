@@ -180,18 +180,24 @@ test("what is written before a slow page is whole counts too", async () => {
   await isKept(reload, RELOAD, "Letter: “Dear Bob”");
 });
 
-test("a form in steps keeps the first ones, and the agent goes on with what the person began without a question", async () => {
-  await open(`<html lang="en"><a href="${next}">Home</a><main id="steps"></main>
+test.each([
+  ["in a new one", "step('<input aria-label=Day id=day>')"],
+  ["in the same one", "Object.assign(steps.querySelector('input'), { ariaLabel: 'Day', id: 'day', value: '' })"],
+])(
+  "a form that asks for the next thing %s keeps the first, and the agent goes on there without a question",
+  async (_, second) => {
+    await open(`<html lang="en"><a href="${next}">Home</a><main id="steps"></main>
     <div role="grid" style="position: absolute; bottom: 0"><button onclick="day.value = 15">15</button></div><script>
-    const step = (field, then) => (steps.innerHTML = "<section>" + field + "<button onclick='" + then + "'>Next</button></section>");
-    step("<input aria-label=Name>", "second()"); const second = () => step("<input aria-label=Day id=day>", "document.title = 2")</script>`);
-  await write(labelled("Name"), "Ada");
-  expect(await click("Next")).toMatch(/^Clicked/);
-  expect(await type("Day", "1")).toMatch(/^Typed/);
-  for (const words of ["15", "Next"]) expect(await click(words)).toMatch(/^Clicked/);
-  expect(asked()).toEqual([]);
-  await isKept(() => click("Home"), "click “Home” on", "Name");
-});
+    const step = (field) => (steps.innerHTML = "<section>" + field + "<button onclick='goOn()'>Next</button></section>");
+    step("<input aria-label=Name>"); let goOn = () => { ${second}; goOn = () => (document.title = "Done") }</script>`);
+    await write(labelled("Name"), "Ada");
+    expect(await click("Next")).toMatch(/^Clicked/);
+    expect(await type("Day", "1")).toMatch(/^Typed/);
+    for (const words of ["15", "Next"]) expect(await click(words)).toMatch(/^Clicked/);
+    expect([asked(), await read("document.title")]).toEqual([[], "Done"]);
+    await isKept(() => click("Home"), "click “Home” on", "Name");
+  },
+);
 
 test("nobody is asked about what was sent, searched for or given up", async () => {
   const elsewhere = page("Signed in", "localhost");

@@ -107,12 +107,17 @@
   const isWritten = (/** @type {Entry} */ { kind }) => kind === "letter" || kind === "line";
   const noteWords = (/** @type {any} */ field) => note(field, field.localName === "input" ? "line" : "letter");
 
+  /** Whether a field still asks for the same: many pages take the one of a step for the next step too. */
+  function isSame(/** @type {any} */ field, /** @type {string} */ name) {
+    const now = nameOf(field);
+    return now.includes(name) || name.includes(now);
+  }
   /** What the last press took away may have been sent with it, together with the steps before, or was given up. */
   function sweep() {
-    const gone = entries.filter(({ field }) => field && !field.isConnected);
+    const gone = entries.filter(({ field, name }) => field && !(field.isConnected && isSame(field, name)));
     for (const entry of gone) {
       const { field } = entry;
-      entry.words = isWritten(entry) ? (field.value ?? field.textContent).trim() : CHOSEN;
+      if (!field.isConnected) entry.words = isWritten(entry) ? (field.value ?? field.textContent).trim() : CHOSEN;
       if (field.matches(SIGN_IN)) entry.words = "";
       entry.field = null;
     }
@@ -122,7 +127,9 @@
   function press(/** @type {any} */ part) {
     sweep();
     pressed = Date.now();
-    for (const entry of entries) if (entry.field) entry.goesOn = isAbout(part, entry);
+    for (const entry of entries) {
+      if (entry.field) Object.assign(entry, { goesOn: isAbout(part, entry), words: wordsOf(entry.field) });
+    }
   }
   /** Somebody uses a key or the pointer. */
   function act() {

@@ -85,6 +85,20 @@ export function needsInstall(dir: string, manifest = readManifest(dir)): boolean
   return marker !== null && safely(() => modifiedAt(join(dir, "package.json")), 0) > marker.time + SLACK_MS;
 }
 
+/** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */
+export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const settings: Record<string, string> = {
+    npm_config_fetch_retries: "2",
+    npm_config_fetch_retry_mintimeout: "2000",
+    npm_config_fetch_retry_maxtimeout: "10000",
+    // With CI set these refuse to install what was just added to package.json.
+    ...(manager === "pnpm" ? { npm_config_frozen_lockfile: "false", pnpm_config_frozen_lockfile: "false" } : {}),
+    ...(manager === "yarn" ? { YARN_ENABLE_IMMUTABLE_INSTALLS: "false" } : {}),
+  };
+  const missing = Object.entries(settings).filter(([name]) => own[name] === undefined);
+  return { CI: "1", npm_config_fund: "false", npm_config_audit: "false", ...Object.fromEntries(missing) };
+}
+
 /** Notes a finished install. Some package managers leave their marker as it was when there was nothing to fetch. */
 export function noteInstalled(dir: string) {
   const marker = newestMarker(dir);

@@ -25,21 +25,17 @@ import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { killOrphans } from "./leftovers.ts";
 import { endAll, portsOf, strayMembers } from "./own-processes.ts";
-import { noteInstalled } from "./packages.ts";
+import { installEnv, noteInstalled } from "./packages.ts";
 import { errorPage, pageFailure } from "./page-failure.ts";
 import { ask, freePort } from "./ports.ts";
 import { type ExecOptions, type ExecResult, type RunningCommand, runCommand } from "./run-command.ts";
+import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
 export type { ExecResult } from "./run-command.ts";
 
-const MAX_LOG_LINES = 1_500;
-const MAX_LINE = 2_000;
 const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
-const LOG_EVERY_MS = 100;
-/** As many lines as a window keeps. */
-const MOST_AT_ONCE = 300;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
@@ -50,8 +46,6 @@ const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
   runtime: "The app stopped",
   verify: "Page has errors",
 };
-
-type LogLine = { stream: LogStream; line: string };
 
 export type RunnerEvents = {
   state: [RunnerSnapshot];
@@ -87,10 +81,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   readonly dir: string;
   readonly interactionRounds: InteractionRounds;
   state: RunnerState;
-  #logs: RunnerLogEntry[] = [];
-  /** Printed and not read yet: a flood is only counted, and its last lines are what anybody sees. */
-  #printed: RunnerLogEntry[] = [];
-  #printing: NodeJS.Timeout | null = null;
+  readonly #log = createRunLog((lines) => this.emit("log", lines));
   /** The port that this folder had: what people typed into their app is stored with it. */
   #port: number | undefined;
   readonly #options: Required<Omit<RunnerOptions, "verify">> & Pick<RunnerOptions, "verify">;
@@ -196,10 +187,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, repair: boolean): Promise<RunnerSnapshot> {
     await this.#endProcesses();
     if (signal.aborted) return this.snapshot();
-    if (!repair) {
-      this.#logs = [];
-      this.#printed = [];
-    }
+    if (!repair) this.#log.clear();
     const project = detectProject(this.dir);
     this.set({
       status: "starting",
@@ -282,7 +270,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       env,
       several: command.several === true,
       startPath: openedPath(this.dir),
-      onLine: (stream, text) => this.#print(stream, text),
+      onLine: (stream, text) => this.#log.print(stream, text),
     });
     this.#server = server;
     if (server.child.pid) this.emit("spawned", { pid: server.child.pid, port, dir: this.dir });
@@ -507,7 +495,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       bin,
       args,
       { ...options, env },
-      { cwd: this.dir, onLine: (stream, line) => this.#print(stream, line) },
+      { cwd: this.dir, onLine: (stream, line) => this.#log.print(stream, line) },
     );
     this.#command = command;
     const result = await command.finished;
@@ -519,38 +507,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** What was logged, oldest first. */
   get logs(): readonly RunnerLogEntry[] {
-    this.#read();
-    return this.#logs;
+    return this.#log.lines();
   }
 
   /** Adds lines to the log, without colours and with secrets masked. */
   log(stream: LogStream, text: string) {
-    for (const line of text.split(/\r?\n/)) this.#print(stream, line);
-  }
-
-  /** Takes a printed line as it comes, which may be one of millions. */
-  #print(stream: LogStream, line: string) {
-    this.#printed.push({ t: Date.now(), stream, line });
-    if (this.#printed.length > 2 * MAX_LOG_LINES) this.#printed = this.#printed.slice(-MAX_LOG_LINES);
-    this.#printing ??= setTimeout(() => this.#read(), LOG_EVERY_MS);
-  }
-
-  #read() {
-    if (this.#printing) clearTimeout(this.#printing);
-    this.#printing = null;
-    if (!this.#printed.length) return;
-    const printed = this.#printed.slice(-MAX_LOG_LINES);
-    this.#printed = [];
-    const lines = printed
-      .map((entry) => ({ ...entry, line: redact(stripAnsi(entry.line)) }))
-      .filter(({ line }) => line.trim())
-      .map((entry) => ({ ...entry, line: entry.line.slice(0, MAX_LINE) }));
-    this.#logs = [...this.#logs, ...lines].slice(-MAX_LOG_LINES);
-    if (lines.length)
-      this.emit(
-        "log",
-        lines.slice(-MOST_AT_ONCE).map(({ stream, line }) => ({ stream, line })),
-      );
+    for (const line of text.split(/\r?\n/)) this.#log.print(stream, line);
   }
 
   set(patch: Partial<RunnerState>): RunnerSnapshot {
@@ -580,17 +542,3 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 }
 
 const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);
-
-/** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */
-function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const settings: Record<string, string> = {
-    npm_config_fetch_retries: "2",
-    npm_config_fetch_retry_mintimeout: "2000",
-    npm_config_fetch_retry_maxtimeout: "10000",
-    // With CI set these refuse to install what was just added to package.json.
-    ...(manager === "pnpm" ? { npm_config_frozen_lockfile: "false", pnpm_config_frozen_lockfile: "false" } : {}),
-    ...(manager === "yarn" ? { YARN_ENABLE_IMMUTABLE_INSTALLS: "false" } : {}),
-  };
-  const missing = Object.entries(settings).filter(([name]) => own[name] === undefined);
-  return { CI: "1", npm_config_fund: "false", npm_config_audit: "false", ...Object.fromEntries(missing) };
-}

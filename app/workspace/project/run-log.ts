@@ -1,0 +1,49 @@
+import type { LogStream, RunnerLogEntry } from "../../bridge/runner-records.ts";
+import { redact, stripAnsi } from "../../common/redact.ts";
+
+const MOST_LINES = 1_500;
+const LONGEST_LINE = 2_000;
+const TELL_EVERY_MS = 100;
+/** As many lines as a window keeps. */
+const MOST_AT_ONCE = 300;
+
+export type LogLine = { stream: LogStream; line: string };
+
+/** The last lines of a project's run, without colours and with secrets masked. `tell` hears of new ones as `RunnerEvents.log` says. */
+export function createRunLog(tell: (lines: LogLine[]) => void) {
+  let kept: readonly RunnerLogEntry[] = [];
+  /** Not read yet: a flood is only counted, and its last lines are what anybody sees. */
+  let printed: RunnerLogEntry[] = [];
+  let timer: NodeJS.Timeout | null = null;
+
+  function read() {
+    if (timer) clearTimeout(timer);
+    timer = null;
+    const lines = printed
+      .slice(-MOST_LINES)
+      .map((entry) => ({ ...entry, line: redact(stripAnsi(entry.line)).slice(0, LONGEST_LINE) }))
+      .filter(({ line }) => line.trim());
+    printed = [];
+    if (!lines.length) return;
+    kept = [...kept, ...lines].slice(-MOST_LINES);
+    tell(lines.slice(-MOST_AT_ONCE).map(({ stream, line }) => ({ stream, line })));
+  }
+
+  return {
+    /** Takes a line as it comes, which may be one of millions. */
+    print(stream: LogStream, line: string) {
+      printed.push({ t: Date.now(), stream, line });
+      if (printed.length > 2 * MOST_LINES) printed = printed.slice(-MOST_LINES);
+      timer ??= setTimeout(read, TELL_EVERY_MS);
+    },
+    /** Oldest first. */
+    lines(): readonly RunnerLogEntry[] {
+      read();
+      return kept;
+    },
+    clear() {
+      kept = [];
+      printed = [];
+    },
+  };
+}

@@ -287,6 +287,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await page.keyboard.type("lib/b");
   await page.keyboard.press("Enter");
   await said("Renamed file: lib/a.js → lib/b.js");
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).title)).toBe("lib/b.js");
 
   const taken = new Copy();
   taken.root = root;

@@ -6,6 +6,7 @@ import {
   Dialog,
   Download,
   Ellipsis,
+  focusIfLost,
   IconButton,
   Menu,
   MenuItem,
@@ -48,13 +49,17 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
   const [deleting, setDeleting] = useState<string | null>(null);
   useImperativeHandle(ref, () => ({ openCreateModal: () => setCreating(true) }), []);
 
-  function rename(old: string, typed: string) {
-    const next = typed.trim();
-    if (next && next !== old) {
+  const rows = useRef<HTMLUListElement>(null);
+
+  /** Null leaves the name as it is. */
+  function rename(old: string, typed: string | null) {
+    const next = typed?.trim() || old;
+    if (next !== old) {
       if (names.includes(next)) return refuse(TAKEN);
       if (!deeds.onFileRename(old, next)) return;
     }
     setRenaming(null);
+    focusIfLost(() => [...rows.current!.querySelectorAll("button")].find(({ title }) => title === next));
   }
   return (
     <nav
@@ -67,7 +72,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
           <Plus />
         </IconButton>
       </header>
-      <ul className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+      <ul ref={rows} className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         {names.map((name) => (
           <li key={name}>
             <CodeFileRow
@@ -80,7 +85,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
               onSelect={() => deeds.onFileSelect(name)}
               onDownload={() => deeds.onFileDownload(name)}
               onRename={() => setRenaming(name)}
-              onRenamed={(next) => (next === null ? setRenaming(null) : rename(name, next))}
+              onRenamed={(next) => rename(name, next)}
               onDelete={() => (names.length > 1 ? setDeleting(name) : refuse("Cannot delete the last remaining file"))}
             />
           </li>
@@ -123,7 +128,6 @@ type RowProps = {
   onSelect: () => void;
   onDownload: () => void;
   onRename: () => void;
-  /** Null leaves the name as it is. */
   onRenamed: (next: string | null) => void;
   onDelete: () => void;
 };

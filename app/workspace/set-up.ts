@@ -80,11 +80,13 @@ export function setUpWorkspace({ windows, engine, appUrl }: Collaborators) {
     drafts,
     /** Asks the person when edits would be lost that can't be kept for the next start. */
     async mayEnd(): Promise<boolean> {
-      if (!(await drafts.wouldLose())) return true;
+      const reason = await drafts.wouldLose();
+      if (!reason) return true;
+      const why =
+        reason === "disk" ? "the disk doesn’t take them: it may be full" : "this computer has no safe place to keep them";
       const answer = await dialogs.ask(null, {
         message: "Quit without saving?",
-        detail:
-          "Some files have edits that are not saved, and this computer has no safe place to keep them. Quitting loses them.",
+        detail: `Some files have edits that are not saved, and ${why}. Quitting loses them.`,
         buttons: ["Keep Velmo open", "Quit without saving"],
         cancelId: 0,
         defaultId: 0,

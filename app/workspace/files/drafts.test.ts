@@ -5,11 +5,12 @@ import { expect, test } from "vitest";
 import { versionOf } from "./content.ts";
 import { createDrafts } from "./drafts.ts";
 
-function vaultThat(canSeal: boolean) {
+function vaultThat(canSeal: boolean, disk = { isFull: false }) {
   const sealed = new Map<string, string>();
   return {
+    canRemember: () => canSeal,
     get: (id: string) => sealed.get(id) ?? null,
-    set: (id: string, secret: unknown) => canSeal && Boolean(sealed.set(id, String(secret))),
+    set: (id: string, secret: unknown) => canSeal && !disk.isFull && Boolean(sealed.set(id, String(secret))),
     delete: (id: string) => sealed.delete(id),
   };
 }
@@ -28,17 +29,29 @@ test("edits are kept as changes of the text that they began with, whatever becom
   drafts.end();
   const kept = [{ path: ".env", version: edit.version, bom: false, saved: "KEY=1\n", draft: "KEY=23\n" }];
   const next = createDrafts(vault);
-  expect([await next.read(dir), await next.wouldLose()]).toEqual([kept, false]);
+  expect([await next.read(dir), await next.wouldLose()]).toEqual([kept, null]);
   await next.keep(dir, ".env", null);
   next.end();
   expect(vault.get(dir)).toBe(null);
 });
 
+const TYPED = { version: null, bom: false, start: 0, end: 0, insert: "typed", saved: "" };
+
 test("where nothing can be sealed, edits would be lost with the application", async () => {
   const drafts = createDrafts(vaultThat(false));
-  const edit = { version: null, bom: false, start: 0, end: 0, insert: "typed", saved: "" };
-  await drafts.keep("/shop", "a.txt", edit);
-  expect(await drafts.wouldLose()).toBe(true);
+  await drafts.keep("/shop", "a.txt", TYPED);
+  expect(await drafts.wouldLose()).toBe("no safe place");
   await drafts.keep("/shop", "a.txt", null);
-  expect(await drafts.wouldLose()).toBe(false);
+  expect(await drafts.wouldLose()).toBe(null);
+});
+
+test("on a full disk edits would be lost, also those of the last moment, until there is room again", async () => {
+  const disk = { isFull: true };
+  const vault = vaultThat(true, disk);
+  const drafts = createDrafts(vault);
+  const lost = drafts.wouldLose();
+  setTimeout(() => void drafts.keep("/shop", "a.txt", TYPED), 50);
+  expect(await lost).toBe("disk");
+  disk.isFull = false;
+  expect([await drafts.wouldLose(), vault.get("/shop")]).toEqual([null, expect.stringContaining("typed")]);
 });

@@ -1,18 +1,20 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
 import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
+/** A page tells of what was typed a moment after the last key. */
+const LAST_KEYS = 150;
 
 /**
  * What a person typed into the editor and has not saved yet, by folder, for the page that comes next. It may be the text of a
  * secret: on disk it lies sealed, and where nothing can be sealed it is kept for this run.
  */
-export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>, "get" | "set" | "delete">) {
+export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>, "has">) {
   const folders = new Map<string, Map<string, Draft>>();
+  /** Folders whose last edits only this run has. */
   const waiting = new Set<string>();
-  /** Folders whose edits only this run has. */
-  const unsealed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
   let isEnding = false;
   let last: Promise<unknown> = Promise.resolve();
@@ -22,11 +24,10 @@ export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>,
     timer = undefined;
     for (const folder of waiting) {
       const drafts = [...draftsOf(folder).values()];
-      if (drafts.length > 0 && !vault.set(folder, JSON.stringify(drafts))) unsealed.add(folder);
-      else unsealed.delete(folder);
       if (drafts.length === 0) vault.delete(folder);
+      // There may be room for them later.
+      if (drafts.length === 0 || vault.set(folder, JSON.stringify(drafts))) waiting.delete(folder);
     }
-    waiting.clear();
   }
 
   function draftsOf(folder: string): Map<string, Draft> {
@@ -77,11 +78,13 @@ export function createDrafts(vault: Pick<ReturnType<typeof createPasswordVault>,
       last = kept.catch(() => {});
       return kept;
     },
-    /** Whether edits would be lost if the application ended now. */
-    async wouldLose(): Promise<boolean> {
+    /** What would have edits lost if the application ended now; null when all are kept. */
+    async wouldLose(): Promise<"disk" | "no safe place" | null> {
+      await pause(LAST_KEYS);
       await last;
       write();
-      return unsealed.size > 0;
+      if (waiting.size === 0) return null;
+      return vault.canRemember() ? "disk" : "no safe place";
     },
     /** The application ends: from here on nothing waits. */
     end() {

@@ -199,6 +199,41 @@ test("what people entered in a chat's version of an app goes only with their wor
   expect([now.id, now.copyOf]).not.toContain(id);
 });
 
+test("what people entered in a chat's version stays when its code is as it was again, and a deleted chat leaves nothing", async () => {
+  const { model, server, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Book")).getId();
+  await write(workspace, app, { "server.js": GUEST_BOOK, "name.txt": "Classes" });
+  const sign = async (name: string, chat: number) =>
+    void (await (
+      await workspace.getBrimlo(app).connectToBrimlo(chat)
+    ).sign!(name));
+  const rename = (oldText: string, newText: string) => call("editFile", { filename: "name.txt", oldText, newText });
+  model.say({ calls: [rename("Classes", "Pottery")] }, { text: "Done." });
+  const chat = await workspace.newChat("Call it Pottery", "velmo/pro");
+  await idle(workspace);
+  await sign("Ann", chat);
+  model.say({ calls: [rename("Pottery", "Classes")] }, { text: "Done." });
+  await workspace.sendChatMessage(chat, "No, as it was", "velmo/pro");
+  await idle(workspace);
+  expect(await names(workspace, app, chat)).toEqual(["Ann"]);
+  await accept(workspace, chat);
+  expect(await names(workspace, app)).toEqual(["Ann"]);
+
+  // The same by hand, letter by letter.
+  const { document } = await copyOf(workspace);
+  const text = document.getMap<Y.Text>(String(app)).get("name.txt")!;
+  for (const edit of [() => text.insert(0, "x"), () => text.delete(0, 1)]) {
+    const before = Y.encodeStateVector(document);
+    edit();
+    await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
+    if (text.length > 7) await sign("Ben", chat);
+  }
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
+  await expect(workspace.deleteChat(chat)).rejects.toThrow("Entries lost: ");
+  await workspace.deleteChat(chat, { acceptLoss: true });
+  expect(readdirSync(join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app)))).toEqual(["accepted"]);
+});
+
 test("an accept that the server's end cuts in two is finished at its next start, code and data", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();

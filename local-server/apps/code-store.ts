@@ -1,7 +1,7 @@
 import * as Y from "yjs";
 import type { ChatAuthor, CodeUpdate } from "../../server-api/index.ts";
 import type { Store } from "../store.ts";
-import { changedFiles, documentOf, type Files, filesOf } from "./document.ts";
+import { documentOf, type Files, filesOf, touchedApps } from "./document.ts";
 
 /** Changes that a chat proposes; their place in the chat is their `sequence`. */
 export type Proposal = {
@@ -131,13 +131,13 @@ export function createCodeStore(store: Store) {
     const changes = [...proposals(workspaceId, chatId), ...drafts(workspaceId, chatId)].map(({ update }) => update);
     return documentOf([state, ...changes]);
   }
-  /** The apps that are other ones with these changes. */
-  function changedApps(workspaceId: string, proposed: Proposal[], written: DraftEntry[] = []): Set<number> {
-    const { files: before, state } = accepted(workspaceId);
-    const updates = [...proposed, ...written].map(({ update }) => update);
-    const files = changedFiles(before, filesOf(documentOf([state, ...updates])));
+  /** The apps that these changes concern, also where they add up to nothing. */
+  function concernedApps(workspaceId: string, proposed: Proposal[], written: DraftEntry[] = []): Set<number> {
+    const files = proposed.flatMap((proposal) => Object.keys(proposal.files));
+    const document = documentOf([accepted(workspaceId).state]);
+    const touched = [...proposed, ...written].flatMap(({ update }) => touchedApps(document, update));
     const created = proposed.flatMap(({ createdBrimlos }) => createdBrimlos);
-    return new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...created]);
+    return new Set([...files.map((file) => Number(file.split("/", 1)[0])), ...touched, ...created]);
   }
   const write = (sql: string, ...values: Parameters<Store["run"]> extends [string, ...infer Values] ? Values : never) => {
     changing.clear();
@@ -195,19 +195,22 @@ export function createCodeStore(store: Store) {
         sequence,
       );
     },
-    /** Whether the app is another one in that chat: changes proposed there, or being written by people, are in its files. */
+    /**
+     * Whether the chat has its own version of the app: changes proposed there, or being written by people, concern its files. It has
+     * until they are accepted or discarded: what people entered there is the chat's, also once the code is as it was.
+     */
     isChanging(workspaceId: string, chatId: number, brimloId: number): boolean {
       const key = `${workspaceId}/${chatId}`;
       let apps = changing.get(key);
       if (!apps) {
-        apps = changedApps(workspaceId, proposals(workspaceId, chatId), drafts(workspaceId, chatId));
+        apps = concernedApps(workspaceId, proposals(workspaceId, chatId), drafts(workspaceId, chatId));
         changing.set(key, apps);
       }
       return apps.has(brimloId);
     },
     /** The apps that the chat changes by what it proposed before the sequence. */
     changedBefore: (workspaceId: string, chatId: number, sequence: number): Set<number> =>
-      changedApps(
+      concernedApps(
         workspaceId,
         proposals(workspaceId, chatId).filter((proposal) => proposal.sequence < sequence),
       ),

@@ -46,6 +46,19 @@ export function changedFiles(before: Files, after: Files): string[] {
   return [...new Set([...before.keys(), ...after.keys()])].filter((key) => before.get(key) !== after.get(key));
 }
 
+/** Takes the update into the document, and answers the ids of the apps that it wrote in. */
+export function touchedApps(document: Y.Doc, update: Uint8Array): number[] {
+  const apps: number[] = [];
+  document.once("afterTransaction", ({ changed }: Y.Transaction) => {
+    for (let type of changed.keys()) {
+      while (type.parent) type = type.parent;
+      apps.push(Number(Y.findRootTypeKey(type)));
+    }
+  });
+  Y.applyUpdate(document, update);
+  return apps;
+}
+
 /** A document of its own with these updates in it. */
 export function documentOf(updates: Iterable<Uint8Array>, options?: { gc: boolean }): Y.Doc {
   const document = new Y.Doc(options);

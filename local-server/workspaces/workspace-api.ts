@@ -427,10 +427,12 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     apps.refuseLoss(this.#id, known, sequence, agreed);
     await agent.stop(this.#id, known);
     await apps.revert(this.#id, known, null, sequence, agreed);
-    return { chats, known };
+    return { apps, chats, known };
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
-    const { chats, known } = await this.#takeBack(chatId, 0, agreed);
+    const { apps, chats, known } = await this.#takeBack(chatId, 0, agreed);
+    // What people are writing outlasts the proposed changes, but not the chat.
+    await apps.dropDraft(this.#id, known, { acceptLoss: true });
     chats.remove(this.#id, known);
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {

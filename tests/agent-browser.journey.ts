@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, dialog } from "electron";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { formatAxTree } from "../app/browser/agent/outline.ts";
 import { mayTakeScreen } from "../app/browser/presses.ts";
 import { startAgentBrowser } from "./agent-browser.ts";
 
@@ -86,6 +87,21 @@ test("a page is read with its frames, each under its own site's permission, and 
   allowed.add("localhost");
   expect(await call("read_page", { filter: "interactive" })).toMatch(/- button "Win a car" \[ref_\d+\]/);
   allowed.delete("localhost");
+});
+
+test("of a long page the beginning is read as it stands in the whole", async () => {
+  const row = (at: number) =>
+    `<li><div><span aria-hidden="true">*</span><a href="#${at}"><b>Tea</b> ${at}</a></div><button>Look</button></li>`;
+  const { id } = await open(`<main><h1>Teas</h1><ul>${Array.from({ length: 1_700 }, (_, at) => row(at)).join("")}</ul></main>`);
+  const { nodes } = await tabs.inspect(id)!.contents.debugger.sendCommand("Accessibility.getFullAXTree");
+  const withoutRefs = (text: string) =>
+    text
+      .replace(/ \[ref_\d+\]/g, "")
+      .split("\n")
+      .slice(0, 500);
+  const whole = withoutRefs(formatAxTree(nodes).text);
+  expect(whole).toHaveLength(500);
+  expect(withoutRefs((await call("read_page")).replace(/^.*\n/, ""))).toEqual(whole);
 });
 
 test("buttons that delete, buy or send wait for the person's word, whatever they look like", async () => {

@@ -10,7 +10,7 @@ import { withoutAnyTyped } from "../typed-secrets.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
-import { findInAxTree, formatAxTree } from "./outline.ts";
+import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
 import { readText, readTree } from "./read-page.ts";
 import { createSeenElements } from "./seen-elements.ts";
@@ -186,10 +186,11 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */
   async function read<Found extends { text: string }>(
     tab: ChosenTab,
-    look: (from: Awaited<ReturnType<typeof readTree>>) => Found,
+    look: (from: readonly AxNode[]) => Found,
+    isEnough: ((nodes: readonly AxNode[]) => boolean) | null = null,
   ) {
     const { id, tabs, page } = tab;
-    const nodes = await readTree(await connectTo(page, "read"), access);
+    const nodes = await readTree(await connectTo(page, "read"), access, isEnough);
     const now = tabs.state(id);
     if (!isStillThere(tab) || !now) throw new Error(CHANGED);
     return { text: pageContent(now, look(nodes).text) };
@@ -274,12 +275,16 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       return act(name, args, tab, (ref) => elements.get(tabs, id, ref));
     }
     switch (name) {
-      case "read_page":
-        return read(tab, (nodes) => {
-          const interactiveOnly = args.filter === "interactive";
-          const maxChars = numberFrom(args.max_chars, { usual: 30_000, least: 1_000, most: 200_000 });
-          return elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() }));
-        });
+      case "read_page": {
+        const interactiveOnly = args.filter === "interactive";
+        const maxChars = numberFrom(args.max_chars, { usual: 30_000, least: 1_000, most: 200_000 });
+        return read(
+          tab,
+          (nodes) => elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() })),
+          // Some of it may be hidden yet.
+          (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated,
+        );
+      }
       case "find":
         return read(tab, (nodes) =>
           elements.keep(tabs, id, findInAxTree(nodes, String(args.query ?? ""), { refStart: elements.next() })),

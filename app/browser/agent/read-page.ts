@@ -1,6 +1,7 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
 import type { PageConnection } from "../page-connection.ts";
+import { treeOf } from "./long-page.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
@@ -50,14 +51,18 @@ export async function isSaid(page: PageConnection, access: AccessTo, words: stri
   return text.includes(words) && (await secretsOf(page, frames)).hide(text).includes(words);
 }
 
-export async function readTree(page: PageConnection, access: AccessTo): Promise<AxNode[]> {
+/** All of a page, or as much of a long one as is enough. */
+export async function readTree(
+  page: PageConnection,
+  access: AccessTo,
+  isEnough: ((nodes: readonly AxNode[]) => boolean) | null = null,
+): Promise<AxNode[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const told = await Promise.all(
-    readable.map(async (frame) => {
-      const asked = page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session);
-      const { nodes = [] } = frame.parent ? await asked.catch(() => ({ nodes: [] })) : await asked;
-      return nodes as AxNode[];
+    readable.map((frame) => {
+      const tree = treeOf(page, frame, isEnough);
+      return frame.parent ? tree.catch(() => []) : tree;
     }),
   );
   const secrets = await secretsOf(page, frames, new Map(readable.map((frame, at) => [frame, valuesIn(told[at]!)])));

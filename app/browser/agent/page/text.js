@@ -3,14 +3,18 @@
   const MOST_DEEP = 400;
   const shown = (/** @type {Element} */ element) => getComputedStyle(element).display !== "none";
   /** Web components keep their text where the page's own text does not reach. */
-  const hosts = [...document.querySelectorAll("*")].filter((element) => element.shadowRoot);
+  const aroundHosts = new Set();
+  for (const host of document.querySelectorAll("*")) {
+    if (!host.shadowRoot) continue;
+    for (let at = host.parentNode; at && !aroundHosts.has(at); at = at.parentNode) aroundHosts.add(at);
+  }
 
   /** @returns {string} */
   function textOf(/** @type {any} */ node, depth = 0) {
     if (node.nodeType === 3) return node.data.replace(/\s+/g, " ");
     if (node.nodeType === 11) return within(node, depth);
     if (node.nodeType !== 1 || node.matches("script, style, noscript, template") || !shown(node)) return "";
-    const holdsMore = node.shadowRoot || node.getRootNode() !== document || hosts.some((host) => node.contains(host));
+    const holdsMore = node.shadowRoot || node.getRootNode() !== document || aroundHosts.has(node);
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
     const text = holdsMore && depth < MOST_DEEP ? within(node, depth) : node.innerText;
     return /^(inline|contents)/.test(getComputedStyle(node).display) ? text : `\n${text}\n`;

@@ -720,6 +720,7 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   expect(await picture()).toMatch(/^The page keeps rebuilding a field/);
   const repeated = await open(`${html("4111 1111")}<p style="font: 40px monospace">4111-1111</p>
     <div style="font: 40px monospace"><i>4</i><i>1</i><i>1</i><b>1 1</b><i>11</i>1</div><svg><text y="40" font-size="40">4111 1111</text></svg>
+    <style>h2::before { content: attr(data-card) }</style><h2 data-card="4111 1111" style="font: 40px monospace"></h2>
     <input value="No 41111111" style="font: 40px monospace; border: 0">`);
   expect(await picture()).toBe(0);
   expect(await repeated.read("document.querySelector('p').hasAttribute('data-velmo-style')")).toBe(false);

@@ -1,7 +1,9 @@
 /** Where web pages may go, and the small windows that they open, such as for signing in with another service. */
 import type { BaseWindow, WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
+import { runBeside } from "./page-connection.ts";
 import { followPresses, mayOpenWindow } from "./presses.ts";
+import { TYPED_SECRETS } from "./typed-secrets.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
@@ -34,6 +36,8 @@ export function guardPopups(page: WebContents, popups: Set<BaseWindow>) {
     window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
     keepOnWeb(webContents);
+    // The page that opened it may repeat what was typed here.
+    runBeside(webContents, [TYPED_SECRETS]);
     guardPopups(webContents, popups);
   });
 }

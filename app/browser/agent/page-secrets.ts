@@ -46,7 +46,6 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
   const selected = new Set(nodes.optionSelected?.index);
   // Fields that show dots of their own take passwords too.
   const dotted = new Set(layout.nodeIndex.filter((_at, item) => !/^(?:none)?$/.test(textAt(layout.styles[item]?.[0]))));
-  const drawn = new Set(layout.nodeIndex);
 
   const nameOf = (at: number) => textAt(nodeName[at]).toLowerCase();
   const attributesOf = (at: number) => {
@@ -65,12 +64,16 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
     return words.trim();
   };
 
-  const texts: { node: number; text: string }[] = [];
+  const texts = layout.nodeIndex.flatMap((at, item) => {
+    if (nodeType[at] === 3) return { node: backendNodeId[at]!, text: textAt(nodeValue[at]) };
+    // What a style writes beside an element is a part of that.
+    const text = textAt(layout.text[item]);
+    return text ? { node: backendNodeId[parentIndex[at]!]!, text } : [];
+  });
   const places: number[] = [];
   const labels = new Map<string, number[]>();
   const byId = new Map<string, number>();
   for (const [at, type] of nodeType.entries()) {
-    if (type === 3 && drawn.has(at)) texts.push({ node: backendNodeId[at]!, text: textAt(nodeValue[at]) });
     if (type !== 1) continue;
     const name = nameOf(at);
     if (!attributes[at]?.length && !/^(?:input|textarea|select)$/.test(name)) continue;

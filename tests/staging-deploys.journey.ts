@@ -266,6 +266,7 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   const copy = site.entry().paths.dir;
   for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
   site.staged("lib/deep/new.php", "new");
+  chmodSync(join(copy, "lib/deep"), 0o555);
   // The account closed it to itself, as some systems do with their settings.
   site.staged("shut/settings.php", "new");
   renameSync(join(copy, "blog"), join(copy, "news"));
@@ -280,7 +281,8 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
   expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
   expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news", "./shut"]);
-  expect([site.read("shut/settings.php"), statSync(join(root, "shut")).mode & 0o777]).toEqual(["new", 0o555]);
+  const modes = ["shut", "lib/deep"].map((folder) => statSync(join(root, folder)).mode & 0o777);
+  expect([site.read("shut/settings.php"), site.read("lib/deep/new.php"), modes]).toEqual(["new", "new", [0o555, 0o555]]);
   expect([site.read("blog/wp-config.php"), site.read("news/wp-config.php")]).toEqual(["keys", "keys"]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });

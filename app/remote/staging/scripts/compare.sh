@@ -81,23 +81,31 @@ weigh_folders() {
 # Folders that were deleted from the copy go as well where the live ones hold nothing else. Those that are empty already are added to
 # `going`; the others are `emptied` by what is deleted in them.
 weigh_gone_folders() {
-  local name inner group mode full real groups
-  local -A goes=()
-  real=$(realpath -- "$live") groups=" $(id -G) "
+  local name inner up full groups
+  local -A goes=() access=()
+  groups=" $(id -G) "
+  shopt -s nullglob dotglob
   while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
+  comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(names < "$work/copied" | sort -z) | sort -zr > "$work/gone.folders" || no_room
+  [ "$EUID" = 0 ] || xargs -0r stat --printf='%g %a %n\0' -- < "$work/gone.folders" > "$work/access" 2>/dev/null
+  [ "$EUID" = 0 ] || while IFS= read -r -d '' name; do access[${name#* * }]=${name%% ./*}; done < "$work/access"
   while IFS= read -r -d '' name; do
-    ! exists "$copy/${name%/}" && [ -d "$name" ] && [ -r "$name" ] && [ "$(realpath -- "$name")/" = "$real/${name#./}" ] || continue
+    ! exists "$copy/${name%/}" && [ -d "$name" ] && [ -r "$name" ] || continue
+    # What a link leads to is elsewhere.
+    up=${name%/}
+    while [ "$up" != . ]; do [ ! -L "$up" ] || continue 2; up=${up%/*}; done
     # Undo could not give it back to the group that needs it.
-    read -r group mode < <(stat -c '%g %a' -- "$name")
-    [ "$EUID" = 0 ] || [[ $groups == *" $group "* ]] || [ $((8#$mode & 1)) != 0 ] || continue
+    [ "$EUID" = 0 ] || [[ $groups == *" ${access[$name]% *} "* ]] || [ $((8#${access[$name]#* } & 1)) != 0 ] || continue
     full=
-    while IFS= read -r -d '' inner; do
+    for inner in "$name"*; do
       full=1
+      [ -L "$inner" ] || [ ! -d "$inner" ] || inner+=/
       [ "${goes[$inner]}" ] || continue 2
-    done < <(find "$name" -mindepth 1 -maxdepth 1 \( -type d -printf '%p/\0' -o -printf '%p\0' \))
+    done
     goes[$name]=1
     if [ "$full" ]; then say "$name" >> "$work/emptied"; else say "$name" >> "$work/going"; fi
     say "$name" >> "$work/there"
-  done < <(comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(names < "$work/copied" | sort -z) | sort -zr)
+  done < "$work/gone.folders"
+  shopt -u nullglob dotglob
   for name in going emptied there; do sort -z -u -o "$work/$name" "$work/$name" || no_room; done
 }

@@ -4,11 +4,12 @@
 folder() {
   [ ! -d "$live/$2" ] || return 0
   local mode here
-  mode=$(stat -c %a -- "$1/$2") && folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" &&
-    (umask "$(printf %o $((0777 & ~8#$mode)))" && mkdir -- "$live/$2") && here=$(stat -c %a -- "$live/$2") || return
+  mode=$(stat -c %a -- "$1/$2") && folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" && printf -v here %o $((0777 & ~8#$mode)) &&
+    (umask "$here" && exec mkdir -- "$live/$2") && here=$(stat -c %a -- "$live/$2") || return
   # Changing them could take away that it hands its group on.
   [ $((8#$here & ~02000)) = $((8#$mode & ~02000)) ] && [ $((8#$here & 02000)) -ge $((8#$mode & 02000)) ] || chmod "$mode" -- "$live/$2" || return
   { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
+  [ -w "$live/$2" ] || unlock "$live/$2"
 }
 
 # Writes the file $1 over $2 in place. What may need room comes first, so that a full disk leaves the old file whole.
@@ -247,7 +248,8 @@ put() {
     local index name new going=() names=()
     [ ${#moves[@]} != 0 ] || return 0
     for index in "${moves[@]}"; do names+=("${files[index]}"); done
-    look_again "${names[@]}"
+    # Of a new one there is nothing to look at.
+    if [ $round = new ]; then now=(); else look_again "${names[@]}"; fi
     for index in "${moves[@]}"; do
       name=${files[index]} new=${ready[index]}
       unset "files[$index]"
@@ -305,10 +307,10 @@ put() {
     delete "${files[@]}"
   done < "$3"
   # Of the folders, the inner ones go first, and none that holds something.
-  [ "$older" ] || while IFS= read -r -d '' name; do
-    note "$GONE" "$name"
-    rmdir -- "$name" 2>/dev/null
-  done < <(sed -z -n '/\/$/p' "$3" | sort -zr)
+  if [ ! "$older" ]; then
+    sed -z -n '/\/$/p' "$3" | sort -zr > "$work/empty" && gone < "$work/empty" >> "$notes" || { name="What is done"; give_up 5 "could not be noted."; }
+    xargs -0r rmdir -- < "$work/empty" 2>/dev/null
+  fi
   settle "$notes"
   finished=1
 }

@@ -110,6 +110,7 @@ test.each<[what: string, commands: string[]]>([
     ["mv site/photos . && rm -r site/drafts && mv site-new/b.jpg site/drafts"],
   ],
   ["a file put into one of its own name", ["mv site-new/b.jpg t && mkdir site-new/b.jpg && mv t site-new/b.jpg/b.jpg"]],
+  ["one that took the name of a file that lies in it now", ["mv site-new/b.jpg site/photos", "mv site/photos site-new/b.jpg"]],
   ["an empty one in place of a renamed one", ["mv site other", "mkdir site"]],
   ["one whose new name a new one has", ["mv site/drafts old", "rm -r old && mkdir old && echo new > old/a.txt"]],
   ["one whose new name a file took later", ["mv site/drafts old", "rm -r old && mv site-new/b.jpg old"]],

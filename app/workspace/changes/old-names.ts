@@ -10,7 +10,7 @@ import { asGoodAs, type Content, fileIn, isCopied, linkTarget, sizeIn } from "./
 import type { Copies, HasCopy } from "./copies.ts";
 import { CHANGED, type Failure, NO_COPY, renameItem, setContent, setMode } from "./put-file.ts";
 import { contentsAt } from "./snapshot.ts";
-import type { Changes } from "./task-changes.ts";
+import { type Changes, foldersAbove } from "./task-changes.ts";
 
 const ASIDE = ".velmo-aside-";
 const MISSING: Failure = { error: "It is not there any more.", conflict: true };
@@ -54,15 +54,17 @@ export async function findRenamedTexts(dir: string, changes: Changes): Promise<S
 /** Files that have to get their old names again, each with all that it shares a name with. */
 export function renamedTogether(changes: Changes, options: Known): string[][] {
   const targets = targetsIn(changes);
+  const names = namesToGive(changes, options);
+  const inTheWay = filesForFolders(names);
   const seen = new Set<string>();
   const groups: string[][] = [];
-  for (const start of namesToGive(changes, options).keys()) {
+  for (const start of names.keys()) {
     if (seen.has(start)) continue;
     const group = [start];
     seen.add(start);
     // It grows while it is gone through.
     for (const path of group) {
-      for (const next of [changes.get(path)!.from, targets.get(path)]) {
+      for (const next of [changes.get(path)!.from, targets.get(path), ...(inTheWay.get(path) ?? [])]) {
         if (next === undefined || seen.has(next) || !changes.has(next)) continue;
         seen.add(next);
         group.push(next);
@@ -71,6 +73,23 @@ export function renamedTogether(changes: Changes, options: Known): string[][] {
     groups.push(group);
   }
   return groups;
+}
+
+/** A file may have the name of a folder that another one has to go back into, or comes from: each with those that it meets so. */
+function filesForFolders(names: ReadonlyMap<string, string>): Map<string, string[]> {
+  const met = new Map<string, string[]>();
+  const sources = new Map([...names].map(([path, name]) => [name, path]));
+  for (const [path, name] of names) {
+    const others = [
+      ...[...foldersAbove([name])].filter((folder) => names.has(folder)),
+      ...[...foldersAbove([path])].flatMap((folder) => sources.get(folder) ?? []),
+    ];
+    for (const other of others) {
+      met.set(path, [...(met.get(path) ?? []), other]);
+      met.set(other, [...(met.get(other) ?? []), path]);
+    }
+  }
+  return met;
 }
 
 const targetsIn = (changes: Changes) =>
@@ -163,10 +182,11 @@ export async function giveNamesBack(
   }
 
   const aside = new Map<string, string>();
+  const wantedFolders = foldersAbove(moves.values());
   for (const [path, name] of moves) {
-    // It may lie in a folder that has its name, or have to go back into one.
+    // It may lie in a folder that has its name, or stand where there has to be one.
     const isInside = path.startsWith(`${name}/`);
-    if (!filled.has(path) && !isInside && !name.startsWith(`${path}/`)) continue;
+    if (!filled.has(path) && !isInside && !wantedFolders.has(path)) continue;
     const place = asideOf(isInside ? name : path);
     const failed = await move(path, place);
     if (failed) return giveUp(path, failed);
@@ -179,7 +199,10 @@ export async function giveNamesBack(
     if (failed) return giveUp(name, failed);
     emptied.push(name);
   }
-  for (const [path, name] of moves) {
+  // A folder has to be empty before a file gets its name.
+  const leftFolders = foldersAbove(moves.keys());
+  const inOrder = [...moves].sort(([, a], [, b]) => Number(leftFolders.has(a)) - Number(leftFolders.has(b)));
+  for (const [path, name] of inOrder) {
     const { mode } = group.get(name)!;
     const failed =
       (await move(aside.get(path) ?? path, name)) ??

@@ -24,8 +24,9 @@
   const CHOICE = /^(?:checkbox|radio|file|range|color|date|time|datetime-local|month|week|select-one|select-multiple)$/;
   /** Choices that are no fields. A switch acts at once. */
   const DRAWN = "[role=radio], [role=checkbox]";
+  /** Some of these words begin what a field for it is called, and mean something else further on. */
   const SEARCH =
-    /(?<!\p{L})(?:search|find|filter|such|recherche|chercher|filtrer|busca|filtrar|cerca|filtra|pesquis|procur|zoek)|^q$/iu;
+    /(?<!\p{L})(?:search|suche|suchbegriff|recherche|buscar|pesquis|zoek)|^\P{L}*(?:find|filt[er]|chercher|busca|cerca|procur)|^q$/iu;
   /** The buttons of a form that leave it as it is. */
   const LEAVES =
     /^(?:[×✕✖✗⨯]$|[^\p{L}]*(?:cancel|close|back|clear|abbrechen|schließen|zurück|annuler|fermer|retour|précédent|cancelar|cerrar|volver|atrás|annulla|chiudi|indietro|fechar|voltar|limpar|annuleren|sluiten|terug)(?!\p{L}))/iu;

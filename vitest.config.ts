@@ -14,6 +14,7 @@ const shared = { resolve: { alias: { electron: join(import.meta.dirname, "host/i
 
 export default defineConfig({
   test: {
+    globalSetup: "scripts/own-temporary-folder.mjs",
     projects: [
       {
         ...shared,

@@ -1,0 +1,14 @@
+// @ts-check
+import { chmodSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** Gives a test run a temporary folder of its own, which goes with it, whatever its tests leave there. */
+export default function ownTemporaryFolder() {
+  // A short name: sockets in there may have no long ones.
+  const folder = mkdtempSync(join(tmpdir(), "velmo-"));
+  // Some tests have accounts of their own on this computer, with their files in there.
+  chmodSync(folder, 0o755);
+  process.env.TMPDIR = folder;
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+}

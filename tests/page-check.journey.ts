@@ -77,7 +77,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     ],
     ["nothing to see", "<div> </div>", { ok: false, blank: true, errors: [] }],
     ["only a canvas", "<canvas></canvas>", { ok: true, blank: false }],
-    ["an uncaught error", "<p>Hello<script>null.x</script>", failing(/^Uncaught TypeError: Cannot read/)],
+    ["an uncaught error", "<p>Hello<script>null.x</script><script>null.x</script>", failing(/^Uncaught TypeError: Cannot read/)],
     [
       "a rejected promise",
       "<p>Hello<script>Promise.reject(new Error('late'))</script>",

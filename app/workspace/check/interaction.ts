@@ -15,13 +15,18 @@ export type InteractionReport =
       filled: string[];
       /** Whatever somebody would have noticed, in a few words each. */
       noticed: string[];
+      /** What the page's console called a fault. */
       problems: string[];
-      rpcErrors: string[];
+      /** Calls to the app's backend that were answered with a failure. */
+      failedCalls: string[];
       /** Nothing that the press would have sent was refused. */
       isAnswered: boolean;
       /** The page never stopped changing by itself. */
       restless: boolean;
     };
+
+/** How a call that is no plain request speaks of itself. */
+const BACKEND = /\brpc\b|durable object|capnweb|cap'n web|websocket/i;
 
 /**
  * Judges the report. Errors that a press raises are faults; that nothing was seen to happen is only told, since a button may do
@@ -32,12 +37,13 @@ export function interpretInteraction(value: unknown): Interaction {
   const report = value as InteractionReport;
   if (!report.found) return { ok: true, skipped: true, reason: report.skippedBecause, findings: [] };
 
-  const { label, filled, noticed, rpcErrors, isAnswered, restless } = report;
+  const { label, filled, noticed, isAnswered, restless } = report;
   const pressing = `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`;
-  const problems = report.problems.filter((problem) => !rpcErrors.includes(problem));
+  const failedCalls = [...report.failedCalls, ...report.problems.filter((problem) => BACKEND.test(problem))];
+  const problems = report.problems.filter((problem) => !BACKEND.test(problem));
   const findings: InteractionFinding[] = [];
-  if (rpcErrors.length) {
-    findings.push({ kind: "rpc", text: `${pressing} made a call to the app's backend fail: ${rpcErrors.join(" | ")}` });
+  if (failedCalls.length) {
+    findings.push({ kind: "rpc", text: `${pressing} made a call to the app's backend fail: ${failedCalls.join(" | ")}` });
   }
   if (problems.length) findings.push({ kind: "error", text: `${pressing} raised errors in the page: ${problems.join(" | ")}` });
   const changed = noticed.length > 0;

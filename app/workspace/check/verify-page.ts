@@ -27,7 +27,7 @@ const FATAL =
 const UNREADABLE =
   /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
 /** What a refusal itself is called, and what a page says that gave up before. */
-const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|time(?:d )?-?out/i;
+const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|\btime(?:d )?-?out/i;
 /** What only the window of a desktop app has; its page is right all the same. */
 const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
 /** As `interact.js` calls it. */
@@ -89,9 +89,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
         if (level !== "error" || !message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source))
           return;
         if (page?.lacking().length && REFUSED.test(message)) return;
-        if (page?.goesWithout() && !UNREADABLE.test(message)) excused.push(message.split("\n")[0]!.slice(0, 400));
-        else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) errors.push(message.slice(0, 800));
-        else warnings.push(message.slice(0, 400));
+        const [headline = ""] = message.split("\n");
+        if (page?.goesWithout() && !UNREADABLE.test(message)) excused.push(headline.slice(0, 400));
+        else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) {
+          // Some frameworks repeat an error with another trace each time.
+          if (!errors.some((error) => error.startsWith(headline.slice(0, 800)))) errors.push(message.slice(0, 800));
+        } else warnings.push(message.slice(0, 400));
       },
       onFailure(sentence) {
         loadFailure = sentence;
@@ -146,7 +149,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
     } else if (unseen !== null) {
-      if (isExcused) excused.unshift(unseen.slice(0, 400));
+      // What an error of its own keeps from the screen, no answer would have brought.
+      if (isExcused) excused.unshift(...(errors.length ? [] : [unseen.slice(0, 400)]));
       else if (problem && !isCutOff) errors.push(problem);
     } else {
       await optional("styling", async () => {
@@ -204,7 +208,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     for (;;) {
       const seen = appearance((await read(page, LOOK)) as Look, await page.look());
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
-      if ((!seen.blank && !seen.problem) || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
+      // Many a page first asks who is there, and shows the rest once that failed.
+      const isWaiting = page.lacking().length > 0 && !page.goesWithout();
+      const isThere = !seen.blank && !seen.problem && !isWaiting;
+      if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
       await pause(500, undefined, { signal: ends });
     }
   }
@@ -255,7 +262,7 @@ async function read(page: HiddenPage, script: string): Promise<unknown> {
   }
 }
 
-type Pressed = { noticed: string[]; mutated: boolean; problems: string[]; rpcErrors: string[] };
+type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
 
 /** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
 async function interact(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
@@ -275,8 +282,7 @@ async function interact(page: HiddenPage, errors: string[], excused: string[]): 
   const moved = page.nextDocument().then(({ url, status }) => ({
     noticed: ["another page"],
     mutated: true,
-    problems: [],
-    rpcErrors: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
+    failedCalls: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
   }));
   const press = (): Promise<Pressed> =>
     Promise.race([
@@ -288,7 +294,7 @@ async function interact(page: HiddenPage, errors: string[], excused: string[]): 
       }),
     ]);
   let pressed = await press();
-  if (!pressed.noticed.length && !pressed.mutated && !pressed.problems.length && !page.attempts().held.length) {
+  if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
     // A page that was made on the server may show its button a while before the button works.
     await pause(1_500);
     pressed = await press();
@@ -303,20 +309,17 @@ async function interact(page: HiddenPage, errors: string[], excused: string[]): 
     const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
     if (others.length) noticed.push("another picture");
   }
-  let { problems, rpcErrors } = pressed;
   const lacksWindow = noticed.includes(NEW_WINDOW);
-  if (lacksWindow || page.lacking().length) {
-    excused.push(...rpcErrors, ...(lacksWindow ? errors.splice(earlier) : []));
-    // The console knows what was said while the page still waited.
-    [problems, rpcErrors] = [errors.slice(earlier), []];
-  }
+  if (lacksWindow) excused.push(...errors.splice(earlier));
+  const isExcused = lacksWindow || page.lacking().length > 0;
+  if (isExcused) excused.push(...pressed.failedCalls);
   return interpretInteraction({
     found: true,
     label,
     filled,
     noticed,
-    problems: problems.filter((problem) => !NEEDS_DESKTOP.test(problem)),
-    rpcErrors,
+    problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
+    failedCalls: isExcused ? [] : pressed.failedCalls,
     isAnswered: !heldBack.length,
     restless: restless || moving.size > 0,
   } satisfies InteractionReport);

@@ -81,6 +81,8 @@ export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text
   const [first = ""] = errors;
   const [headline = "", next = ""] = first.split("\n").filter((line) => line.trim() && !OVERLAY_MARKS.test(line));
   const named = (headline.endsWith(":") ? `${headline} ${next.trim()}` : headline)
+    .replace(/^Interaction check failed: /, "")
+    .replace(/(?<=: )Uncaught (?:\(in promise\) )?/, "")
     .replace(/^Uncaught (?:\(in promise\) )?/, "The page has an error: ")
     .replace(/^Build error shown on the page: (?:\[plugin:[^\]]*\] )?/, "The app can't be built: ");
   const cause = namedCause("verify", category, text);

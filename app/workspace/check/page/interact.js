@@ -6,43 +6,20 @@
     /pay|buy|checkout|purchase|subscribe|upgrade|delete|remove|clear|reset|start over|erase|cancel|close|dismiss|logout|log out|sign out|sign in|log in|login|accept|decline|cookie/i;
   const GOOD =
     /^(?:add|create|save|submit|send|split|calculate|calc|compute|start|new|post|insert|apply|generate|convert|search|find|go|book|order|track|log|record|plus|\+)/i;
-  const BACKEND = /\brpc\b|durable object|capnweb|cap'n web|websocket/i;
   const UNFILLED = /^(?:hidden|checkbox|radio|file|submit|button|image|reset|range|color)$/;
 
   const pause = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
   const oneLine = (/** @type {string | null | undefined} */ text) => (text ?? "").replace(/\s+/g, " ").trim();
 
   /** @type {string[]} */
-  const problems = [];
-  /** @type {string[]} */
-  const rpcErrors = [];
-  const note = (/** @type {string[]} */ list, /** @type {string} */ text) => {
-    if (list.length < 8) list.push(text.slice(0, 500));
-  };
-  const problem = (/** @type {string} */ text) => {
-    note(problems, text);
-    if (BACKEND.test(text)) note(rpcErrors, text);
-  };
-  /** A browser's own remark, something that the page ended itself, or that nobody is there to allow, choose or plug in. */
-  const HARMLESS =
-    /ResizeObserver loop|AbortError|The user aborted|signal is aborted|NotAllowedError|device not found|User denied|(?:Read|Write) permission denied/i;
-
-  addEventListener("error", ({ message, error }) => {
-    const text = message || error?.message;
-    // Without a text it is a picture or a script that did not load, which the page's requests tell better.
-    if (text && !HARMLESS.test(text)) problem(`Uncaught ${text.replace(/^Uncaught /, "")}`);
-  });
-  addEventListener("unhandledrejection", ({ reason }) => {
-    const text = `${reason?.name ?? ""} ${reason?.message ?? reason}`;
-    if (!HARMLESS.test(text)) problem(`Unhandled promise rejection: ${reason?.message ?? reason}`);
-  });
+  const failedCalls = [];
   const request = window.fetch;
   window.fetch = async (...args) => {
     const response = await request.apply(window, args);
     const address = String(args[0] instanceof Request ? args[0].url : args[0]).slice(0, 120);
     // The rest are answers to what was typed in: not signed in, not valid, not allowed.
-    if (response.status >= 500 || response.status === 404 || response.status === 405) {
-      note(rpcErrors, `Request to ${address} failed with HTTP ${response.status}`);
+    if ((response.status >= 500 || response.status === 404 || response.status === 405) && failedCalls.length < 8) {
+      failedCalls.push(`Request to ${address} failed with HTTP ${response.status}`);
     }
     return response;
   };
@@ -209,7 +186,7 @@
       // Late errors count too.
       await pause(300);
       if (location.href !== address) noticed.add("another address");
-      return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, problems, rpcErrors };
+      return { found: true, label, filled, noticed: [...noticed], mutated: changes > before, failedCalls };
     },
   });
   return { found: true, label, filled, restless: quiet < 600, answersTyping };

@@ -565,10 +565,22 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     { "b.md": "Plan. More." },
   ],
   [
+    "renames what the first changed a word in",
+    [(files) => files.get("a.md")!.delete(0, 4), (files) => files.get("a.md")!.insert(0, "Map")],
+    [writing("a.md", " More."), rename("a.md", "b.md")],
+    { "b.md": "Map. More." },
+  ],
+  [
+    "changes a word in what the first renamed",
+    [rename("a.md", "b.md")],
+    [(files) => files.get("a.md")!.delete(0, 3), (files) => files.get("a.md")!.insert(0, "Hu")],
+    { "b.md": "Hun." },
+  ],
+  [
     "writes on in what the first renamed and changed",
     [rename("a.md", "b.md"), writing("b.md", " Mine.")],
     [writing("a.md", " M"), writing("a.md", "ore.")],
-    { "a.md": "Plan. More.", "b.md": "Plan. Mine." },
+    { "b.md": "Plan. More. Mine." },
   ],
   [
     "makes a file under a name that the first took and left",
@@ -638,7 +650,24 @@ test("what people write in chats is there once these are accepted, wherever othe
   );
   await edit(rename("plan.md", "road.md"));
   for (const chat of [theirs, mine]) await accept(workspace, chat, all);
-  expect(await texts()).toEqual(["More notes", "My notes", "Plan. Colleague.", "Plan. First. Mine.", "Their notes"]);
+  const plan = expect.stringMatching(/^Plan\.( First\.| Colleague\.){2} Mine\.$/);
+  expect(await texts()).toEqual(["More notes", "My notes", plan, "Their notes"]);
+
+  // What the chat put back is its own again, whatever becomes of it there.
+  for (const [name, next, left] of [
+    ["kept.md", "Kept. Mine. More.", ["Kept. Mine. More."]],
+    ["gone.md", null, []],
+  ] as const) {
+    await edit(making(name, "Kept."));
+    const write = await page(mine);
+    await write(writing(name, " Mine."));
+    await edit(deleting(name));
+    await write(making(name, "Kept. Mine."));
+    await write(next ? writing(name, " More.") : deleting(name));
+    await accept(workspace, mine, all);
+    expect((await texts()).filter((text) => String(text).startsWith("Kept"))).toEqual(left);
+    await edit((files) => [...files.keys()].forEach((file) => void files.delete(file)));
+  }
 });
 
 test("discarding an answer leaves what the person is writing", async () => {

@@ -2,117 +2,187 @@ import * as Y from "yjs";
 import { changeOf, documentOf, textsOf, writeFile } from "./document.ts";
 
 /**
- * Whoever deletes, renames or replaces a file takes its text away with all words in it, also those that somebody else wrote there
- * and that never reached them. And of two files that were made under one name at once, the document keeps one. What is gone like
- * this, though nobody who knew it deleted it, is found here, so that it can be given back.
+ * Whoever deletes, renames or replaces a file takes its text away, also what somebody else wrote there meanwhile, on a copy that
+ * had not heard of it. And of two files that were made under one name at once, the document keeps one. What is gone like this,
+ * though nobody who knew it deleted it, is found here and given back.
  */
-type Lost = {
-  file: string;
-  text: string;
-  /** The text without the words that nobody deleted. */
-  known: string;
-  /** The file that took this one's place under another name, unless it was changed since. */
-  heir: string | undefined;
-};
-type Update = ReturnType<typeof Y.decodeUpdate>;
-
-const isLetters = (struct: Y.Item | Y.GC | Y.Skip): struct is Y.Item =>
-  struct instanceof Y.Item && struct.content instanceof Y.ContentString;
-const fileOfLetters = (item: Y.Item) => (item.parent as Y.AbstractType<unknown>)._item;
-
-/** Whether a change may have taken words away: a file is gone that was there, or words came for one that is. */
-function mayLose(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
-  for (const text of before) if (text._item!.deleted) return true;
-  return Y.decodeUpdate(update).structs.some((struct) => {
-    if (!isLetters(struct) || struct.id.clock >= Y.getState(document.store, struct.id.client)) return false;
-    const item = Y.getItem(document.store, struct.id);
-    return !(item instanceof Y.Item) || fileOfLetters(item)?.deleted;
-  });
-}
-
-/**
- * The files that lost words with the update, which came after `earlier`. Of a file that was gone before, only those words count
- * that its writer had seen, where `seen` tells them.
- */
-function lostWith(update: Uint8Array, earlier: Uint8Array[], seen?: Map<number, number>): Lost[] {
-  const document = documentOf(earlier, { gc: false });
-  const before = Y.decodeStateVector(Y.encodeStateVector(document));
-  const last = Y.decodeUpdate(update);
-  const gone = new Map<Y.Item, { wasThere: boolean }>();
-  document.once("afterTransaction", (transaction: Y.Transaction) => {
-    Y.iterateDeletedStructs(transaction, transaction.deleteSet, (struct) => {
-      if (!isLetters(struct)) return;
-      const file = fileOfLetters(struct);
-      if (file && lettersOf(struct).some(({ id }) => !Y.isDeleted(last.ds, id)))
-        gone.set(file, { wasThere: Y.isDeleted(transaction.deleteSet, file.id) });
-    });
-  });
-  Y.applyUpdate(document, update);
-  if (!gone.size) return [];
-
-  const all = [...earlier.map((step) => Y.decodeUpdate(step)), last];
-  return [...gone].map(([item, { wasThere }]) => {
-    const enders = all.filter(({ ds }) => Y.isDeleted(ds, item.id));
-    const deleted = Y.mergeDeleteSets(all.filter((step) => !enders.includes(step)).map(({ ds }) => ds));
-    const isNew = ({ client, clock }: Y.ID) => clock >= (before.get(client) ?? 0);
-    const isSeen = (id: Y.ID) => wasThere || !seen || isNew(id) || id.clock < (seen.get(id.client) ?? 0);
-    let [text, known] = ["", ""];
-    for (let part = (item.content as Y.ContentType).type._start; part; part = part.right) {
-      if (!isLetters(part)) continue;
-      for (const { id, letter } of lettersOf(part)) {
-        if (Y.isDeleted(deleted, id) || !isSeen(id)) continue;
-        text += letter;
-        if (wasThere ? Y.isDeleted(last.ds, id) : !isNew(id)) known += letter;
-      }
-    }
-    const root = [...document.share].find(([, files]) => files === item.parent)![0];
-    const heir = [...textsOf(document)].find(
-      ([file, other]) => file.startsWith(`${root}/`) && other.toString() === known && enders.some((step) => brings(step, other)),
-    );
-    return { file: `${root}/${item.parentSub}`, text, known, heir: known ? heir?.[0] : undefined };
-  });
-}
-const lettersOf = ({ id, content }: Y.Item) =>
-  (content as Y.ContentString).str.split("").map((letter, at) => ({ letter, id: Y.createID(id.client, id.clock + at) }));
-const brings = ({ structs }: Update, { _item }: Y.Text) =>
-  structs.some(
-    ({ id, length }) => id.client === _item!.id.client && id.clock <= _item!.id.clock && _item!.id.clock < id.clock + length,
-  );
-
 type Change = {
   update: Uint8Array;
   /** The texts that were there. */
   before: Iterable<Y.Text>;
   /** All that led to them. */
   earlier: () => Uint8Array[];
+  /** How much its writer knew, where that wasn't all: what they had not seen is no part of their text. */
   seen?: () => Map<number, number>;
 };
+
+type DeleteSet = ReturnType<typeof Y.createDeleteSet>;
+/** What an update deletes, and which clocks of each writer it brings. */
+type Step = { ds: DeleteSet; from: Map<number, number>; to: Map<number, number> };
+const stepOf = (update: Uint8Array): Step => ({ ds: Y.decodeUpdate(update).ds, ...Y.parseUpdateMeta(update) });
+const brings = ({ from, to }: Step, { client, clock }: Y.ID) =>
+  clock >= (from.get(client) ?? Number.POSITIVE_INFINITY) && clock < to.get(client)!;
+
+type Letter = { id: Y.ID; letter: string };
+/** A text's letters in their order, also those that are deleted. */
+function lettersIn(file: Y.Item): Letter[] {
+  const letters: Letter[] = [];
+  for (let part = (file.content as Y.ContentType).type._start; part; part = part.right)
+    if (part.content instanceof Y.ContentString)
+      for (const [at, letter] of part.content.str.split("").entries())
+        letters.push({ letter, id: Y.createID(part.id.client, part.id.clock + at) });
+  return letters;
+}
+/** The file that something in a text belongs to. */
+const fileAround = (struct: Y.Item | Y.GC) =>
+  struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
+
+/** Whether the change took a file away, or changed one that is gone. */
+function concernsLostFile(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
+  for (const text of before) if (text._item!.deleted) return true;
+  const { structs, ds } = Y.decodeUpdate(update);
+  const isGone = (client: number, clock: number) => {
+    if (clock >= Y.getState(document.store, client)) return false;
+    const struct = Y.getItem(document.store, Y.createID(client, clock)) as Y.Item | Y.GC;
+    return struct instanceof Y.GC || Boolean(fileAround(struct)?.deleted);
+  };
+  return (
+    structs.some(
+      (struct) =>
+        struct instanceof Y.Item && struct.content instanceof Y.ContentString && isGone(struct.id.client, struct.id.clock),
+    ) || [...ds.clients].some(([client, ranges]) => ranges.some(({ clock }) => isGone(client, clock)))
+  );
+}
+
+type Heir = { text: Y.Text; letters: Map<Letter, Letter> };
+/** The file that went on with this one's text under another name, and which of its letters stand for which. */
+function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]): Heir | null {
+  let heir: Heir | null = null;
+  let left = letters;
+  for (const ender of enders) {
+    const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
+    left = left.filter((letter) => !known.includes(letter));
+    const made = [...textsOf(document).values()].filter((text) => text.parent === file.parent && brings(ender, text._item!.id));
+    const texts: Y.Text[] = heir ? [heir.text] : made;
+    for (const text of texts) {
+      const brought = lettersIn(text._item!).filter(({ id }) => brings(ender, id));
+      const pairs: [Letter, Letter][] = [];
+      for (const letter of known)
+        if (letter.letter === brought[pairs.length]?.letter) pairs.push([letter, brought[pairs.length]!]);
+      // What was given back there before.
+      if (heir) heir = { text, letters: new Map([...heir.letters, ...pairs]) };
+      else if (brought.length && pairs.length === brought.length && pairs.length * 2 >= known.length)
+        heir = { text, letters: new Map(pairs) };
+    }
+  }
+  return heir;
+}
+
+/** Does in the heir what was done in the file. */
+function followIn({ text, letters: heirs }: Heir, letters: Letter[], isAdded: Set<Letter>, isRemoved: Set<Letter>) {
+  const indexAfter = ({ id }: Letter) =>
+    Y.createAbsolutePositionFromRelativePosition(new Y.RelativePosition(null, null, id, -1), text.doc!)!.index;
+  let [last, run]: [Letter | null, string] = [null, ""];
+  const insert = () => {
+    if (run) text.insert(last ? indexAfter(last) : 0, run);
+    run = "";
+  };
+  for (const letter of letters) {
+    if (isAdded.has(letter)) run += letter.letter;
+    const heir = heirs.get(letter);
+    if (!heir) continue;
+    insert();
+    last = heir;
+    const isThere = !Y.getItem(text.doc!.store, heir.id).deleted;
+    if (isRemoved.has(letter) && isThere) text.delete(indexAfter(heir) - 1, 1);
+  }
+  insert();
+}
+
+/** An update that only deletes these: whoever has it knows them. */
+function deletionOf(ids: Y.ID[]): Uint8Array {
+  const ds = Y.createDeleteSet();
+  for (const { client, clock } of ids) ds.clients.set(client, [...(ds.clients.get(client) ?? []), { clock, len: 1 }]);
+  const snapshot = Y.encodeSnapshot(Y.createSnapshot(Y.mergeDeleteSets([ds]), new Map()));
+  // No new parts; and a snapshot ends with what is known of each writer, which is nothing.
+  return Uint8Array.of(0, ...snapshot.subarray(0, -1));
+}
+
 /**
  * Gives back what the document lost with a change, as a change that follows it: in the file that took the other's place, else under
  * its own name, or one like it where that is taken.
  */
 export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
-  if (!mayLose(document, update, before)) return null;
-  return changeOf(document, () => {
-    for (const { file, text, known, heir } of lostWith(update, earlier(), seen?.())) {
-      const place = heir ?? placeFor(file, text, known, document);
-      if (place) writeFile(document, place, text);
+  if (!concernsLostFile(document, update, before)) return null;
+  const updates = earlier();
+  const steps = updates.map(stepOf);
+  const last = stepOf(update);
+  const history = documentOf(updates, { gc: false });
+  const state = Y.decodeStateVector(Y.encodeStateVector(history));
+  const known = seen?.();
+  const isNew = ({ client, clock }: Y.ID) => clock >= (state.get(client) ?? 0);
+  const isSeen = ({ client, clock }: Y.ID) => !known || clock < (known.get(client) ?? 0);
+
+  const files = new Set<Y.Item>();
+  let died = Y.createDeleteSet();
+  history.once("afterTransaction", (transaction: Y.Transaction) => {
+    died = transaction.deleteSet;
+    for (const ds of [died, last.ds])
+      Y.iterateDeletedStructs(transaction, ds, (struct) => {
+        const file = fileAround(struct);
+        if (file?.deleted) files.add(file);
+      });
+  });
+  Y.applyUpdate(history, update);
+
+  const handled: Y.ID[] = [];
+  const change = changeOf(history, () => {
+    for (const file of files) {
+      const letters = lettersIn(file);
+      const wasThere = Y.isDeleted(died, file.id);
+      // Whoever knows that it is gone, or made another file of that name since, has what they want of it.
+      if (!wasThere && (Y.isDeleted(last.ds, file.id) || isReplaced(file, last))) continue;
+      const enders = (wasThere ? [last] : steps).filter(({ ds }) => Y.isDeleted(ds, file.id));
+      const deleted = Y.mergeDeleteSets(steps.filter((step) => !enders.includes(step)).map(({ ds }) => ds));
+      const stood = (id: Y.ID) => !isNew(id) && !Y.isDeleted(deleted, id);
+      const isLast = (id: Y.ID) => Y.isDeleted(last.ds, id);
+      // The text as the one side knew it, and as the other left it.
+      const isKilled = wasThere && enders.length > 0;
+      const isOld = (id: Y.ID) => (isKilled ? !isNew(id) && isLast(id) : !wasThere && stood(id) && isSeen(id));
+      const isLeft = (id: Y.ID) => (isKilled ? stood(id) : !isLast(id) && (isNew(id) || (wasThere ? stood(id) : isOld(id))));
+      const added = new Set(letters.filter(({ id }) => isLeft(id) && !isOld(id)));
+      const removed = new Set(letters.filter(({ id }) => isOld(id) && !isLeft(id)));
+      if (!added.size && !removed.size) continue;
+
+      const heir = letters.some(({ id }) => isOld(id)) ? heirOf(history, file, letters, enders) : null;
+      if (heir) followIn(heir, letters, added, removed);
+      else if (added.size) placeText(history, file, letters.flatMap(({ id, letter }) => (isLeft(id) ? letter : [])).join(""));
+      handled.push(file.id, ...letters.map(({ id }) => id));
     }
   });
+  if (!change) return null;
+  const kept = Y.mergeUpdates([change, deletionOf(handled)]);
+  Y.applyUpdate(document, kept);
+  return kept;
+}
+function isReplaced(file: Y.Item, step: Step): boolean {
+  const files = file.parent as Y.Map<unknown>;
+  for (let other = files._map.get(file.parentSub!) ?? null; other; other = other.left)
+    if (other !== file && brings(step, other.id)) return true;
+  return false;
 }
 
 /** A path's name and its ending. */
 const PARTS = /^(.*?[^/])(\.[^./]*)?$/s;
-/**
- * "utils.ts" becomes "utils-2.ts", or the next number that is free, or whose file was given back already and lacks only the last
- * words; null when one of these is the same file.
- */
-function placeFor(file: string, text: string, known: string, document: Y.Doc): string | null {
+/** Makes the file again: "utils.ts" becomes "utils-2.ts" where that is taken, or the next number that is free. */
+function placeText(document: Y.Doc, { parent, parentSub }: Y.Item, text: string) {
+  const root = [...document.share].find(([, files]) => files === parent)![0];
+  const file = `${root}/${parentSub}`;
   const texts = textsOf(document);
   for (let number = 1; ; number++) {
-    const place = number === 1 ? file : file.replace(PARTS, `$1-${number}$2`);
-    const there = texts.get(place)?.toString();
-    if (there === undefined || (known && there === known)) return place;
-    if (there === text) return null;
+    const free = number === 1 ? file : file.replace(PARTS, `$1-${number}$2`);
+    const there = texts.get(free);
+    if (there?.toString() === text) return;
+    if (!there) return writeFile(document, free, text);
   }
 }

@@ -154,8 +154,9 @@ export interface Workspace extends RpcTarget {
   updateCode(update: Uint8Array, chatId?: number | null): Answer<void>;
   /**
    * Accepts what a chat proposes up to the sequence. Where the accepted code changed the same files meanwhile, it fails with
-   * "Merge conflict: …", unless conflicts are accepted too. Where people used both the accepted app and the chat's version, it
-   * fails with "Entries lost: …", unless that is accepted; when both is so, it says both.
+   * "Merge conflict: …", unless conflicts are accepted too. Where the accepted app was used, too, and so wouldn't
+   * get what was entered in the chat's version, it fails with "Entries lost: …", unless that is accepted; when both is so, it says
+   * both.
    */
   mergeChanges(
     chatId: number,

@@ -1,41 +1,26 @@
-import { createHash, randomUUID } from "node:crypto";
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { randomUUID } from "node:crypto";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
 import type { DataIdentity } from "../../server-api/index.ts";
+import { type Rows, readRows, rowsBeyond, rowsIn, textOfRows } from "./rows.ts";
 
 const SUBFOLDER = "app";
-/** Beside the copy: what the data was when it was copied. */
-const ORIGIN = "copied-from";
+/** Beside the copy: the rows that were copied. */
+const COPIED = "copied.json";
+/** Beside all data: the rows that nobody entered, neither people nor agents, and those that no person did. */
+const NOBODYS = "nobodys.json";
+const NO_PERSONS = "no-persons.json";
 /** Beside data that becomes the accepted app's with the chat's code: the server may end between the two. */
 const ACCEPTING = "accepting";
-/** Beside the copy, once people entered something there. */
-const ENTERED = "entered";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
 
-/** Another text after each write. What an app plans to do later is no entry, and the index of a journal changes with reading. */
-function stateOf(path: string): string {
-  const folder = join(path, SUBFOLDER);
-  const files = existsSync(folder) ? readdirSync(folder).sort() : [];
-  return files
-    .filter((name) => !name.startsWith("metadata.") && !name.endsWith("-shm"))
-    .map((name) => {
-      const { size, mtimeNs } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
-      return `${name} ${size} ${mtimeNs}`;
-    })
-    .join();
-}
+type Known = typeof NOBODYS | typeof NO_PERSONS;
+
+/** Who has an app store something: a person, an agent on request, or the app by itself, as it starts or is opened. */
+export type Doer = "person" | "agent" | "app";
+const OTHERS: Record<Doer, Known[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
 /** The data's own name, which goes with it wherever it is moved. */
 function identify(path: string, copyOf?: string): DataIdentity {
@@ -57,21 +42,24 @@ function copyDatabase(from: string, to: string) {
   }
 }
 
-/** Copies what an app has stored, and answers a mark of its content. The app may go on working. */
-function copyData(from: string, to: string): string {
+/** Copies what an app has stored. The app may go on working. */
+function copyData(from: string, to: string) {
   rmSync(to, { recursive: true, force: true });
   mkdirSync(join(to, SUBFOLDER), { recursive: true, mode: 0o700 });
-  const hash = createHash("sha256");
   const source = join(from, SUBFOLDER);
-  for (const name of existsSync(source) ? readdirSync(source).sort() : []) {
+  for (const name of existsSync(source) ? readdirSync(source) : []) {
     const copy = join(to, SUBFOLDER, name);
     if (name.endsWith(".sqlite")) copyDatabase(join(source, name), copy);
     // A journal belongs to its database alone, whose copy is whole.
-    else if (/\.sqlite-/.test(name)) continue;
-    else copyFileSync(join(source, name), copy);
-    if (name !== "metadata.sqlite") hash.update(name).update(readFileSync(copy));
+    else if (!/\.sqlite-/.test(name)) copyFileSync(join(source, name), copy);
   }
-  return hash.digest("hex");
+}
+
+/** What is stored in a place at this moment. */
+const storedIn = (path: string) => rowsIn(join(path, SUBFOLDER));
+/** Of the rows in a place, those that count as nobody's, or no person's. */
+function knownIn(path: string, file: Known): Rows {
+  return readRows(join(path, existsSync(join(path, file)) ? file : COPIED));
 }
 
 export type AppData = ReturnType<typeof createAppData>;
@@ -80,21 +68,15 @@ export type AppData = ReturnType<typeof createAppData>;
 export function createAppData(folder: string) {
   const folderOf = (workspaceId: string, brimloId: number, chatId: number | null) =>
     join(folder, workspaceId, String(brimloId), chatId === null ? "accepted" : `chat-${chatId}`);
-  /** The mark of the data as it is now. */
-  function markOf(path: string): string {
-    const copy = `${path}.mark`;
-    try {
-      return copyData(path, copy);
-    } finally {
-      rmSync(copy, { recursive: true, force: true });
-    }
-  }
-  /** Whether the chat's data is as it was copied, and whether the accepted app's still is. */
+  /** What accepting would do with the chat's data: whether it can take the accepted app's place, and what would be lost if not. */
   function compare(own: string, accepted: string) {
-    const origin = existsSync(join(own, ORIGIN)) ? readFileSync(join(own, ORIGIN), "utf8") : null;
+    const [mine, theirs, copied] = [storedIn(own), storedIn(accepted), readRows(join(own, COPIED))];
+    const comesBack = (mark: string) => (mine.get(mark) ?? 0) > (theirs.get(mark) ?? 0);
+    const isFree = !rowsBeyond(theirs, copied, mine).size && ![...rowsBeyond(copied, theirs).keys()].some(comesBack);
     return {
-      unchanged: origin !== null && markOf(own) === origin,
-      free: !existsSync(accepted) || markOf(accepted) === origin,
+      isFree,
+      isLost: !isFree && rowsBeyond(mine, theirs, knownIn(own, NOBODYS)).size > 0,
+      isUnchanged: !rowsBeyond(mine, copied).size && !rowsBeyond(copied, mine).size,
     };
   }
 
@@ -108,7 +90,8 @@ export function createAppData(folder: string) {
       if (!existsSync(accepted) && existsSync(`${accepted}.old`)) renameSync(`${accepted}.old`, accepted);
       if (chatId !== null && !existsSync(own) && existsSync(accepted)) {
         const copy = `${own}.new`;
-        writeFileSync(join(copy, ORIGIN), copyData(accepted, copy));
+        copyData(accepted, copy);
+        writeFileSync(join(copy, COPIED), textOfRows(storedIn(copy)));
         identify(copy, identify(accepted).id);
         renameSync(copy, own);
       }
@@ -117,26 +100,40 @@ export function createAppData(folder: string) {
     identity(workspaceId: string, brimloId: number, chatId: number | null): DataIdentity {
       return identify(this.begin(workspaceId, brimloId, chatId));
     },
-    /** Somebody has a chat's app do something: what it stores by that was entered there. */
-    async entering<Result>(workspaceId: string, brimloId: number, chatId: number, work: () => Promise<Result>): Promise<Result> {
+    /**
+     * Does what has a chat's app store something, and remembers which of the rows that come by it no person entered, or nobody.
+     * `doer` is asked again at the end.
+     */
+    async storing<Result>(
+      { workspaceId, brimloId, chatId }: { workspaceId: string; brimloId: number; chatId: number },
+      doer: () => Doer,
+      work: () => Promise<Result>,
+    ): Promise<Result> {
+      if (doer() === "person") return work();
       const own = folderOf(workspaceId, brimloId, chatId);
-      const before = stateOf(own);
+      const before = storedIn(own);
       try {
         return await work();
       } finally {
         // The data may have gone meanwhile.
-        if (existsSync(own) && stateOf(own) !== before) writeFileSync(join(own, ENTERED), "");
+        const after = existsSync(own) ? storedIn(own) : before;
+        for (const file of rowsBeyond(after, before).size ? OTHERS[doer()] : []) {
+          const entered = rowsBeyond(before, knownIn(own, file));
+          // Where entries were changed, what came of them is still an entry.
+          if (!rowsBeyond(entered, after).size) writeFileSync(join(own, file), textOfRows(rowsBeyond(after, entered)));
+        }
       }
     },
-    wasEntered: (workspaceId: string, brimloId: number, chatId: number) =>
-      existsSync(join(folderOf(workspaceId, brimloId, chatId), ENTERED)),
-    wasAccepted: (workspaceId: string, brimloId: number) => existsSync(folderOf(workspaceId, brimloId, null)),
-    /** Whether `takeOver` would lose what people entered in the chat's app. */
-    wouldLose(workspaceId: string, brimloId: number, chatId: number): boolean {
-      if (!this.wasEntered(workspaceId, brimloId, chatId)) return false;
-      const { unchanged, free } = compare(folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null));
-      return !unchanged && !free;
+    /** Whether what people entered goes with the chat's data, or with all data of the app. */
+    holdsEntries(workspaceId: string, brimloId: number, chatId: number, inAll: boolean): boolean {
+      const [own, accepted] = [folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null)];
+      const theirs = storedIn(accepted);
+      if (inAll && rowsBeyond(theirs, knownIn(accepted, NO_PERSONS)).size) return true;
+      return rowsBeyond(storedIn(own), theirs, knownIn(own, NO_PERSONS)).size > 0;
     },
+    /** Whether `takeOver` would lose what was entered in the chat's app. */
+    wouldLose: (workspaceId: string, brimloId: number, chatId: number): boolean =>
+      compare(folderOf(workspaceId, brimloId, chatId), folderOf(workspaceId, brimloId, null)).isLost,
     /** The chat's code is about to be accepted, and `takeOver` follows. */
     beginTakeOver(workspaceId: string, brimloId: number, chatId: number) {
       const own = folderOf(workspaceId, brimloId, chatId);
@@ -158,27 +155,30 @@ export function createAppData(folder: string) {
       }
     },
     /**
-     * The chat's data becomes the accepted app's, unless that one changed since the copy: then it stays, and the answer is false.
-     * Neither app may be running.
+     * The chat's data becomes the accepted app's, unless that one was used since the copy: then it stays. Answers whether something
+     * that was entered is lost. Neither app may be running.
      */
     takeOver(workspaceId: string, brimloId: number, chatId: number): boolean {
       const own = folderOf(workspaceId, brimloId, chatId);
       const accepted = folderOf(workspaceId, brimloId, null);
-      if (!existsSync(own)) return true;
-      const { unchanged, free } = compare(own, accepted);
-      if (!unchanged && free) {
-        for (const name of [ORIGIN, ACCEPTING, ENTERED]) rmSync(join(own, name), { force: true });
+      if (!existsSync(own)) return false;
+      const { isFree, isLost, isUnchanged } = compare(own, accepted);
+      const isFirst = !existsSync(accepted);
+      if (isFirst || (isFree && !isUnchanged)) {
+        for (const name of [COPIED, ACCEPTING, NOBODYS]) rmSync(join(own, name), { force: true });
+        // What came with the copy counted as nobody's there, and isn't here.
+        if (!isFirst) rmSync(join(own, NO_PERSONS), { force: true });
         const old = `${accepted}.old`;
         rmSync(old, { recursive: true, force: true });
-        if (existsSync(accepted)) renameSync(accepted, old);
+        if (!isFirst) renameSync(accepted, old);
         renameSync(own, accepted);
         rmSync(old, { recursive: true, force: true });
       } else {
         // Both hold the same, so pages go on with the accepted one.
-        if (free && existsSync(accepted)) writeFileSync(join(accepted, IDENTITY), JSON.stringify(identify(own)));
+        if (isFree) writeFileSync(join(accepted, IDENTITY), JSON.stringify(identify(own)));
         rmSync(own, { recursive: true, force: true });
       }
-      return unchanged || free;
+      return isLost;
     },
     /** A copy to try the app with. Whoever takes it removes it. */
     copyForTrial(workspaceId: string, brimloId: number, chatId: number | null): string {

@@ -234,6 +234,93 @@ test("what people entered in a chat's version stays when its code is as it was a
   expect(readdirSync(join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app)))).toEqual(["accepted"]);
 });
 
+const TO_DO = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  constructor(ctx, env) {
+    super(ctx, env);
+    this.sql = ctx.storage.sql;
+    this.sql.exec("create table if not exists items (name text)");
+  }
+  list() {
+    const names = () => this.sql.exec("select name from items").toArray().map((item) => item.name);
+    if (!names().length) this.add("Sample " + Math.random());
+    this.ctx.storage.kv.put("opened", Date.now());
+    return names().filter((name) => !name.startsWith("Sample"));
+  }
+  add(name) {
+    this.sql.exec("insert into items (name) values (?)", name);
+    this.ctx.storage.kv.put("marked", [name]);
+  }
+  remove(name) {
+    this.sql.exec("delete from items where name = ?", name);
+    this.ctx.storage.kv.put("marked", []);
+  }
+  type(name) { setTimeout(() => this.add(name), 300); }
+}`;
+type Page = Record<"list" | "add" | "remove" | "type", (name?: string) => Promise<unknown>>;
+
+test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discardAsks: boolean, acceptAsks: boolean]>([
+  ["nobody entered anything", (page) => page.list(), "", false, false],
+  ["an agent entered something on request", (page) => page.list(), 'await brimlo.add("Costs")', false, true],
+  ["an entry was removed again", (page) => page.add("Ben").then(() => page.remove("Ben")), "", false, false],
+  [
+    "the app saved a moment later",
+    async (page) => {
+      await page.type("Ben");
+      await vi.waitFor(async () => expect(await page.list()).toContain("Ben"), 20_000);
+    },
+    "",
+    true,
+    true,
+  ],
+])("where %s in a chat's version, only what would be lost is asked about", async (_, enter, code, discardAsks, acceptAsks) => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("To do");
+  await write(workspace, await app.getId(), { "server.js": TO_DO });
+  const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
+  await (await open()).add("Ann");
+  const column = `${'(name text)");'}
+    if (!this.sql.exec("select * from items").columnNames.includes("place"))
+      this.sql.exec("alter table items add column place text default 'here'");`;
+  const edit = call("editFile", { filename: "server.js", oldText: '(name text)");', newText: column });
+  model.say({ calls: [edit, ...(code ? [call("executeCode", { code })] : [])] }, { text: "Done." });
+  const chat = await workspace.newChat("Add a column", "velmo/pro");
+  await idle(workspace);
+  const page = await open(chat);
+  await page.list();
+  await enter(page);
+  await (await open()).add("Cleo");
+
+  expect((await workspace.previewRevert(chat, 0)) !== null).toBe(discardAsks);
+  const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
+  if (acceptAsks) expect(refusal).toContain("Entries lost: ");
+  else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
+});
+
+test("accepting leaves the entries of apps that only later changes concern, and a new app that was only opened goes unasked", async () => {
+  const { model, workspace } = await begin();
+  const book = (title: string) => [
+    call("createBrimlo", { title }),
+    call("writeFile", { brimlo: title, filename: "server.js", content: GUEST_BOOK }),
+  ];
+  model.say({ calls: book("First") }, { calls: book("Second") }, { text: "Done." });
+  const chat = await workspace.newChat("Two books", "velmo/pro");
+  await idle(workspace);
+  const changes = (await workspace.getChatHistory(chat)).messages.filter(({ type }) => type === "changes");
+  const [first, second] = [1, 2];
+  await (await workspace.getBrimlo(second).connectToBrimlo(chat)).sign!("Ben");
+  await workspace.mergeChanges(chat, changes[1]!.sequence);
+  expect(await names(workspace, second, chat)).toEqual(["Ben"]);
+  expect(await names(workspace, first)).toEqual([]);
+
+  await undo(workspace, chat);
+  const again = (await workspace.getChatHistory(chat)).messages.at(-1)!.sequence;
+  expect(await names(workspace, first, chat)).toEqual([]);
+  expect(await workspace.previewRevert(chat, again)).toBeNull();
+  await (await workspace.getBrimlo(first).connectToBrimlo(chat)).sign!("Ann");
+  expect(await workspace.previewRevert(chat, again)).toContain("“First” goes");
+});
+
 test("an accept that the server's end cuts in two is finished at its next start, code and data", async () => {
   const { server, workspace, reopen } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();

@@ -13,13 +13,13 @@ import type { Chats } from "../chats/chats.ts";
 import { Listeners, say } from "../listeners.ts";
 import { Refusal } from "../refusal.ts";
 import { connectionsIn } from "./app-connections.ts";
-import type { AppData } from "./app-data.ts";
+import type { AppData, Doer } from "./app-data.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
 import { filesOf, filesOfApp } from "./document.ts";
 import { createPageBundles } from "./page-bundle.ts";
-import type { AppProcesses } from "./process.ts";
+import type { AppProcess, AppProcesses } from "./process.ts";
 import { type Branch, type Caller, createRunningApps, type RunningApps } from "./running-apps.ts";
 import { serverModules } from "./server-modules.ts";
 import { lendUntil, whyEnded } from "./severable.ts";
@@ -47,7 +47,7 @@ type Collaborators = {
 
 type Lending = {
   keep: RunningApps["keep"];
-  call: (branch: Branch, name: string, values: unknown[], caller: Caller) => Promise<unknown>;
+  call: (branch: Branch, name: string, values: unknown[], doer: Doer, caller: Caller) => Promise<unknown>;
 };
 export type Apps = ReturnType<typeof createApps>;
 
@@ -83,13 +83,11 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     brimlos.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, chatId, id));
   /** What people entered in the chat's versions of apps and lose without what it proposes from the sequence on, as a sentence. */
   function lostWithout(workspaceId: string, chatId: number, from: number): string | null {
-    // An app that was accepted and taken back goes with all that it held.
-    const entered = changedBy(workspaceId, chatId).filter(
-      (app) => data.wasEntered(workspaceId, app.id, chatId) || (app.chatId === chatId && data.wasAccepted(workspaceId, app.id)),
-    );
-    if (!entered.length) return null;
     const kept = codeStore.changedBefore(workspaceId, chatId, from);
-    const lost = entered.filter(({ id }) => !kept.has(id));
+    const lost = changedBy(workspaceId, chatId).filter(
+      // An app that exists only in the chat goes with all that it holds, also from when it was accepted.
+      (app) => !kept.has(app.id) && data.holdsEntries(workspaceId, app.id, chatId, app.chatId === chatId),
+    );
     return lost.length ? `What was entered in this version of ${inQuotes(lost)} goes, too.` : null;
   }
   function refuseLoss(workspaceId: string, chatId: number, from: number, agreed?: AcceptedLoss) {
@@ -112,20 +110,28 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     );
   }
 
-  /** A page has the app do something. What a chat's version stores by that was entered there. */
-  const call: Lending["call"] = (branch, name, values, caller) =>
+  /** Of each process that runs a chat's version: its start, and who did something in it, which may still be stored later. */
+  const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer }>();
+  /** Has the app do something. A chat's version remembers who had it store what. */
+  const use = <Result>(branch: Branch, doer: Doer, work: (process: AppProcess) => Promise<Result>, page?: Caller) =>
     running.use(
       branch,
       async (process) => {
-        const work = () => process.call(name, values);
         const { workspaceId, brimloId, chatId } = branch;
-        if (chatId === null || data.wasEntered(workspaceId, brimloId, chatId)) return work();
-        // What the app's own start writes is nobody's entry.
-        await process.starts();
-        return data.entering(workspaceId, brimloId, chatId, work);
+        if (chatId === null) return work(process);
+        const place = { workspaceId, brimloId, chatId };
+        const begin = () => data.storing(place, () => "app", process.starts);
+        const life = lives.get(process) ?? { start: begin(), doer: "app" };
+        lives.set(process, life);
+        await life.start;
+        if (doer === "person" || life.doer === "app") life.doer = doer;
+        const by = () => (doer === "app" ? life.doer : doer);
+        return data.storing(place, by, () => work(process));
       },
-      caller,
+      page,
     );
+  const call: Lending["call"] = (branch, name, values, doer, caller) =>
+    use(branch, doer, (process) => process.call(name, values), caller);
   const lending: Lending = { keep: running.keep, call };
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */
@@ -136,6 +142,7 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
 
   return {
     running,
+    use,
     branchOf,
     /** The accepted app, and the app as each chat would change it. */
     versions(workspaceId: string, brimloId: number): Branch[] {
@@ -228,7 +235,7 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       else if (page.failure) problems.push(`The page can’t be built:\n${page.failure}`);
       if (files.has("server.js")) {
         await running.refresh(branch);
-        const problem = await running.use(branch, (process) => process.starts());
+        const problem = await use(branch, "app", (process) => process.starts());
         if (problem) problems.push(`server.js doesn’t start: ${problem}`);
       }
       return problems;
@@ -242,7 +249,10 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       through: unknown,
       options: { includeDraft?: boolean; acceptConflicts?: boolean } & AcceptedLoss,
     ) {
-      const changed = changedBy(workspaceId, chatId);
+      // What people are writing goes along only when everything before it does.
+      const isAll = codeStore.proposals(workspaceId, chatId).every(({ sequence }) => sequence <= Number(through));
+      const before = codeStore.changedBefore(workspaceId, chatId, Number(through) + 1);
+      const changed = changedBy(workspaceId, chatId).filter(({ id }) => (options.includeDraft && isAll) || before.has(id));
       /** Whether there is anything to accept. Fails with what a person has to agree to first. */
       function isReady(): boolean {
         const clashes = code.mergeable(workspaceId, chatId, through, options);
@@ -270,9 +280,9 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
         if (!isReady()) return;
         for (const { id } of changed) data.beginTakeOver(workspaceId, id, chatId);
         code.merge(workspaceId, chatId, author, through, options);
-        const staying = changed.filter(({ id }) => !data.takeOver(workspaceId, id, chatId));
+        const lost = changed.filter(({ id }) => data.takeOver(workspaceId, id, chatId));
         settled(workspaceId);
-        for (const { id, title } of staying) {
+        for (const { id, title } of lost) {
           const text = `The accepted “${title}” was used while this chat changed it, so it keeps the entries it has. What was entered only in this chat’s version is gone.`;
           chats.append(workspaceId, chatId, { type: "brimlo", id: String(id), name: title }, { type: "message", message: text });
         }
@@ -308,10 +318,17 @@ function lendApp(
 ): BrimloConnection {
   let branch = branchOf();
   let release = lending.keep(branch);
+  /** What the page asks as it opens, before it can show anything: what the app stores by that, samples or a date, nobody entered. */
+  const looks = new Set<string>();
+  let isOpening = true;
   class App extends RpcTarget {
     async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
+      if (isOpening && !values.length) looks.add(name);
+      const doer = !values.length && looks.has(name) ? "app" : "person";
       try {
-        return { value: await lending.call(branch, name, values, caller) };
+        const value = await lending.call(branch, name, values, doer, caller);
+        isOpening = false;
+        return { value };
       } catch (error) {
         // As an answer, since a failure would arrive as one that is not for the person.
         if (error instanceof Refusal) return { refusal: error };

@@ -165,7 +165,7 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
         const branch = apps.branchOf(turn.workspaceId, id, turn.chatId);
         let printed = "";
         await apps.running.refresh(branch);
-        const work = apps.running.use(branch, async (process) => {
+        const work = apps.use(branch, "agent", async (process) => {
           // Nothing else ends code that runs: the app starts anew with its next call.
           const stop = () => void process.end("The code was stopped.");
           turn.signal.addEventListener("abort", stop, { once: true });

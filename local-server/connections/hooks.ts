@@ -117,7 +117,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(new Refusal("The app didn’t finish within a quarter of an hour.")), PATIENCE);
       });
-      await Promise.race([apps.running.use(branch, (process) => process.call(row.method, [data])), late]);
+      await Promise.race([apps.use(branch, "agent", (process) => process.call(row.method, [data])), late]);
     } catch (error) {
       if (!(error instanceof Refusal)) console.error("an app could not be woken:", error);
       problem = error instanceof Refusal ? error.message : "The app could not be woken.";

@@ -104,12 +104,18 @@ export function useChanges({ overseer, chatId, chat, messages }: Given) {
       if (chatId !== null && point !== null) void merge(chatId, point, true, ACCEPTING);
     },
     conflict,
-    closeConflict: () => setConflict(null),
+    /** Another question may have taken the place of the one that was answered. */
+    closeConflict: () => setConflict((now) => (now === conflict ? null : now)),
     async acceptAnyway() {
       if (!conflict) return;
       const { chatId: id, point: through, includeDraft, detail, lost } = conflict;
       const agreed = { acceptConflicts: detail !== null, acceptLoss: lost !== null };
-      await attempt(() => overseer.mergeChanges(id, through, { includeDraft, ...agreed }), ACCEPTING);
+      await attempt(
+        () => overseer.mergeChanges(id, through, { includeDraft, ...agreed }),
+        ACCEPTING,
+        // What came up meanwhile is asked, too, and what was agreed to stays agreed.
+        (more) => setConflict({ ...conflict, detail: more.detail ?? detail, lost: more.lost ?? lost }),
+      );
     },
     discardAll: (agreed: AcceptedLoss) =>
       attempt(

@@ -12,7 +12,10 @@ type Answer = (mayGo: boolean) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 
 const REFUSED_AFTER_MS = 2_500;
-const DRAWS = /^(?:script|stylesheet|font)$/;
+/** Once a page goes without an answer, more waiting tells nothing; but one that tries again at once is slowed down. */
+const NEXT_REFUSED_AFTER_MS = 100;
+const RUNS = /^(?:script|stylesheet|font)$/;
+const DRAWS = /^(?:script|stylesheet|font|image|media)$/;
 /** Files of a program, by their ending, and what a dev server makes for one. Anything else may do more than answer. */
 const PROGRAM = /\.(?:[cm]?[jt]sx?|s?css|sass|less|styl|vue|svelte|astro|mdx?|json|svg|wasm|woff2?|[ot]tf)$|^\/@/i;
 /** What dev servers hear from their own scripts in the page: no app waits for it. */
@@ -20,7 +23,7 @@ const TOOLS = /^SEND \/hot$|^\w+ (?:\/__nextjs_|\/browser-sync\/|\/livereload$|.
 const UNANSWERED = /^(?:ping|csp.*)$/i;
 
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
-const isProgram = ({ url, resourceType }: Asked) => DRAWS.test(resourceType) && PROGRAM.test(new URL(url).pathname);
+const isProgram = ({ url, resourceType }: Asked) => RUNS.test(resourceType) && PROGRAM.test(new URL(url).pathname);
 const readingOf = ({ url, method, body = "" }: Asked) => `${method} ${url.split("#")[0]} ${body}`;
 
 export function createRequestGuard(isOwn: (url: string) => boolean) {
@@ -62,10 +65,13 @@ export function createRequestGuard(isOwn: (url: string) => boolean) {
       if (isUsed && isMissed) held.add(isPage(request) ? "another page" : "a message to the server");
       const isAwaited = isMissed && !UNANSWERED.test(resourceType);
       if (isAwaited) lacking.add(`${method} ${isOwn(url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
-      setTimeout(() => {
-        goesWithout ||= isAwaited;
-        answer(false);
-      }, REFUSED_AFTER_MS);
+      setTimeout(
+        () => {
+          goesWithout ||= isAwaited;
+          answer(false);
+        },
+        goesWithout ? NEXT_REFUSED_AFTER_MS : REFUSED_AFTER_MS,
+      );
     },
     /** The page is about to be used: from now on it only reads again what it has read by itself. */
     holdBack() {

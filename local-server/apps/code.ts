@@ -180,7 +180,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** What somebody wrote by hand in a chat's code. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
-      const document = codeStore.branch(workspaceId, chatId);
+      const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
       const written = checked(document, update);
       chats.draft(workspaceId, chatId, author, written);

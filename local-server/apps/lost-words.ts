@@ -37,42 +37,57 @@ function lettersIn(file: Y.Item): Letter[] {
 const fileAround = (struct: Y.Item | Y.GC) =>
   struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
 
-/** Whether the change took a file away, or changed one that is gone. */
-function concernsLostFile(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
-  for (const text of before) if (text._item!.deleted) return true;
+/**
+ * Whether others did something in a file that the change took away, unknown to its maker, or the change does something in one that
+ * is gone. The document keeps the letters that it lost last.
+ */
+function concernsOthers(document: Y.Doc, update: Uint8Array, before: Iterable<Y.Text>): boolean {
   const { structs, ds } = Y.decodeUpdate(update);
+  const isKnown = ({ id }: { id: Y.ID }) => Y.isDeleted(ds, id);
+  for (const { _item: file } of before) if (file!.deleted && !(isKnown(file!) && lettersIn(file!).every(isKnown))) return true;
   const isGone = (client: number, clock: number) => {
     if (clock >= Y.getState(document.store, client)) return false;
     const struct = Y.getItem(document.store, Y.createID(client, clock)) as Y.Item | Y.GC;
-    return struct instanceof Y.GC || Boolean(fileAround(struct)?.deleted);
+    const file = fileAround(struct);
+    // Letters that are no longer known were deleted before.
+    return struct instanceof Y.GC || Boolean(file?.deleted && !(isKnown(file) && struct.content instanceof Y.ContentString));
   };
   return (
     structs.some(
-      (struct) =>
-        struct instanceof Y.Item && struct.content instanceof Y.ContentString && isGone(struct.id.client, struct.id.clock),
+      ({ id, ...struct }) => "content" in struct && struct.content instanceof Y.ContentString && isGone(id.client, id.clock),
     ) || [...ds.clients].some(([client, ranges]) => ranges.some(({ clock }) => isGone(client, clock)))
   );
 }
 
 type Heir = { text: Y.Text; letters: Map<Letter, Letter> };
-/** The file that went on with this one's text under another name, and which of its letters stand for which. */
-function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]): Heir | null {
-  let heir: Heir | null = null;
+const lastPart = (path: string | null) => path?.slice(path.lastIndexOf("/") + 1);
+/**
+ * The file that went on with this one's text under another name, and which of its letters stand for which. None of `taken`: of two
+ * files that read the same, each has its own.
+ */
+function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[], taken: Y.Text[]): Heir | null {
+  let heir = null as Heir | null;
   let left = letters;
   for (const ender of enders) {
     const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
     left = left.filter((letter) => !known.includes(letter));
-    const made = [...textsOf(document).values()].filter((text) => text.parent === file.parent && brings(ender, text._item!.id));
+    const made = [...textsOf(document).values()].filter(
+      (text) => text.parent === file.parent && brings(ender, text._item!.id) && !taken.includes(text),
+    );
+    // Moved into another folder.
+    const isMoved = ({ _item }: Y.Text) => Number(lastPart(_item!.parentSub) === lastPart(file.parentSub));
+    made.sort((one, other) => isMoved(other) - isMoved(one));
     const texts: Y.Text[] = heir ? [heir.text] : made;
     for (const text of texts) {
       const brought = lettersIn(text._item!).filter(({ id }) => brings(ender, id));
       const pairs: [Letter, Letter][] = [];
       for (const letter of known)
         if (letter.letter === brought[pairs.length]?.letter) pairs.push([letter, brought[pairs.length]!]);
-      // What was given back there before.
-      if (heir) heir = { text, letters: new Map([...heir.letters, ...pairs]) };
-      else if (brought.length && pairs.length === brought.length && pairs.length * 2 >= known.length)
-        heir = { text, letters: new Map(pairs) };
+      // What was given back there before needn't be all.
+      const isIt = heir || (brought.length && pairs.length === brought.length && pairs.length * 2 >= known.length);
+      if (!isIt) continue;
+      heir = { text, letters: new Map([...(heir?.letters ?? []), ...pairs]) };
+      break;
     }
   }
   return heir;
@@ -102,10 +117,41 @@ function followIn({ text, letters: heirs }: Heir, letters: Letter[], isAdded: Se
 /** An update that only deletes these: whoever has it knows them. */
 function deletionOf(ids: Y.ID[]): Uint8Array {
   const ds = Y.createDeleteSet();
-  for (const { client, clock } of ids) ds.clients.set(client, [...(ds.clients.get(client) ?? []), { clock, len: 1 }]);
+  for (const { client, clock } of ids) {
+    if (!ds.clients.has(client)) ds.clients.set(client, []);
+    ds.clients.get(client)!.push({ clock, len: 1 });
+  }
   const snapshot = Y.encodeSnapshot(Y.createSnapshot(Y.mergeDeleteSets([ds]), new Map()));
   // No new parts; and a snapshot ends with what is known of each writer, which is nothing.
   return Uint8Array.of(0, ...snapshot.subarray(0, -1));
+}
+
+/** A change, all that was before it, and what went with it. */
+type Moment = { last: Step; steps: Step[]; died: DeleteSet; isNew: (id: Y.ID) => boolean; isSeen: (id: Y.ID) => boolean };
+/**
+ * What was done in a file that is gone, unknown to those who ended it: letters that came, letters that went, and all that are
+ * `left` in the text of whoever did it. Null for nothing.
+ */
+function unknownWork(file: Y.Item, letters: Letter[], { last, steps, died, isNew, isSeen }: Moment) {
+  const wasThere = Y.isDeleted(died, file.id);
+  const enders = (wasThere ? [last] : steps).filter(({ ds }) => Y.isDeleted(ds, file.id));
+  const deleted = Y.mergeDeleteSets(steps.filter((step) => !enders.includes(step)).map(({ ds }) => ds));
+  const stood = (id: Y.ID) => !isNew(id) && !Y.isDeleted(deleted, id);
+  const isLast = (id: Y.ID) => Y.isDeleted(last.ds, id);
+
+  // The change itself ended the file, or it comes from somebody who wrote in it.
+  const isEnd = wasThere && enders.length > 0;
+  const isTheirs = (id: Y.ID) => isNew(id) || (stood(id) && (wasThere || isSeen(id)));
+  const isKnown = (id: Y.ID) => (isEnd ? !isNew(id) && isLast(id) : isTheirs(id) && enders.some(({ ds }) => Y.isDeleted(ds, id)));
+  const isLeft = (id: Y.ID) => (isEnd ? stood(id) : isTheirs(id) && !isLast(id));
+  // Who knew that the file was gone took no single letters out.
+  const isAware = !wasThere && isLast(file.id);
+
+  const left = letters.filter(({ id }) => isLeft(id));
+  const added = new Set(left.filter(({ id }) => !isKnown(id)));
+  const removed = new Set(letters.filter(({ id }) => !isAware && isKnown(id) && !isLeft(id)));
+  if ((!added.size && !removed.size) || (!wasThere && wasMadeAnew(file, left, last))) return null;
+  return { added, removed, left, enders, isNewToAll: !letters.some(({ id }) => isKnown(id)) };
 }
 
 /**
@@ -113,21 +159,22 @@ function deletionOf(ids: Y.ID[]): Uint8Array {
  * its own name, or one like it where that is taken.
  */
 export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }: Change): Uint8Array | null {
-  if (!concernsLostFile(document, update, before)) return null;
+  if (!concernsOthers(document, update, before)) return null;
   const updates = earlier();
-  const steps = updates.map(stepOf);
-  const last = stepOf(update);
   const history = documentOf(updates, { gc: false });
   const state = Y.decodeStateVector(Y.encodeStateVector(history));
   const known = seen?.();
-  const isNew = ({ client, clock }: Y.ID) => clock >= (state.get(client) ?? 0);
-  const isSeen = ({ client, clock }: Y.ID) => !known || clock < (known.get(client) ?? 0);
-
+  const moment: Moment = {
+    last: stepOf(update),
+    steps: updates.map(stepOf),
+    died: Y.createDeleteSet(),
+    isNew: ({ client, clock }) => clock >= (state.get(client) ?? 0),
+    isSeen: ({ client, clock }) => !known || clock < (known.get(client) ?? 0),
+  };
   const files = new Set<Y.Item>();
-  let died = Y.createDeleteSet();
   history.once("afterTransaction", (transaction: Y.Transaction) => {
-    died = transaction.deleteSet;
-    for (const ds of [died, last.ds])
+    moment.died = transaction.deleteSet;
+    for (const ds of [transaction.deleteSet, moment.last.ds])
       Y.iterateDeletedStructs(transaction, ds, (struct) => {
         const file = fileAround(struct);
         if (file?.deleted) files.add(file);
@@ -136,27 +183,17 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
   Y.applyUpdate(history, update);
 
   const handled: Y.ID[] = [];
+  const taken: Y.Text[] = [];
   const change = changeOf(history, () => {
     for (const file of files) {
       const letters = lettersIn(file);
-      const wasThere = Y.isDeleted(died, file.id);
-      // Whoever knows that it is gone, or made another file of that name since, has what they want of it.
-      if (!wasThere && (Y.isDeleted(last.ds, file.id) || isReplaced(file, last))) continue;
-      const enders = (wasThere ? [last] : steps).filter(({ ds }) => Y.isDeleted(ds, file.id));
-      const deleted = Y.mergeDeleteSets(steps.filter((step) => !enders.includes(step)).map(({ ds }) => ds));
-      const stood = (id: Y.ID) => !isNew(id) && !Y.isDeleted(deleted, id);
-      const isLast = (id: Y.ID) => Y.isDeleted(last.ds, id);
-      // The text as the one side knew it, and as the other left it.
-      const isKilled = wasThere && enders.length > 0;
-      const isOld = (id: Y.ID) => (isKilled ? !isNew(id) && isLast(id) : !wasThere && stood(id) && isSeen(id));
-      const isLeft = (id: Y.ID) => (isKilled ? stood(id) : !isLast(id) && (isNew(id) || (wasThere ? stood(id) : isOld(id))));
-      const added = new Set(letters.filter(({ id }) => isLeft(id) && !isOld(id)));
-      const removed = new Set(letters.filter(({ id }) => isOld(id) && !isLeft(id)));
-      if (!added.size && !removed.size) continue;
-
-      const heir = letters.some(({ id }) => isOld(id)) ? heirOf(history, file, letters, enders) : null;
-      if (heir) followIn(heir, letters, added, removed);
-      else if (added.size) placeText(history, file, letters.flatMap(({ id, letter }) => (isLeft(id) ? letter : [])).join(""));
+      const work = unknownWork(file, letters, moment);
+      if (!work) continue;
+      const heir = work.isNewToAll ? null : heirOf(history, file, letters, work.enders, taken);
+      if (heir) {
+        followIn(heir, letters, work.added, work.removed);
+        taken.push(heir.text);
+      } else if (work.added.size) placeText(history, file, work.left.map(({ letter }) => letter).join(""));
       handled.push(file.id, ...letters.map(({ id }) => id));
     }
   });
@@ -165,10 +202,16 @@ export function giveBackLost(document: Y.Doc, { update, before, earlier, seen }:
   Y.applyUpdate(document, kept);
   return kept;
 }
-function isReplaced(file: Y.Item, step: Step): boolean {
+
+/** Whether the step itself makes the file again with these letters, whatever became of them there. */
+function wasMadeAnew(file: Y.Item, letters: Letter[], step: Step): boolean {
   const files = file.parent as Y.Map<unknown>;
-  for (let other = files._map.get(file.parentSub!) ?? null; other; other = other.left)
-    if (other !== file && brings(step, other.id)) return true;
+  for (let other = files._map.get(file.parentSub!) ?? null; other; other = other.left) {
+    if (other === file || !(other.content instanceof Y.ContentType) || !brings(step, other.id)) continue;
+    let found = 0;
+    for (const { letter } of lettersIn(other)) if (letter === letters[found]?.letter) found++;
+    if (found === letters.length) return true;
+  }
   return false;
 }
 

@@ -216,8 +216,11 @@ test("what people entered in a chat's version stays when its code is as it was a
   await workspace.sendChatMessage(chat, "No, as it was", "velmo/pro");
   await idle(workspace);
   expect(await names(workspace, app, chat)).toEqual(["Ann"]);
-  await accept(workspace, chat);
-  expect(await names(workspace, app)).toEqual(["Ann"]);
+  // Somebody signs just while it is accepted.
+  const page = await workspace.getBrimlo(app).connectToBrimlo(chat);
+  const { sequence } = (await workspace.getChatHistory(chat)).messages.at(-1)!;
+  await Promise.all([workspace.mergeChanges(chat, sequence), page.sign!("Eve")]);
+  expect(await names(workspace, app)).toEqual(["Ann", "Eve"]);
 
   // The same by hand, letter by letter.
   const { document } = await copyOf(workspace);
@@ -228,7 +231,7 @@ test("what people entered in a chat's version stays when its code is as it was a
     await workspace.updateCode(Y.encodeStateAsUpdate(document, before), chat);
     if (text.length > 7) await sign("Ben", chat);
   }
-  expect(await names(workspace, app, chat)).toEqual(["Ann", "Ben"]);
+  expect(await names(workspace, app, chat)).toEqual(["Ann", "Eve", "Ben"]);
   await expect(workspace.deleteChat(chat)).rejects.toThrow("Entries lost: ");
   await workspace.deleteChat(chat, { acceptLoss: true });
   expect(readdirSync(join(server.dataDir, "apps", (await workspace.getMetadata()).id, String(app)))).toEqual(["accepted"]);

@@ -139,11 +139,20 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     const changed = typeof chatId === "number" && codeStore.isChanging(workspaceId, chatId, brimloId);
     return { workspaceId, brimloId, chatId: changed ? chatId : null };
   }
+  /** The same once no changes are being accepted or discarded there: what is stored then would else go to a version that is gone. */
+  async function settledBranch(workspaceId: string, brimloId: number, chatId: number | null | undefined): Promise<Branch> {
+    for (;;) {
+      const branch = branchOf(workspaceId, brimloId, chatId);
+      await running.free(branch);
+      if (branchOf(workspaceId, brimloId, chatId).chatId === branch.chatId) return branch;
+    }
+  }
 
   return {
     running,
     use,
     branchOf,
+    settledBranch,
     /** The accepted app, and the app as each chat would change it. */
     versions(workspaceId: string, brimloId: number): Branch[] {
       const chatIds = chats.list(workspaceId).filter(({ id }) => codeStore.isChanging(workspaceId, id, brimloId));
@@ -157,12 +166,13 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     },
     /** With a `failure`, the page can't be built, and its module fails with that. */
     async page(workspaceId: string, brimloId: number, chatId?: number | null): Promise<(UiBundle & { failure?: string }) | null> {
-      const branch = branchOf(workspaceId, brimloId, chatId);
+      const branch = await settledBranch(workspaceId, brimloId, chatId);
       const files = filesOfBranch(branch);
       const page = await bundle(files);
       if (page && running.missing) throw new Refusal(running.missing);
       if (!page) return null;
-      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, branch.chatId) };
+      const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
+      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now) };
       return { jsCode: page.code, ...(page.failure && { failure: page.failure }), ...stored };
     },
     /** The app's object, as its page and the studio call it. */
@@ -172,9 +182,10 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
       brimloId: number,
       chatId?: number | null,
     ): Promise<BrimloConnection> {
-      const branch = () => branchOf(workspaceId, brimloId, chatId);
-      await running.refresh(branch());
-      return lendApp(lending, branch, signal, "workspace");
+      const branch = () => settledBranch(workspaceId, brimloId, chatId);
+      const first = await branch();
+      await running.refresh(first);
+      return lendApp(lending, first, branch, signal, "workspace");
     },
     /** The accepted app's object for a visitor of its site, who reaches its data and none of its connections. */
     async connectStranger(
@@ -185,7 +196,7 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
-      return lendApp(lending, () => branch, signal, "visitor", hear);
+      return lendApp(lending, branch, async () => branch, signal, "visitor", hear);
     },
 
     /** The same app on a copy of its data, in a process that ends with the release, after two minutes at the latest. */
@@ -311,13 +322,14 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
 function lendApp(
   lending: Lending,
-  branchOf: () => Branch,
+  branch: Branch,
+  branchNow: () => Promise<Branch>,
   ended: AbortSignal,
   caller: Caller,
   hear?: (answer: Promise<unknown>) => void,
 ): BrimloConnection {
-  let branch = branchOf();
   let release = lending.keep(branch);
+  let isReleased = false;
   /** What the page asks as it opens, before it can show anything: what the app stores by that, samples or a date, nobody entered. */
   const looks = new Set<string>();
   let isOpening = true;
@@ -339,8 +351,8 @@ function lendApp(
   const app = lendUntil(ended, new App());
   async function call(name: string, values: unknown[]) {
     if (ended.aborted) throw whyEnded(ended);
-    const now = branchOf();
-    if (now.chatId !== branch.chatId) {
+    const now = await branchNow();
+    if (now.chatId !== branch.chatId && !isReleased) {
       release();
       release = lending.keep(now);
     }
@@ -354,7 +366,10 @@ function lendApp(
     hear?.(answer);
     return answer;
   };
-  return callable(heard, () => release());
+  return callable(heard, () => {
+    isReleased = true;
+    release();
+  });
 }
 
 /** An object that passes every method on. */

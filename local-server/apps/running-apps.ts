@@ -154,6 +154,10 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     /** Why no app can run here, or null. */
     missing: processes.missing,
     replace,
+    /** Answers once calls of the app may begin. */
+    async free(branch: Branch) {
+      for (const key = keyOf(branch); held.has(key); ) await held.get(key);
+    },
     refresh,
     /**
      * Pages that have the accepted app open go on with what was accepted since. An app that has connections works for its workspace

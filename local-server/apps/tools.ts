@@ -162,7 +162,7 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
       required: ["code"],
       async run(turn, { code: program, brimlo }, say) {
         const { id } = find(turn, brimlo);
-        const branch = apps.branchOf(turn.workspaceId, id, turn.chatId);
+        const branch = await apps.settledBranch(turn.workspaceId, id, turn.chatId);
         let printed = "";
         await apps.running.refresh(branch);
         const work = apps.use(branch, "agent", async (process) => {

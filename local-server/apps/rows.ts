@@ -28,8 +28,12 @@ export function rowsIn(folder: string): Rows {
         for (const row of all.iterate() as Iterable<unknown[]>) {
           if (isEmptied(name, row)) continue;
           // A new column that is still empty makes no other row.
-          const content = serialize([name, ...row.filter((value) => value !== null)]);
-          const mark = createHash("sha256").update(content).digest("base64url").slice(0, 16);
+          const values = row.filter((value) => value !== null);
+          const blobs = values.filter((value) => value instanceof Uint8Array);
+          const texts = values.map((value) => (value instanceof Uint8Array ? value.length : value));
+          const hash = createHash("sha256").update(JSON.stringify([name, texts]));
+          for (const blob of blobs) hash.update(blob);
+          const mark = hash.digest("base64url").slice(0, 16);
           rows.set(mark, (rows.get(mark) ?? 0) + 1);
         }
       }

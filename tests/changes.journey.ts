@@ -67,6 +67,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { calls: [{ name: "bash", args: { command: "cat node_modules/pipe", description: "Reads until it is told to end" } }] },
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
+    { calls: [{ name: "write", args: { filePath: join(dir, "parts/button/index.js"), content: "new" } }] },
     // Neither is asked about.
     { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "dog.png"), content: "x" } }] },
@@ -84,6 +85,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { path: "dog.png", status: "modified", edited: false },
     { path: "menu.txt", status: "added", edited: false },
     { path: "orders.txt", status: "added", edited: false },
+    { path: "parts/button/index.js", status: "added", edited: false },
     { path: "prices.txt", status: "modified", edited: false },
   ];
   await until(async () => expect(await list(id)).toEqual(all), 30_000);
@@ -98,6 +100,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { path: "dog.png", ok: true },
     { path: "menu.txt", ok: false, conflict: true },
     { path: "orders.txt", ok: true },
+    { path: "parts/button/index.js", ok: true },
     { path: "prices.txt", ok: true },
   ]);
   expect([text("prices.txt"), text("menu.txt"), text("cat.png"), text("dog.png"), readdirSync(dir).sort()]).toEqual([
@@ -107,7 +110,8 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     PICTURE,
     ["cat.png", "dog.png", "menu.txt", "node_modules", "notes.txt", "prices.txt"],
   ]);
-  expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual([".env", "cat.png", "dog.png", "orders.txt", "prices.txt"]);
+  const trashed = [".env", "cat.png", "dog.png", "index.js", "orders.txt", "prices.txt"];
+  expect(readdirSync(join(home, "data/Trash/files")).sort()).toEqual(trashed);
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 

@@ -115,6 +115,23 @@ test("what a task changed is listed, outlives a restart and is put back byte for
   expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [], putBack: 4 });
 });
 
+test("the folders that a tool made on the way to what it names go with that, and come back with it", async () => {
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  await tool(() => put("parts/button/index.js", "new"), { paths: ["parts/button/index.js"] });
+  await tool(() => put("parts/menu/index.js", "new"), { paths: ["parts/menu/index.js"] });
+  await tool(() => mkdirSync(join(dir, "site/img/small"), { recursive: true }), { paths: ["site/img/small"] });
+  await tool(() => mkdirSync(join(dir, "of another program")), { paths: ["a.txt"] });
+  await tracker.finish("ses_1");
+  const after = everything();
+  for (const time of ["first", "second"]) {
+    await tracker.reject("ses_1", dir, null);
+    expect([time, everything()]).toEqual([time, { ...before, "of another program": "folder" }]);
+    await tracker.restore("ses_1", dir);
+    expect([time, everything()]).toEqual([time, after]);
+  }
+});
+
 test("a file that became a folder, and a folder that became a file, are put back", async () => {
   put("lib/b.js", "b");
   await turn(() => {

@@ -45,7 +45,8 @@ const LOOK_SHARE = 10;
 const LONGEST_WAIT_FOR_OPENING = 8_000;
 
 /** Something that happened in a folder. `kind` tells what became of a folder from a change of a file. */
-type Happening = Difference & FolderChange & { kind: "file" | "folder" | "moved"; unseenAt: number; seenBy: number };
+type Happening = Difference &
+  FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
 type WrittenGuess = Guess & Pick<Difference, "written">;
 
@@ -463,7 +464,9 @@ export class ChangeTracker {
       for (const { to, mark, ...move } of moved) {
         watch.open.push({ kind: "moved", path: to, before: null, after: mark, ...looks, ...move });
       }
-      for (const folder of folders) watch.open.push({ kind: "folder", ...looks, ...nothing, ...folder });
+      for (const folder of folders) {
+        watch.open.push({ kind: "folder", isNewFolder: isMade(folder), ...looks, ...nothing, ...folder });
+      }
       for (const difference of differences) watch.open.push({ kind: "file", ...looks, ...difference });
       // What can't be seen for now is taken to be as it was.
       for (const [path, item] of seen.items) if (!isKnown(now, path)) now.items.set(path, item);

@@ -29,7 +29,16 @@ export type Writing = {
 };
 
 /** Something that happened between two times, as far as the disk tells, and between two looks at the folder. */
-type Happened = { path: string; from?: string; since: number; at: number; unseenAt: number; seenBy: number };
+type Happened = {
+  path: string;
+  from?: string;
+  /** A folder that was not there before. */
+  isNewFolder?: boolean;
+  since: number;
+  at: number;
+  unseenAt: number;
+  seenBy: number;
+};
 /** `writers` are several when nobody can tell which of them it was. `sure`: it was no other program either. */
 export type Author = { writers: Writing[]; sure: boolean };
 
@@ -41,6 +50,8 @@ function owns({ paths }: Writing, file: string): boolean {
   for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
   return false;
 }
+/** Whoever writes into a new folder has to make it first. */
+const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => !outside(relative(folder, path)));
 
 /** On a busy computer the engine's word that a tool goes on comes seconds after that. */
 const LATE_NEWS_MS = 10_000;
@@ -57,7 +68,9 @@ export function authorOf(
   const near = writings.filter((writing) => covers(writing, change) && nested(writing.dir, dir));
   const paths = change.from === undefined ? [change.path] : [change.path, change.from];
   const files = paths.map((path) => folderKey(`${dir}/${path}`));
-  const owner = near.find((writing) => files.some((file) => owns(writing, file)));
+  const owner = near.find((writing) =>
+    files.some((file) => owns(writing, file) || (change.isNewFolder && leadsTo(writing, file))),
+  );
   if (owner) return { writers: [owner], sure: true };
   const idle = wasIdle(change);
   const commands = near.filter(

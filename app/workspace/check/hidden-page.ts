@@ -10,6 +10,9 @@ const PARTITION = "velmo-preview-verify";
 const WORLD = 1_401;
 /** How long after its window a page may still be ending, and sending what it keeps for that moment. */
 const ENDING_MS = 15_000;
+/** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
+const RESIZE_MS = 2_000;
+const SETTLE_MS = 600;
 const LAST_WORDS_MS = 200;
 /** A page that hangs doesn't leave by itself. */
 const LEAVES_WITHIN_MS = 2_000;
@@ -77,17 +80,37 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   });
   ended.catch(() => {});
 
+  /**
+   * Runs a script that only reads, beside those of the page, which may have changed what every script relies on, and answers its
+   * value. A dev server may reload the page under it, so it gets a second try on the new document.
+   */
+  async function read(script: string): Promise<unknown> {
+    const run = () => Promise.race([webContents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: script }]), ended]);
+    const moved = next;
+    try {
+      return await run();
+    } catch (error) {
+      if (!(await Promise.race([moved, pause(1_000, null)]))) throw error;
+      await pause(1_000);
+      return run();
+    }
+  }
+
   return {
     /** Settles when the page has loaded, and rejects when it cannot. */
     load: (url: string) => Promise.race([load(url), ended]),
     /** Runs a script as if the person had just clicked, and answers its value. */
     run: (script: string): Promise<unknown> => Promise.race([webContents.executeJavaScript(script, true), ended]),
-    /** Runs a script beside those of the page, which may have changed what every script relies on, and answers its value. */
-    read: (script: string): Promise<unknown> =>
-      Promise.race([webContents.executeJavaScriptInIsolatedWorld(WORLD, [{ code: script }]), ended]),
+    read,
     /** The next time the page itself goes to another document, with the status that it answered. */
     nextDocument: () => next,
-    resize: (width: number, height: number) => window.setContentSize(width, height),
+    /** Gives the page another size, and time to settle in it. */
+    async resize(width: number, height: number) {
+      window.setContentSize(width, height);
+      const end = Date.now() + RESIZE_MS;
+      while ((await read("innerWidth")) !== width && Date.now() < end) await pause(50);
+      await pause(SETTLE_MS);
+    },
     /** The page as somebody would see it now; null where no picture can be had. */
     async look(): Promise<Picture | null> {
       const taken = webContents.capturePage(undefined, { stayHidden: true }).then((image) => readPicture(image.toPNG()));

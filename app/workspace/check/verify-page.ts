@@ -3,38 +3,18 @@
 import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction, PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
-import { riskOf } from "../../browser/agent/risk.ts";
 import { appearance, type Look } from "./appearance.ts";
+import { judgedError } from "./console-judged.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
-import { type InteractionReport, interactionErrorLines, interpretInteraction, type Prepared } from "./interaction.ts";
-import INTERACT from "./page/interact.js?raw";
+import { interactionErrorLines } from "./interaction.ts";
+import { pressMainButton } from "./main-button.ts";
 import LOOK from "./page/look.js?raw";
 import MEASURE from "./page/measure.js?raw";
 import STYLING from "./page/styling.js?raw";
-import { changedParts, type Picture } from "./picture.ts";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
 import { missingData, outsideFailures, ownFailures, withoutOutsideErrors } from "./requests-judged.ts";
 import { utilityStylingProblem } from "./styling.ts";
 
-const IGNORED =
-  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/i;
-/** What nobody is there to allow, choose or plug in. */
-const NOBODY_THERE =
-  /NotAllowedError|AbortError|Requested device not found|User denied|GeolocationPositionError|(?:Read|Write) permission denied/;
-const FATAL =
-  /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
-/** Wrong whatever a page got for an answer: a script that can't be read. */
-const UNREADABLE =
-  /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
-/** What a refusal itself is called, and what a page says that gave up before. */
-const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|\btime(?:d )?-?out/i;
-/** What only the window of a desktop app has; its page is right all the same. */
-const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
-/** As `interact.js` calls it. */
-const NEW_WINDOW = "a new window";
-const VIEWPORT_SETTLE_MS = 600;
-/** How long a busy computer may take to give a page its new size. Some windows keep a width of their own. */
-const RESIZE_MS = 2_000;
 const MOST_FAILED_REQUESTS = 40;
 /** How long a page that shows nothing yet is looked at again, once it has loaded. */
 const PATIENCE_MS = 9_000;
@@ -68,6 +48,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   const warnings: string[] = [];
   /** What was said after the page had been refused something, and may come of that. */
   const excused: string[] = [];
+  const listOf = { fault: errors, excused, warning: warnings };
   const failed: FailedRequest[] = [];
   let loadFailure = "";
   const over = new AbortController();
@@ -86,15 +67,14 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     page = await openHiddenPage({
       isOwn,
       onConsole(level, message, source) {
-        if (level !== "error" || !message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source))
-          return;
-        if (page?.lacking().length && REFUSED.test(message)) return;
-        const [headline = ""] = message.split("\n");
-        if (page?.goesWithout() && !UNREADABLE.test(message)) excused.push(headline.slice(0, 400));
-        else if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) {
-          // Some frameworks repeat an error with another trace each time.
-          if (!errors.some((error) => error.startsWith(headline.slice(0, 800)))) errors.push(message.slice(0, 800));
-        } else warnings.push(message.slice(0, 400));
+        if (level !== "error") return;
+        const missing = { lacks: Boolean(page?.lacking().length), goesWithout: Boolean(page?.goesWithout()) };
+        const judged = judgedError(message, source, missing);
+        if (!judged) return;
+        // Some frameworks repeat an error with another trace each time.
+        const [headline = ""] = judged.text.split("\n");
+        if (judged.as === "fault" && errors.some((error) => error.startsWith(headline))) return;
+        listOf[judged.as].push(judged.text);
       },
       onFailure(sentence) {
         loadFailure = sentence;
@@ -154,7 +134,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       else if (problem && !isCutOff) errors.push(problem);
     } else {
       await optional("styling", async () => {
-        const problem = utilityStylingProblem(await read(page, STYLING));
+        const problem = utilityStylingProblem(await page.read(STYLING));
         // A stylesheet that is made in the page comes from outside.
         if (problem && !isCutOff) errors.push(problem);
       });
@@ -162,7 +142,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       quality = await measure(page, failed);
       await optional("interaction", async () => {
         const before = errors.length;
-        interaction = await interact(page, errors, excused);
+        interaction = await pressMainButton(page, errors, excused);
         const lines = interactionErrorLines(interaction);
         // The console has said the same.
         if (lines.length) errors.splice(before);
@@ -206,7 +186,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function settled(page: HiddenPage) {
     const begun = Date.now();
     for (;;) {
-      const seen = appearance((await read(page, LOOK)) as Look, await page.look());
+      const seen = appearance((await page.read(LOOK)) as Look, await page.look());
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : PATIENCE_MS;
       // Many a page first asks who is there, and shows the rest once that failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
@@ -249,101 +229,14 @@ async function hangs(page: HiddenPage, limit: number, signal: AbortSignal): Prom
   return new Promise(() => {});
 }
 
-/** Runs a script that only reads. A dev server may reload the page under it, so it gets a second try on the new document. */
-async function read(page: HiddenPage, script: string): Promise<unknown> {
-  const moved = page.nextDocument();
-  try {
-    return await page.read(script);
-  } catch (error) {
-    const next = await Promise.race([moved, pause(1_000, null)]);
-    if (!next) throw error;
-    await pause(1_000);
-    return page.read(script);
-  }
-}
-
-type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
-
-/** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
-async function interact(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
-  await resize(page, 1280, 800);
-  page.holdBack();
-  const earlier = errors.length;
-  const prepared = (await page.run(INTERACT)) as Prepared;
-  if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
-  const { label, filled, restless, answersTyping } = prepared;
-  if (riskOf(label)?.category === "delete") {
-    return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
-  }
-
-  const before = await page.look();
-  // What moves by itself is known by another look before anything is pressed.
-  const moving = changed(before, await page.look());
-  const moved = page.nextDocument().then(({ url, status }) => ({
-    noticed: ["another page"],
-    mutated: true,
-    failedCalls: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
-  }));
-  const press = (): Promise<Pressed> =>
-    Promise.race([
-      moved,
-      (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
-        const next = await Promise.race([moved, pause(1_000, null)]);
-        if (!next) throw error;
-        return next;
-      }),
-    ]);
-  let pressed = await press();
-  if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
-    // A page that was made on the server may show its button a while before the button works.
-    await pause(1_500);
-    pressed = await press();
-  }
-  const { held: heldBack, downloads } = page.attempts();
-  const noticed = [...pressed.noticed, ...heldBack];
-  if (downloads) noticed.push("a download");
-  if (answersTyping) noticed.push("an answer to typing");
-  if (pressed.mutated && !restless) noticed.push("a change of the page");
-  // The picture says what no script sees, such as a canvas.
-  if (!noticed.length) {
-    const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
-    if (others.length) noticed.push("another picture");
-  }
-  const lacksWindow = noticed.includes(NEW_WINDOW);
-  if (lacksWindow) excused.push(...errors.splice(earlier));
-  const isExcused = lacksWindow || page.lacking().length > 0;
-  if (isExcused) excused.push(...pressed.failedCalls);
-  return interpretInteraction({
-    found: true,
-    label,
-    filled,
-    noticed,
-    problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
-    failedCalls: isExcused ? [] : pressed.failedCalls,
-    isAnswered: !heldBack.length,
-    restless: restless || moving.size > 0,
-  } satisfies InteractionReport);
-}
-
-const changed = (before: Picture | null, after: Picture | null) =>
-  before && after ? changedParts(before, after) : new Set<number>();
-
-/** Gives the page another size, and time to settle in it. */
-async function resize(page: HiddenPage, width: number, height: number) {
-  page.resize(width, height);
-  const end = Date.now() + RESIZE_MS;
-  while ((await read(page, "innerWidth")) !== width && Date.now() < end) await pause(50);
-  await pause(VIEWPORT_SETTLE_MS);
-}
-
 async function measure(page: HiddenPage, failed: FailedRequest[]): Promise<QualityFinding[]> {
   const measured: Record<string, Measures> = {};
   const notes: string[] = [];
   for (const { name, width, height } of VIEWPORTS) {
     const label = `${name} ${width}px`;
     try {
-      await resize(page, width, height);
-      measured[label] = (await read(page, MEASURE)) as Measures;
+      await page.resize(width, height);
+      measured[label] = (await page.read(MEASURE)) as Measures;
     } catch (error) {
       notes.push(`${label}: ${brief(error)}`);
     }

@@ -1,0 +1,36 @@
+/** What the errors of a page's console say about the page. */
+
+const IGNORED =
+  /Download the React DevTools|favicon\.ico|\[vite\] connect|\[HMR\]|Electron Security Warning|ResizeObserver loop|ERR_BLOCKED_BY_CLIENT|ERR_SOCKS/i;
+/** What nobody is there to allow, choose or plug in. */
+const NOBODY_THERE =
+  /NotAllowedError|AbortError|Requested device not found|User denied|GeolocationPositionError|(?:Read|Write) permission denied/;
+const FATAL =
+  /^Uncaught|Failed to load module script|Failed to fetch dynamically imported module|Unhandled Runtime Error|Minified React error|The above error occurred in/i;
+/** Wrong whatever a page got for an answer: a script that can't be read. */
+const UNREADABLE =
+  /^Uncaught (?:\(in promise\) )?SyntaxError: (?!Failed to execute)(?!.*JSON)|Failed to load module script|Failed to resolve module specifier/;
+/** What a refusal itself is called, and what a page says that gave up before. */
+const REFUSED = /Failed to fetch|net::ERR_FAILED|Network ?Error|\btime(?:d )?-?out/i;
+/** What only the window of a desktop app has; its page is right all the same. */
+const NEEDS_DESKTOP = /__TAURI|reading '(?:invoke|transformCallback)'|ipcRenderer/;
+
+type Missing = {
+  /** The page asked for something that it gets no answer to. */
+  lacks: boolean;
+  /** It was told so: what it says now may come of that. */
+  goesWithout: boolean;
+};
+
+/** How an error counts, and what is told of it; null for one that says nothing about the page. */
+export function judgedError(
+  message: string,
+  source: string,
+  { lacks, goesWithout }: Missing,
+): { as: "fault" | "excused" | "warning"; text: string } | null {
+  if (!message || IGNORED.test(message) || NOBODY_THERE.test(message) || /favicon\.ico/i.test(source)) return null;
+  if (lacks && REFUSED.test(message)) return null;
+  if (goesWithout && !UNREADABLE.test(message)) return { as: "excused", text: message.split("\n")[0]!.slice(0, 400) };
+  if (FATAL.test(message) && !NEEDS_DESKTOP.test(message)) return { as: "fault", text: message.slice(0, 800) };
+  return { as: "warning", text: message.slice(0, 400) };
+}

@@ -1,0 +1,75 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { Interaction } from "../../bridge/runner-records.ts";
+import { riskOf } from "../../browser/agent/risk.ts";
+import type { HiddenPage } from "./hidden-page.ts";
+import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
+import INTERACT from "./page/interact.js?raw";
+import { changedParts, type Picture } from "./picture.ts";
+
+/** As `interact.js` calls it. */
+const NEW_WINDOW = "a new window";
+type Pressed = { noticed: string[]; mutated: boolean; failedCalls: string[] };
+
+/** Fills in the page's main form and presses its main button, and looks as a person would whether anything came of it. */
+export async function pressMainButton(page: HiddenPage, errors: string[], excused: string[]): Promise<Interaction> {
+  await page.resize(1280, 800);
+  page.holdBack();
+  const earlier = errors.length;
+  const prepared = (await page.run(INTERACT)) as Prepared;
+  if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
+  const { label, filled, restless, answersTyping } = prepared;
+  if (riskOf(label)?.category === "delete") {
+    return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });
+  }
+
+  const before = await page.look();
+  // What moves by itself is known by another look before anything is pressed.
+  const moving = changed(before, await page.look());
+  const moved = page.nextDocument().then(({ url, status }) => ({
+    noticed: ["another page"],
+    mutated: true,
+    failedCalls: status >= 400 ? [`Request to ${url.slice(0, 120)} failed with HTTP ${status}`] : [],
+  }));
+  const press = (): Promise<Pressed> =>
+    Promise.race([
+      moved,
+      (page.run("__velmoPress()") as Promise<Pressed>).catch(async (error) => {
+        const next = await Promise.race([moved, pause(1_000, null)]);
+        if (!next) throw error;
+        return next;
+      }),
+    ]);
+  let pressed = await press();
+  if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
+    // A page that was made on the server may show its button a while before the button works.
+    await pause(1_500);
+    pressed = await press();
+  }
+  const { held: heldBack, downloads } = page.attempts();
+  const noticed = [...pressed.noticed, ...heldBack];
+  if (downloads) noticed.push("a download");
+  if (answersTyping) noticed.push("an answer to typing");
+  if (pressed.mutated && !restless) noticed.push("a change of the page");
+  // The picture says what no script sees, such as a canvas.
+  if (!noticed.length) {
+    const others = [...changed(before, await page.look())].filter((part) => !moving.has(part));
+    if (others.length) noticed.push("another picture");
+  }
+  const lacksWindow = noticed.includes(NEW_WINDOW);
+  if (lacksWindow) excused.push(...errors.splice(earlier));
+  const isExcused = lacksWindow || page.lacking().length > 0;
+  if (isExcused) excused.push(...pressed.failedCalls);
+  return interpretInteraction({
+    found: true,
+    label,
+    filled,
+    noticed,
+    problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
+    failedCalls: isExcused ? [] : pressed.failedCalls,
+    isAnswered: !heldBack.length,
+    restless: restless || moving.size > 0,
+  } satisfies InteractionReport);
+}
+
+const changed = (before: Picture | null, after: Picture | null) =>
+  before && after ? changedParts(before, after) : new Set<number>();

@@ -26,6 +26,8 @@ import { live, browsers as partitionBrowsers, type Session, type StorageChoice, 
 export interface PageOwner {
   readonly frames: Set<string>;
   event(event: DevToolsEvent): void;
+  /** What else a frame with a session of its own tells, which is for the page's debugger alone. */
+  frameEvent(event: DevToolsEvent): void;
   /** Whether the main frame may go to an address that the page or a server's redirect asked for. */
   mayNavigate(url: string, kind: "navigate" | "redirect", mainFrame: boolean): boolean;
   keepsKey(input: object): boolean;
@@ -46,6 +48,7 @@ const STORAGE_KINDS = { serviceworkers: "service_workers", cachestorage: "cache_
 const UNATTENDED: PageOwner = {
   frames: new Set(),
   event: () => {},
+  frameEvent: () => {},
   mayNavigate: () => true,
   keepsKey: () => false,
   adopt: async () => false,
@@ -373,6 +376,7 @@ export class Browser {
       if (event.method === "Page.frameDetached" && event.params.reason === "remove") owner?.frames.delete(event.params.frameId);
       if (this.#owners.has(event.sessionId) || /^Page\.frame(Attached|Detached|Navigated)$/.test(event.method))
         owner?.event(event);
+      else owner?.frameEvent(event);
       return;
     }
     switch (event.method) {

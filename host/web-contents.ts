@@ -393,8 +393,12 @@ export class WebContents extends EventEmitter implements PageOwner {
     return page;
   }
 
-  event(event: DevToolsEvent) {
+  frameEvent(event: DevToolsEvent) {
     this.debugger.tell(event, event.sessionId === this.#sessionId ? "" : (event.sessionId ?? ""));
+  }
+
+  event(event: DevToolsEvent) {
+    this.frameEvent(event);
     const { method, params } = event;
     switch (method) {
       case "Runtime.executionContextCreated": {

@@ -577,8 +577,15 @@ sesame   twice</textarea></span><table><tr><td>Cell ${card}</td></tr></table>
   expect(told[0]).toContain("Flight 7711, room 77");
 });
 
-test("what the person types into a secret field is told nowhere in the tab, by no frame and no log, also once the field is gone", async () => {
-  const card = page(`<input autocomplete="cc-number" aria-label="Number" oninput="parent.postMessage(value, '*')">`);
+test.each([
+  ["of the page's own site", "127.0.0.1"],
+  ["of another site", "localhost"],
+])("what the person types into a secret field %s is told nowhere in the tab, also once the field is gone", async (_, host) => {
+  const card = page(
+    `<input autocomplete="cc-number" aria-label="Number" oninput="parent.postMessage(value, '*')">
+    <script>onfocus = () => document.querySelector("input").focus()</script>`,
+    host,
+  );
   const { id, read, click, find } =
     await open(`<html lang="en"><iframe src="${card}"></iframe><p id="sum"></p><button>Pay</button>
     <script>onmessage = ({ data }) => {
@@ -589,7 +596,8 @@ test("what the person types into a secret field is told nowhere in the tab, by n
       history.replaceState(0, "", "?q=" + data.replace(/..../g, "$&%20") + "#" + data);
       fetch("/log/" + data);
     }</script>`);
-  await read("frames[0].document.querySelector('input').focus()");
+  await read("frames[0].focus()");
+  await pause(300);
   const { contents } = tabs.inspect(id)!;
   for (const keyCode of "4929123456781234") {
     for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });

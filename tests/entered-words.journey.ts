@@ -75,7 +75,10 @@ async function isKept(lose: () => Promise<string>, deed: string, lost: string) {
   expect(person.detail).toContain(`\n• ${lost}\n\n`);
 }
 
-const send = (then = "") => `fetch('${next}', { method: 'POST' }).then(() => { ${then} })`;
+/** Whatever is written on the page goes with it. */
+const send = (then = "", to = next) =>
+  `fetch('${to}', { method: 'POST', mode: 'no-cors', body: JSON.stringify([...document.querySelectorAll('input, textarea, [contenteditable]')]
+    .map((field) => field.value ?? field.innerHTML)) }).then(() => { ${then} })`.replaceAll("\n", "");
 /** Its site hears from it all the time, whatever is written there. */
 const all = () => `<html lang="en"><nav><button onclick="notes.textContent = ''">Inbox</button> <a href="#drafts">Drafts</a></nav>
   <form action="${next}"><input aria-label="Town"><button>Continue</button><button type="reset">Start over</button></form>
@@ -85,7 +88,7 @@ const all = () => `<html lang="en"><nav><button onclick="notes.textContent = ''"
   <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a> <div contenteditable aria-label="Notes" id="notes">Old notes</div>
   <button onclick="${send(`setTimeout(() => (location = '${next}'), 900)`)}">Sign in</button><div id="host"></div>
   <iframe src="${page(`<textarea aria-label="Comment"></textarea><a href="${next}">Read more</a>`)}"></iframe>
-  <script>shut = host.attachShadow({ mode: "closed" }); shut.innerHTML = "<textarea>"; setInterval(() => ${send()}, 500)</script>`;
+  <script>shut = host.attachShadow({ mode: "closed" }); shut.innerHTML = "<textarea>"; setInterval(() => fetch('${next}', { method: "POST", body: "Still here" }), 500)</script>`;
 
 test("no way that the agent takes loses the person's words unasked, and what a press does is never held up", async () => {
   // Where it is written, how that is told, what would lose it, and what is pressed all the same, with where that leads.
@@ -184,6 +187,17 @@ test("what is written before a slow page is whole counts too", async () => {
   await isKept(reload, RELOAD, "Letter: “Dear Bob”");
 });
 
+test("words in a frame of another site go with the page around it, and not with a press there", async () => {
+  const comment = `<textarea aria-label="Comment"></textarea><script>onfocus = () => document.querySelector("textarea").focus()</script>`;
+  await open(`<html lang="en"><a href="${next}">Next post</a><button>Like</button>
+    <iframe src="${page(comment, "localhost")}"></iframe>`);
+  await read("frames[0].focus()");
+  await pause(300);
+  press(..."Wells");
+  expect(await click("Like")).toMatch(/^Clicked/);
+  await isKept(() => click("Next post"), "click “Next post” on", "Comment: “Wells”");
+});
+
 test.each([
   ["in a new one", "step('<input aria-label=Day id=day>')"],
   ["in the same one", "Object.assign(steps.querySelector('input'), { ariaLabel: 'Day', id: 'day', value: '' })"],
@@ -209,15 +223,18 @@ test("nobody is asked about what was sent, searched for or given up", async () =
   const compose = (field: string, button: string, sent: string) =>
     `${mail}<script>main.innerHTML = \`<div>${field}<button onclick="${sent}">${button}</button></div>\`</script>`;
   const [letter, gone] = ["<textarea aria-label=Letter></textarea>", "main.innerHTML = ''"];
-  const signIn = `fetch('${elsewhere}', { method: 'POST', mode: 'no-cors' }).then(() => { ${gone} })`;
+  const signIn = send(gone, elsewhere);
   const chat = "<div contenteditable aria-label=Letter>Say hello</div>";
   // What holds the words, and the button that the person presses then.
   const pages: [string, string | null][] = [
     [compose(letter, "Send", send(gone)), "main button"],
+    [compose(letter, "Save", send()), "main button"],
     [compose(letter, "Cancel", gone), "main button"],
     [compose("<input type=email aria-label=Letter>", "Sign in", signIn), "main button"],
     [compose(chat, "Send", "this.previousSibling.textContent = 'Say hello'"), "main button"],
     [compose(letter, "Send", ""), "nav button"],
+    // It saves by itself.
+    [`${mail}<textarea aria-label="Letter" oninput="${send()}"></textarea><button>Delete</button>`, null],
     [`${mail}<input aria-label="Letter" placeholder="Find a letter" oninput="main.textContent = value">`, null],
   ];
   for (const [html, button] of pages) {

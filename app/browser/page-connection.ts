@@ -1,5 +1,7 @@
 /** The DevTools connection to a tab's page. It is there from the page's beginning, so that what Velmo runs beside the page's scripts comes before them, and the page's own dialogs are known of. */
 
+import { setTimeout as pause } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { WebContents } from "electron";
 
@@ -48,6 +50,9 @@ function attach(page: WebContents): PageConnection {
 function prepare({ send }: Pick<PageConnection, "send">, scripts: readonly Beside[], session?: string): Promise<unknown>[] {
   return [
     send("Page.enable", undefined, session),
+    // Else the worlds of later documents get no functions that tell something.
+    send("Runtime.enable", undefined, session),
+    send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1_000_000 }, session),
     send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }, session),
     ...scripts.flatMap(({ world: worldName, source, tells }) => [
       ...(tells ? [send("Runtime.addBinding", { name: tells.name, executionContextName: worldName }, session)] : []),
@@ -70,13 +75,30 @@ export function runBeside(page: WebContents, scripts: readonly Beside[]) {
   page.on("did-start-navigation", follow);
 }
 
-/** Runs code in the world of such a script, in the page itself. */
-export async function askBeside<Answer>(page: WebContents, worldName: string, expression: string): Promise<Answer> {
-  const { send } = attach(page);
-  const { frameTree } = await send("Page.getFrameTree");
-  const { executionContextId } = await send("Page.createIsolatedWorld", { frameId: frameTree.frame.id, worldName });
-  const { result } = await send("Runtime.evaluate", { expression, contextId: executionContextId, returnByValue: true });
-  return result.value as Answer;
+/** Runs code in the world of such a script, in the page and each of its frames; what hangs or goes meanwhile gives no answer. */
+export async function askBeside<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
+  const { send, frameSessions } = attach(page);
+  const answers: Answer[] = [];
+  async function askIn({ frame, childFrames = [] }: Protocol.Page.FrameTree, session: string): Promise<void> {
+    const inner = childFrames.map((child) => askIn(child, session));
+    const ask = async () => {
+      const { executionContextId } = await send("Page.createIsolatedWorld", { frameId: frame.id, worldName }, session);
+      const { result } = await send(
+        "Runtime.evaluate",
+        { expression, contextId: executionContextId, returnByValue: true },
+        session,
+      );
+      if (result.value !== undefined) answers.push(result.value);
+    };
+    await Promise.allSettled([ask(), ...inner]);
+  }
+  const all = ["", ...frameSessions()].map(async (session) =>
+    askIn((await send("Page.getFrameTree", undefined, session)).frameTree, session),
+  );
+  const over = new AbortController();
+  await Promise.race([Promise.allSettled(all), pause(patience, null, { signal: over.signal }).catch(() => {})]);
+  over.abort();
+  return [...answers];
 }
 
 /** Fails with a sentence for the agent when the page cannot be reached. */

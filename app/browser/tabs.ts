@@ -9,6 +9,7 @@ import { runBeside } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
 import { letSaveOne, mayOpenWindow } from "./presses.ts";
+import { followSent } from "./sent-words.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
 import { TYPED_WORDS } from "./typed-words.ts";
@@ -126,6 +127,7 @@ export function createBrowserTabs(window: BaseWindow, { createView, logs, zoom, 
     });
     guardPopups(page, popups);
     keepOnWeb(page, first);
+    followSent(page);
     runBeside(page, [TYPED_SECRETS, TYPED_WORDS]);
     page.on("before-input-event", (event, { type, key, control, meta }) => {
       if (type !== "keyDown" || !(control || meta) || (key !== "[" && key !== "]")) return;

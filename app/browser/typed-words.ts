@@ -1,5 +1,4 @@
 /** What the person has entered into a page and may lose with it. */
-import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import TYPING from "./page/typing.js?raw";
 import { askBeside, type Beside } from "./page-connection.ts";
@@ -9,16 +8,11 @@ const WORLD = "velmo-typing";
 /** People write before a slow page is whole. */
 export const TYPED_WORDS: Beside = { world: WORLD, source: TYPING };
 
-/** Asks the script there; null from a page that hangs or has none. */
-async function ask<Answer>(page: WebContents, name: string, argument: unknown, patience: number): Promise<Answer | null> {
-  if (!page.getURL()) return null;
-  const code = `globalThis.${name}?.(${JSON.stringify(argument)}) ?? null`;
-  const over = new AbortController();
-  const late = pause(patience, null, { signal: over.signal }).catch(() => null);
-  const told = askBeside<Answer | null>(page, WORLD, code).catch(() => null);
-  const answer = await Promise.race([told, late]);
-  over.abort();
-  return answer;
+/** Asks the script in the page and its frames. */
+async function ask<Answer>(page: WebContents, name: string, argument: unknown, patience: number): Promise<Answer[]> {
+  if (!page.getURL()) return [];
+  const code = `globalThis.${name}?.(${JSON.stringify(argument)})`;
+  return askBeside<Answer>(page, WORLD, code, patience).catch(() => []);
 }
 
 /** What comes next is the agent's, and none of the person's words: a key or press, or text that comes without one. */
@@ -39,15 +33,23 @@ export type Entered = {
   name: string;
   /** How a letter begins. */
   words: string;
+  /** What of it is new, word by word; it may hold a secret. */
+  news: string[];
+  /** When they began. */
+  since: number;
   /** When they last changed it. */
   at: number;
-  /** When it may have been sent. */
-  sent: number[];
+  /** When somebody pressed what may send it. */
+  pressed: number[];
+  /** What is sent together has the same one. */
+  form: string;
 };
 
 /** What the person entered that may go with a press, or with the page. */
-export const enteredIn = async (page: WebContents, press: Press | null) =>
-  (await ask<Entered[]>(page, "velmoUnsent", press, 2_000)) ?? [];
+export async function enteredIn(page: WebContents, press: Press | null) {
+  const frames = await ask<Entered[]>(page, "velmoUnsent", press, 2_000);
+  return frames.flatMap((entered, frame) => entered.map((one) => ({ ...one, form: `${frame}.${one.form}` })));
+}
 
 /** Forgets what they entered at those times. */
 export const letGo = (page: WebContents, times: number[]) => ask(page, "velmoLetGo", times, 2_000);

@@ -1,6 +1,6 @@
 /** Asks the person before the agent leads a page away, or empties it, in which they have entered something. */
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import type { NetworkEntry } from "../page-logs.ts";
+import { type Sent, sentBy } from "../sent-words.ts";
 import { type Entered, enteredIn, letGo, type Press } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
 import { clean } from "./page-content.ts";
@@ -10,25 +10,43 @@ import { siteOf } from "./site-policy.ts";
 const KEPT =
   "The user wants to keep what they have entered on this page. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
 const CHANGED = "The page has changed while the user was asked, and nothing was done. Look at it again first.";
-/** How long a site may take to answer what was sent. */
-const ANSWER_MS = 5_000;
+/** How long after a press a page may send what was entered. */
+const SENT_MS = 5_000;
 const SHOWN = 5;
 
 const ownerOf = (url: string) => siteOf(url)?.split(".").slice(-2).join(".");
 
-/** Whether the site took what may have been sent then. Nobody can tell what else it was sent: any refusal counts as one of this. */
-function isTaken({ kind, sent }: Entered, site: string, network: readonly NetworkEntry[]): boolean {
-  return sent.some((at) => {
-    const answers = network.filter(
-      ({ time, type, method, url }) =>
-        time >= at &&
-        time <= at + ANSWER_MS &&
-        /^(?:xhr|mainFrame|subFrame)$/.test(type) &&
-        (kind === "choice" || /^(?:POST|PUT|PATCH)$/.test(method)) &&
+const isTaken = ({ status }: Sent) => status !== null && status > 0 && status < 400;
+const carry = (sent: readonly Sent[], { news }: Entered) =>
+  news.length > 0 && news.every((word) => sent.findLast(({ text }) => text.includes(word)) !== undefined);
+
+/**
+ * Whether what was entered is where it belongs: a site has taken every word of it, or something of the same form that was sent
+ * with a press. What has no words, and what is packed, can't be found in a request: then the site's own answers to the press count.
+ */
+function isSent(entered: Entered, all: readonly Entered[], site: string, sent: readonly Sent[]): boolean {
+  const taken = sent.filter(isTaken);
+  if (
+    carry(
+      taken.filter(({ at, isGiven }) => isGiven && at >= entered.since),
+      entered,
+    )
+  )
+    return true;
+  return entered.pressed.some((pressed) => {
+    const isThen = ({ at }: Sent) => at >= pressed && at <= pressed + SENT_MS;
+    const then = taken.filter(isThen);
+    if (all.some((other) => other.form === entered.form && carry(then, other))) return true;
+    const own = sent.filter(
+      (one) =>
+        isThen(one) &&
+        one.status !== null &&
+        (one.isGiven || entered.kind === "choice") &&
         // Many pages tell others of every press.
-        ownerOf(url) === ownerOf(site),
+        ownerOf(one.url) === ownerOf(site),
     );
-    return answers.length > 0 && answers.every(({ status = 500 }) => status < 400);
+    const telling = entered.news.length ? own.filter(({ isReadable }) => !isReadable) : own;
+    return telling.length > 0 && telling.every(isTaken);
   });
 }
 
@@ -57,8 +75,8 @@ type Asked = {
 async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
   const { page, tabs, id } = tab;
   for (let isAsked = false; ; isAsked = true) {
-    const network = tabs.inspect(id)?.network ?? [];
-    const lost = (await enteredIn(page, press)).filter((entered) => !isTaken(entered, page.getURL(), network));
+    const entered = await enteredIn(page, press);
+    const lost = entered.filter((one) => !isSent(one, entered, page.getURL(), sentBy(page)));
     if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
     if (!lost.length) return isAsked;
     const more = lost.length > SHOWN ? [`and ${lost.length - SHOWN} more`] : [];

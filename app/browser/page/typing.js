@@ -1,12 +1,14 @@
 // Runs beside the scripts of a web page: notes what the person enters there, as long as the page may lose it.
 (() => {
   const world = /** @type {any} */ (globalThis);
-  if (world.velmoUnsent) return;
+  // Frames of the same site are followed from around them.
+  if (world.velmoUnsent || window.frameElement) return;
   /**
    * `place` is the part of the page that is about the field, with the buttons that send it; `goesOn` says whether the last press
-   * was on one of these, and `sent` when it may have been sent. Of a field that the page has taken away, as a form in steps does,
-   * `field` is null.
-   * @typedef {{ field: any, place: any, kind: Kind, name: string, words: string, at: number, sent: number[], goesOn: boolean }} Entry
+   * was on one of these, and `pressed` when that was. Of a field that the page has taken away, as a form in steps does, `field` is
+   * null. `old` is what stood there before, and `words` what did at the time `read`.
+   * @typedef {{ field: any, place: any, kind: Kind, name: string, old: string, words: string, read: number, since: number,
+   *   at: number, pressed: number[], goesOn: boolean }} Entry
    * @typedef {"letter" | "line" | "choice" | "drawing"} Kind
    */
   /** @type {Entry[]} */
@@ -45,6 +47,15 @@
   /** Editors leave signs in themselves that nobody sees. @returns {string} */
   const wordsOf = (/** @type {any} */ field) =>
     (field.value ?? (field.isContentEditable ? textOf(field) : CHOSEN)).replace(/\p{Cf}/gu, "").trim();
+  /** @returns {string[]} */
+  const wordByWord = (/** @type {string} */ said) => [
+    ...new Set(
+      said
+        .normalize()
+        .toLowerCase()
+        .match(/[\p{L}\p{N}]+|\p{Extended_Pictographic}/gu),
+    ),
+  ];
   /** What stood in a field before the person wrote there, which may be an invitation to write. @type {WeakMap<any, string>} */
   const before = new WeakMap();
   /** What holds a whole tree: a web component, or a frame. */
@@ -74,12 +85,12 @@
   /** @returns {boolean} */
   const isLaidOver = (/** @type {any} */ part) =>
     part !== null && (/absolute|fixed/.test(getComputedStyle(part).position) || isLaidOver(part.parentElement));
+  /** What stands for a part in the tree that a place is in. @returns {any} */
+  const beside = (/** @type {any} */ place, /** @type {any} */ part) =>
+    !part || part.getRootNode() === place.getRootNode() ? part : beside(place, holderOf(part));
   /** Whether a press there goes on with what was entered, such as on its form's button. */
   function isAbout(/** @type {any} */ part, /** @type {Entry} */ { field, place }) {
-    /** @returns {any} */
-    const besidePlace = (/** @type {any} */ at) =>
-      !at || at.getRootNode() === place.getRootNode() ? at : besidePlace(holderOf(at));
-    const there = besidePlace(part);
+    const there = beside(place, part);
     const list = part?.closest(LIST);
     if (list && !list.contains(field) && isLaidOver(list)) return true;
     if (!there || !place.contains(there)) return false;
@@ -87,15 +98,23 @@
     if (!button) return part.closest(WRITTEN) !== null && !isSearch(part);
     if (LEAVES.test(button.getAttribute("aria-label") || textOf(button) || button.value)) return false;
     // Where there is no form, what leads elsewhere stands before the field.
-    return place.matches("form") || isAfter(besidePlace(field), there);
+    return place.matches("form") || isAfter(beside(place, field), there);
   }
 
+  /** Whether a button sends a choice later, and it doesn't just change what is shown, as a filter does. */
+  function isAnswer(/** @type {any} */ field, /** @type {any} */ place) {
+    const from = beside(place, field);
+    return (
+      place.matches("form") ||
+      [...place.querySelectorAll(`${BUTTON}, a[href]`)].find((next) => isAfter(from, next))?.matches(BUTTON)
+    );
+  }
   function note(/** @type {any} */ field, /** @type {Kind} */ kind) {
     const at = Date.now();
     // Many pages take a choice at once.
-    const sent = kind === "choice" ? [at] : [];
+    const pressed = kind === "choice" ? [at] : [];
     const known = entries.find((entry) => entry.field === field);
-    if (known) return void Object.assign(known, { at, sent });
+    if (known) return void Object.assign(known, { at, pressed });
     if (isSearch(field)) return;
     const isSameQuestion = (/** @type {any} */ other) =>
       field.type === "radio" && other?.type === "radio" && field.name && other.name === field.name && other.form === field.form;
@@ -103,9 +122,20 @@
     const place = placeOf(field);
     // How loud it is, and where in the film.
     if (field.type === "range" && place.querySelector("video, audio")) return;
-    entries.push({ field, place, kind, name: nameOf(field), words: "", at, sent, goesOn: false });
+    if (kind === "choice" && !isAnswer(field, place)) return;
+    const old = before.get(field) ?? "";
+    entries.push({ field, place, kind, name: nameOf(field), old, words: "", read: 0, since: at, at, pressed, goesOn: false });
   }
   const isWritten = (/** @type {Entry} */ { kind }) => kind === "letter" || kind === "line";
+  /** Whether nothing is left of it. */
+  const isLeft = (/** @type {Entry} */ entry) =>
+    entry.field && isWritten(entry) && ["", before.get(entry.field)].includes(wordsOf(entry.field));
+  /** Takes down what they wrote: a press may have the page show something else there. */
+  function read(/** @type {Entry} */ entry) {
+    if (!entry.field || !isWritten(entry) || entry.read > entry.at) return;
+    const words = wordsOf(entry.field);
+    Object.assign(entry, { words: words === CHOSEN ? "" : words, read: Date.now() });
+  }
   const noteWords = (/** @type {any} */ field) => note(field, field.localName === "input" ? "line" : "letter");
 
   /** Whether a field still asks for the same: many pages take the one of a step for the next step too. */
@@ -118,18 +148,22 @@
     const gone = entries.filter(({ field, name }) => field && !(field.isConnected && isSame(field, name)));
     for (const entry of gone) {
       const { field } = entry;
-      if (!field.isConnected) entry.words = isWritten(entry) ? (field.value ?? field.textContent).trim() : CHOSEN;
+      if (!field.isConnected)
+        entry.words = isWritten(entry) ? (field.value ?? (field.textContent.trim() && entry.words)).trim() : CHOSEN;
       if (field.matches(SIGN_IN)) entry.words = "";
       entry.field = null;
     }
-    if (gone.length) for (const entry of entries) if (!entry.field) entry.sent.push(pressed);
+    if (gone.length) for (const entry of entries) if (!entry.field) entry.pressed.push(pressed);
     entries = entries.filter(({ field, goesOn, words }) => field || (goesOn && words));
   }
   function press(/** @type {any} */ part) {
     sweep();
     pressed = Date.now();
     for (const entry of entries) {
-      if (entry.field) Object.assign(entry, { goesOn: isAbout(part, entry), words: wordsOf(entry.field) });
+      if (!entry.field) continue;
+      read(entry);
+      entry.goesOn = isAbout(part, entry);
+      if (entry.goesOn && part.closest(BUTTON)) entry.pressed.push(pressed);
     }
   }
   /** Somebody uses a key or the pointer. */
@@ -150,6 +184,8 @@
 
     onReal("keydown", ({ key }, at) => {
       act();
+      // What comes after a message that was sent is another one.
+      entries = entries.filter((entry) => entry.field !== at || !isLeft(entry));
       const isNew = actor === "person" && !before.has(at) && !entries.some(({ field }) => field === at);
       if (isNew && wordsOf(at) !== CHOSEN) before.set(at, wordsOf(at));
       if (key === "Enter") press(at);
@@ -170,10 +206,6 @@
       press(at);
       const choice = at.closest?.(DRAWN);
       if (choice && actor === "person") note(choice, "choice");
-    });
-    onReal("submit", (_event, form) => {
-      pressed = Date.now();
-      for (const { field, sent } of entries) if (form.contains(field) || field?.form === form) sent.push(pressed);
     });
     function choose(/** @type {any} */ event, /** @type {any} */ at) {
       // Lists that a page draws itself tell of a choice by a script.
@@ -222,6 +254,10 @@
     return found;
   }
 
+  /** @returns {boolean} */
+  const isInside = (/** @type {any} */ view, /** @type {any} */ frame) =>
+    view === frame || (Boolean(view) && view !== view.parent && isInside(view.parent, frame));
+
   /**
    * What may be lost by a press in a frame, which is named by its place in those around it; with the whole page without one.
    * `all` says that everything in the frame goes.
@@ -229,24 +265,29 @@
   world.velmoUnsent = (/** @type {{ frame: number[], all: boolean, point: { x: number, y: number } | null } | null} */ made) => {
     sweep();
     /** @type {any} */
-    let frame = window;
+    let frame = top;
     for (const at of made?.frame ?? []) frame = frame?.[at];
-    /** @returns {boolean} */
-    const isInside = (/** @type {any} */ view) => view === frame || (view && view !== window && isInside(view.parent));
-    const held = entries.filter((entry) => {
-      const { field, place } = entry;
-      const isLeft = field && isWritten(entry) && ["", before.get(field)].includes(wordsOf(field));
-      return !isLeft && isInside((field ?? place).ownerDocument.defaultView);
-    });
+    const held = entries.filter(
+      (entry) => !isLeft(entry) && isInside((entry.field ?? entry.place).ownerDocument.defaultView, frame),
+    );
+    const places = held.map(({ place }) => place);
     const isLost = (/** @type {Entry} */ entry) => {
       if (!made || made.all) return true;
+      // What is pressed around a frame of another site has nothing to do with it.
+      if (!isInside(frame, window)) return false;
       // The next step may well be what is pressed.
       return entry.field && !isAbout(partAt(frame, made.point), entry);
     };
-    return held.filter(isLost).map(({ field, kind, name, words, at, sent }) => {
+    return held.filter(isLost).map((entry) => {
+      read(entry);
+      const { place, kind, name, old, since, at, pressed } = entry;
+      const words = isWritten(entry) ? entry.words : "";
+      const known = new Set(wordByWord(old));
+      const all = wordByWord(words);
+      const fresh = all.filter((word) => !known.has(word));
       // A line may hold a secret.
-      const said = kind === "letter" ? (field ? wordsOf(field) : words).slice(0, 200) : "";
-      return { kind, name, words: said === CHOSEN ? "" : said, at, sent };
+      const said = kind === "letter" ? words.slice(0, 200) : "";
+      return { kind, name, words: said, news: fresh.length ? fresh : all, since, at, pressed, form: places.indexOf(place) };
     });
   };
   /** The person has let go of what they entered at those times. */

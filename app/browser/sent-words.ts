@@ -1,0 +1,86 @@
+/** What web pages send, as far as words can be read in it: what the person entered is safe once its site has taken it. */
+import type { Protocol } from "devtools-protocol";
+import type { WebContents } from "electron";
+
+export type Sent = {
+  at: number;
+  url: string;
+  /** Whether something was given, and not only asked for. */
+  isGiven: boolean;
+  /** Its address and what came with it, in small letters. */
+  text: string;
+  /** Whether all of that could be read: a page may pack it. */
+  isReadable: boolean;
+  /** 0 when there was no answer; null as long as one may come. */
+  status: number | null;
+};
+
+const MOST = 1_000;
+/** Letters in all that is kept of a page. */
+const MOST_TEXT = 4_000_000;
+const TOLD = new Set(["Document", "XHR", "Fetch", "Ping", "Other"]);
+
+const logs = new WeakMap<WebContents, Sent[]>();
+export const sentBy = (page: WebContents): readonly Sent[] => logs.get(page) ?? [];
+
+function decoded(coded: string): string {
+  try {
+    return decodeURIComponent(coded);
+  } catch {
+    return coded;
+  }
+}
+
+/** The words as a person wrote them, whichever way a page has put them into its request. */
+const plain = (written: string) =>
+  written
+    .replace(/(?:%[\da-f]{2})+/gi, decoded)
+    .replace(/\\u([\da-f]{4})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/\\[nrt]/g, " ")
+    .replace(/<\/?[a-z][^<>]*>/gi, "")
+    .normalize()
+    .toLowerCase();
+
+function bodyOf({ postDataEntries = [], hasPostData }: Protocol.Network.Request) {
+  const body = Buffer.concat(postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64"))).toString();
+  return { body, isReadable: !/[\0\uFFFD]/.test(body) && (body !== "" || !hasPostData) };
+}
+
+/** Follows what a page and its frames send, from its beginning on. */
+export function followSent(page: WebContents) {
+  const log: Sent[] = [];
+  const open = new Map<string, Sent>();
+  let size = 0;
+  logs.set(page, log);
+
+  function add(url: string, body: string, more: Pick<Sent, "isGiven" | "isReadable" | "status">): Sent {
+    const sent = { at: Date.now(), url, text: plain(`${url} ${body}`), ...more };
+    log.push(sent);
+    size += sent.text.length;
+    while (log.length > MOST || (size > MOST_TEXT && log.length > 1)) size -= log.shift()!.text.length;
+    return sent;
+  }
+  function end(id: string, status: number) {
+    const sent = open.get(id);
+    if (sent) sent.status ??= status;
+    open.delete(id);
+  }
+
+  page.debugger.on("message", (_event, method: string, params) => {
+    if (method === "Network.requestWillBeSent") {
+      const { requestId, request, type }: Protocol.Network.RequestWillBeSentEvent = params;
+      // Where it is led on to, it is the same one.
+      if (open.has(requestId) || !TOLD.has(type ?? "Other")) return;
+      const { body, isReadable } = bodyOf(request);
+      const isGiven = /^(?:POST|PUT|PATCH)$/.test(request.method);
+      open.set(requestId, add(request.url, body, { isGiven, isReadable, status: null }));
+    }
+    if (method === "Network.responseReceived") end(params.requestId, params.response.status);
+    if (method === "Network.loadingFailed") end(params.requestId, 0);
+    if (method === "Network.webSocketFrameSent") {
+      const { opcode, payloadData }: Protocol.Network.WebSocketFrame = params.response;
+      const body = opcode === 1 ? payloadData : Buffer.from(payloadData, "base64").toString();
+      add("", body, { isGiven: true, isReadable: opcode === 1, status: 200 });
+    }
+  });
+}

@@ -115,6 +115,33 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 
+test("the agent writes no whole file over what the person saved since it read that", async () => {
+  const file = join(dir, "page.html");
+  writeFileSync(file, "<h1>one</h1>");
+  expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
+  const { say } = await openTask(engineOf(app), dir);
+  const read = { calls: [{ name: "read", args: { filePath: file } }] };
+  const write = (content: string) => ({ calls: [{ name: "write", args: { filePath: file, content } }] });
+  const results: string[] = [];
+  model.say(
+    read,
+    write("<h1>two</h1>"),
+    () => {
+      writeFileSync(file, "<h1>of the person</h1>");
+      return write("<h1>three</h1>");
+    },
+    ({ results: [refusal] }) => {
+      results.push(refusal!, readFileSync(file, "utf8"));
+      return read;
+    },
+    write("<h1>of the person, three</h1>"),
+    { text: "Done." },
+  );
+  await say("Change the heading.");
+  await until(async () => expect(readFileSync(file, "utf8")).toBe("<h1>of the person, three</h1>"), 30_000);
+  expect(results).toEqual([expect.stringContaining("This file changed since you last read it."), "<h1>of the person</h1>"]);
+});
+
 test("the agent asks before it replaces what is too large for a copy", async () => {
   truncateSync(join(dir, "cat.png"), 300 * 1024 * 1024);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });

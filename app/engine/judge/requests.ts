@@ -10,6 +10,7 @@ import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
 import type { Call, Judge, Verdict } from "./judge.ts";
+import { createSeenFiles } from "./seen-files.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
@@ -66,6 +67,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
   const refusals = new Map<string, { session: string; reason: string }>();
   /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
   const always = new Map<string, ReadonlySet<string>>();
+  const seenFiles = createSeenFiles();
 
   async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown>> {
     if (!tool) return {};
@@ -88,6 +90,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
   async function verdictOn(call: Call, event: Asked): Promise<Verdict & { lost?: string[] }> {
     const verdict = await judge(call);
     if (verdict.is === "refused") return verdict;
+    const { sessionID: session, tool } = event.properties;
+    const reason = seenFiles.problemWith({ ...call, session, id: callKey(session, tool?.callID) });
+    if (reason !== null) return { is: "refused", reason };
     const lost = await keepBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
     if (verdict.is === "allowed") return lost.length > 0 ? { is: "asked", card: lossCard(lost), lost } : verdict;
     const known = always.get(verdict.key ?? "");
@@ -193,7 +198,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
         if (part.state.status === "running") {
           running.set(key, event);
           waiting.get(key)?.();
-        } else if (part.state.status !== "pending") running.delete(key);
+        } else if (part.state.status !== "pending") {
+          running.delete(key);
+          seenFiles.ended(key, part.state.status === "completed");
+        }
       } else if (event.type === "permission.asked") {
         takeAsked(event);
         return false;

@@ -1088,6 +1088,15 @@ test("a page hears each step as it happens, and shows code before it is proposed
     (entry) => (entry.type === "message" && entry.toolCalls) || [],
   );
   expect(steps.at(-1)).toMatchObject({ error: "The page has a problem. “Sign” was pressed.\n- Nothing happened." });
+
+  // A preview that comes after the finished text holds nobody up who wants to write.
+  const { messages } = await workspace.getChatHistory(chat);
+  const [offer] = messages.flatMap((entry) => (entry.type === "changes" && entry.createdBrimlos) || []);
+  const text = await workspace.getBrimlo(offer!.brimloId).connectToBrimlo(chat);
+  await text.previewDraft!({ blocks: ["<p>H"] });
+  expect(await text.look!(0, 0)).not.toHaveProperty("draft");
+  await text.previewDraft!({ blocks: ["<p>Hi</p>", "<p>The"] });
+  expect(await text.look!(0, 0)).toHaveProperty("draft");
   page[Symbol.dispose]();
   changed[Symbol.dispose]();
 });

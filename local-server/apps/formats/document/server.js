@@ -45,8 +45,12 @@ export class Brimlo extends DurableObject {
   }
   /** Shows what is being written, before it counts. */
   previewDraft({ blocks }) {
+    const texts = blocks.map(String);
+    // It comes late: the document holds all of it already.
+    const there = this.#blocks();
+    if (texts.every((html, place) => there[place]?.html.startsWith(html))) return;
     this.#draft = {
-      blocks: blocks.map((html) => ({ html: String(html) })),
+      blocks: texts.map((html) => ({ html })),
       number: (this.#draft?.number ?? 0) + 1,
       time: Date.now(),
     };

@@ -1,0 +1,150 @@
+/** What buttons say that do what can't be taken back, language by language. A language has all of its words, or is none of these. */
+type Words = {
+  delete: string;
+  "spend money": string;
+  "publish or send": string;
+  "merge or approve": string;
+  /** Signs somebody up for something. A link of that name leads to the form for it. */
+  joins: string;
+  /** What binds somebody or moves their money: `concludes` makes it so, `ends` calls it off. */
+  deals: string;
+  concludes: string;
+  ends: string;
+  /** `closes` shuts one for good, and only a window of other things. */
+  accounts: string;
+  closes: string;
+};
+
+export const WORDS: Record<string, Words> = {
+  en: {
+    delete:
+      "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation)|unsubscribe|uninstall|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+    "spend money":
+      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|bid now|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?card|send money|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
+    "publish or send":
+      "publish|post|tweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|make public|make it public|change visibility",
+    "merge or approve": "merge|approve|confirm|force-push|force push|deploy|release",
+    joins: "sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
+    deals:
+      "order|purchase|payment|transfer|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
+    concludes: "complete|finish|finali[sz]e|place|submit|make|confirm|execute|authori[sz]e|process|renew|sign|schedule",
+    ends: "cancel|end|terminate|stop|withdraw",
+    accounts: "account",
+    closes: "close",
+  },
+  de: {
+    delete:
+      "löschen?|entfernen?|verwerfen?|vernichten?|kündigen?|deaktivieren?|widerrufen?|archivieren?|stornieren?|leeren|abbestellen?|absagen|karte sperren|in den papierkorb",
+    "spend money":
+      "kaufen?|sofort-?kauf|bezahlen?|zahlen|bestellen?|zahlungspflichtig|zur kasse|abonnieren?|spenden|überweisen?|buchen|reservieren?|abheben|geld (?:senden|schicken)",
+    "publish or send":
+      "veröffentlichen?|senden?|absenden?|(?:ab|ver)?schicken?|versenden?|übermitteln|einreichen|teilen|antworten|kommentieren?|einladen|posten|zusagen|(?:bewertung|stimme) abgeben|anzeige aufgeben",
+    "merge or approve": "zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
+    joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
+    deals:
+      "\\p{L}*(?:kauf|bestellung|überweisung|zahlung|buchung|reservierung|auftrag|gebot|spende|vertrag|abo|abonnement|mitgliedschaft|termin|transaktion|versicherung|kredit)",
+    concludes:
+      "abschlie(?:ß|ss)en|schlie(?:ß|ss)en sie|ausführen|aufgeben|abgeben|erteilen|tätigen|durchführen|vornehmen|verlängern|unterschreiben|unterzeichnen|vereinbaren|beauftragen|auslösen|annehmen|fertigstellen",
+    ends: "beenden|auflösen|abbrechen|zurückziehen",
+    accounts: "\\p{L}*(?:konto|account|depot)",
+    closes: "schlie(?:ß|ss)en",
+  },
+  fr: {
+    delete:
+      "supprime[rz]|efface[rz]|retire[rz]|détrui(?:re|sez)|résilie[rz]|désactive[rz]|révoque[rz]|archive[rz]|vide[rz]|désabonne[rz]|désinscrire|(?:à|dans) la corbeille",
+    "spend money":
+      "paye[rz]|achete[rz]|j['’]achète|commande[rz]|je commande|passe[rz] commande|abonne[rz]|souscri(?:re|vez)|vire[rz]|transfére[rz]|réserve[rz]|enchérir",
+    "publish or send":
+      "publie[rz]|envoye[rz]|partage[rz]|répond(?:re|ez)|commente[rz]|invite[rz]|poste[rz]|soumett(?:re|ez)|transmett(?:re|ez)",
+    "merge or approve": "fusionne[rz]|approuve[rz]|confirme[rz]|déploye[rz]",
+    joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
+    deals:
+      "commande|achat|virement|paiement|transfert|don|réservation|abonnement|adhésion|contrat|offre|enchère|rendez-vous|prêt|souscription",
+    concludes:
+      "valide[rz]|finalise[rz]|confirme[rz]|effectue[rz]|termine[rz]|conclu(?:re|ez)|passe[rz]|faire|faites|signe[rz]|accepte[rz]|exécute[rz]|autorise[rz]|renouvele[rz]",
+    ends: "annule[rz]|arrête[rz]|interrompre|mettre fin",
+    accounts: "compte",
+    closes: "ferme[rz]|clôture[rz]",
+  },
+  es: {
+    delete: "eliminar?|borrar?|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|dar(?:se|me)? de baja|a la papelera",
+    "spend money":
+      "pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|reservar|contratar|pujar",
+    "publish or send": "publicar?|enviar|envía|mandar|compartir|comparte|responder|comentar|invitar?",
+    "merge or approve": "fusionar|aprobar|confirmar?|desplegar",
+    joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
+    deals:
+      "compra|pedido|orden|pago|transferencia|reserva|donación|suscripción|membresía|contrato|oferta|puja|apuesta|cita|préstamo",
+    concludes:
+      "finalizar?|completar?|confirmar?|realizar?|hacer|haz|efectuar|ejecutar|terminar|firmar?|aceptar?|autorizar|procesar|renovar",
+    ends: "cancelar?|anular?",
+    accounts: "cuenta",
+    closes: "cerrar|cierra",
+  },
+  it: {
+    delete:
+      "elimina(?:re)?|cancella(?:re)?|rimuov(?:i|ere)|disattiva(?:re)?|revoca(?:re)?|archivia(?:re)?|svuota(?:re)?|disdi(?:ci|re)|nel cestino",
+    "spend money":
+      "paga(?:re)?|acquista(?:re)?|compra(?:re)?|ordina(?:re)?|abbona(?:ti|rsi)|dona(?:re)?|trasferi(?:sci|re)|prenota(?:re)?|preleva(?:re)?",
+    "publish or send":
+      "pubblica(?:re)?|invia(?:re)?|spedi(?:sci|re)|condivid(?:i|ere)|rispond(?:i|ere)|commenta(?:re)?|invita(?:re)?",
+    "merge or approve": "unisci|unire|approva(?:re)?|conferma(?:re)?|distribuisci",
+    joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
+    deals:
+      "ordine|acquisto|pagamento|bonifico|trasferimento|prenotazione|donazione|abbonamento|iscrizione|contratto|offerta|appuntamento|prestito",
+    concludes:
+      "completa(?:re)?|conferma(?:re)?|effettua(?:re)?|conclud(?:i|ere)|finalizza(?:re)?|esegui(?:re)?|fai|fare|firma(?:re)?|accetta(?:re)?|autorizza(?:re)?|rinnova(?:re)?",
+    ends: "annulla(?:re)?|termina(?:re)?|interromp(?:i|ere)",
+    accounts: "account|conto",
+    closes: "chiud(?:i|ere)",
+  },
+  pt: {
+    delete:
+      "excluir|exclua|apagar|apague|eliminar|remover|remova|descartar|desativar|revogar|arquivar|esvaziar|para (?:o lixo|a lixeira)",
+    "spend money": "pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|reservar|contratar|sacar",
+    "publish or send": "publicar|enviar|compartilhar|compartilhe|partilhar|responder|comentar|convidar",
+    "merge or approve": "mesclar|aprovar|confirmar|implantar",
+    joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
+    deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
+    concludes:
+      "finalizar|finalize|concluir|conclua|completar|confirmar|confirme|realizar|efetuar|fazer|faça|fechar|executar|aceitar|autorizar|renovar",
+    ends: "cancelar|cancele|anular|terminar|encerrar",
+    accounts: "conta",
+    closes: "fechar",
+  },
+  nl: {
+    delete:
+      "verwijder(?:en)?|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|uitschrijven|naar (?:de )?prullen(?:bak|mand)|(?<!in den \\p{L}+ )legen",
+    "spend money":
+      "betaal|betalen|koop|kopen|bestel(?:len)?|afrekenen|abonneren|doneer|doneren|overmaken|boeken|boek nu|reserveer|reserveren",
+    "publish or send":
+      "publice(?:er|ren)|plaatsen|verzend(?:en)?|verstuur|versturen|stuur|sturen|indienen|delen|beantwoorden|reageren|uitnodigen",
+    "merge or approve": "samenvoegen|goedkeuren|bevestig(?:en)?|uitrollen",
+    joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
+    deals:
+      "\\p{L}*(?:bestelling|aankoop|betaling|overboeking|reservering|boeking|donatie|abonnement|lidmaatschap|contract|bod|afspraak)",
+    concludes: "afronden|voltooien|uitvoeren|doen|ondertekenen|accepteren|verlengen|afsluiten|uitbrengen|maken",
+    ends: "annuleer|annuleren|beëindigen|stopzetten|afzeggen",
+    accounts: "\\p{L}*(?:account|rekening)",
+    closes: "sluiten|opheffen",
+  },
+};
+
+/** What is called by such a word and done by none: where a link leads, or what a page explains. */
+export const THINGS = `
+  (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay|account|payment|booking|subscription|membership|appointment) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|complete|confirmed|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks|menu|settings|panel|dialog|list)
+  (order|purchase|transfer|release|post|share|reply|pay) (by|of)|(order|release|post|comment|reply) (#|no\\.? ?|v)?\\d[\\d.]+|(post|pay|share|order|release|transfer|comment|reply)(:|-\\p{L}+)
+  (share|purchase) prices?|post (office|code)|press release|blog post|(blog|news|photo) archive|archive \\d+|(apple|google) pay
+  (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
+  (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
+  (remove|delete|discard) (all |the |this )?(filters?|sorting|highlights?)|filters? (entfernen|löschen|verwijderen|wissen)|(supprimer|effacer|retirer) (le |les )?filtres?
+  (quitar|eliminar|borrar) (el |los )?filtros?|(rimuovi|elimina|cancella) (il |i )?filtr[oi]|(remover|apagar|excluir) (o |os )?filtros?|ordina per
+  confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
+  send me|senden sie mir|enviar-me
+  fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
+  conferma dell['’]ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+
+/** Where only the form for it lies behind a link of that name. */
+export const FORMS = `
+  (send|share|submit) (us )?(your |a |some )?(feedback|message|question)|feedback (senden|geben|geven|sturen)|nachricht (senden|schicken)
+  envoyer (un message|vos commentaires)|enviar (comentarios|un mensaje|uma mensagem|feedback)|invia (un messaggio|feedback)`;

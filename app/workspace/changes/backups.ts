@@ -173,7 +173,7 @@ function changesIn(list: unknown[]): Changes {
   for (const item of list) {
     if (!isRecord(item) || typeof item.path !== "string" || !isContent(item.before) || !isContent(item.after)) continue;
     const { path, ...change } = item;
-    if (change.before !== change.after || change.newMode !== undefined) changes.set(path, change as unknown as Change);
+    changes.set(path, change as unknown as Change);
   }
   return changes;
 }

@@ -7,7 +7,7 @@ export type Content = string | { readonly mark: string };
 export type Change = {
   readonly before: Content | null;
   readonly after: Content | null;
-  /** What the permissions were before, and what the task made of them where it changed them. */
+  /** The permissions of the file before, and of what the task left there. Links have none of their own. */
   readonly mode?: number;
   readonly newMode?: number;
   /** What is here now was moved from that path. */
@@ -17,6 +17,10 @@ export type Change = {
   /** The other task that wrote the file after this one. */
   readonly by?: string;
 };
+
+/** The file was there all along, and the task gave it other permissions. */
+export const hasNewMode = ({ before, after, mode, newMode }: Change): boolean =>
+  before !== null && after !== null && mode !== undefined && newMode !== undefined && mode !== newMode;
 
 export type Mark = Exclude<Content, string>;
 export const isMark = (content: Content | null): content is Mark => typeof content === "object" && content !== null;

@@ -2,7 +2,7 @@
 import { comparePaths } from "../files/walk.ts";
 import { type Content, movedPath, sameContent } from "./change.ts";
 import type { Written } from "./command-activity.ts";
-import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown } from "./snapshot.ts";
+import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
 
 /** The disk's clock ticks a little behind the computer's. */
 const CLOCK_LAG_MS = 30;
@@ -15,7 +15,7 @@ export type Difference = Moment & {
   path: string;
   before: Content | null;
   after: Content | null;
-  /** The permissions before, and those that it has now where they are others. */
+  /** The permissions before, and those that it has now. */
   mode?: number;
   newMode?: number;
   from?: string;
@@ -43,7 +43,6 @@ export type FolderChanges = {
 };
 
 const isFolder = (item: Item | undefined) => item?.kind === "folder";
-const modeOf = ({ mode }: Item) => mode & 0o777;
 const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 const madeAt = (item: Item) => ({ since: item.ctimeMs, at: item.ctimeMs });
 
@@ -72,11 +71,10 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
       }
       continue;
     }
-    const newMode = next && modeOf(next) !== modeOf(item) && next.kind === item.kind ? modeOf(next) : undefined;
-    if ((next && newMode === undefined && sameItem(item, next)) || !isKnown(now, path)) continue;
+    if ((next && modeOf(next) === modeOf(item) && sameItem(item, next)) || !isKnown(now, path)) continue;
     const after = next && !isFolder(next) ? contentOf(next) : null;
     const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
-    const modes = { mode: modeOf(item), ...(newMode !== undefined && { newMode }) };
+    const modes = { mode: modeOf(item), newMode: after === null ? undefined : modeOf(next!) };
     const difference = { path, before: contentOf(item), after, ...modes, ...moment, ...writingOf(next, item, before) };
     differences.push(difference);
     if (after === null || isReplaced(item, next!)) gone.push({ difference, item });
@@ -90,6 +88,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
         path,
         before: null,
         after: contentOf(item),
+        newMode: modeOf(item),
         ...cameAt(path, item, before, now),
         ...writingOf(item, undefined, before),
       });

@@ -130,7 +130,6 @@ export async function giveNamesBack(
   const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
   const names = namesToGive(group, { hasCopy, isRedo, renamedTexts });
-  const modes = new Map(paths.map((path) => [path, found.get(path)!.mode]));
 
   function refuse(path: string, failed: Failure, emptied: string[] = []): Outcome {
     const error = `It was renamed together with ${path}, which can’t be put back, so it was left as it is.`;
@@ -145,6 +144,10 @@ export async function giveNamesBack(
     return now.mark === then.mark || (!known.has(fileIn(now)) && asGoodAs(now, then));
   };
   const isBack = (path: string) => isIt(contentOf(path), group.get(path)!.before);
+  // Where something was done already, only the change still knows.
+  const modes = new Map(
+    paths.map((path) => [path, (isBack(path) ? group.get(path)!.newMode : undefined) ?? found.get(path)!.mode]),
+  );
   const isLeft = (path: string) => {
     const [now, { after }] = [contentOf(path), group.get(path)!];
     // Whatever was written into a file since, it is the one that has to get its name again.
@@ -206,7 +209,7 @@ export async function giveNamesBack(
     const { mode } = group.get(name)!;
     const failed =
       (await move(aside.get(path) ?? path, name)) ??
-      (mode === undefined || mode === modes.get(path) ? null : await setMode(dir, name, mode));
+      (mode === undefined || mode === found.get(path)!.mode ? null : await setMode(dir, name, mode));
     if (failed) return giveUp(path, failed);
   }
 

@@ -2,7 +2,7 @@ import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
 import type { FileChange } from "../../bridge/records.ts";
 import { lineDiff } from "../../common/line-diff.ts";
-import { type Change, type Content, isMark, sameContent } from "./change.ts";
+import { type Change, type Content, hasNewMode, isMark, sameContent } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 
 /** A list waits so long for texts to be compared, then it is sent with what is ready. */
@@ -79,7 +79,7 @@ export async function describeChanges(list: readonly Asked[], onReady: () => voi
     const { change, before } = asked;
     const { after } = change;
     if (known(asked)) continue;
-    if (change.newMode !== undefined && sameContent(change.before, after)) note(asked, PERMISSIONS);
+    if (hasNewMode(change) && sameContent(change.before, after)) note(asked, PERMISSIONS);
     else if (before === after) note(asked, "");
     else if (isMark(before) || isMark(after)) note(asked, isMark(before) && isMark(after) ? "" : NOT_SHOWN);
     else {

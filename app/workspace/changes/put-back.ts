@@ -91,8 +91,8 @@ export async function putBack(
     changes[to].set(path, {
       before: change.after,
       after: change.before,
-      ...(mode !== undefined && { mode }),
-      ...(change.newMode !== undefined && { newMode: change.mode }),
+      mode,
+      newMode: change.mode,
       ...(source !== undefined && { from: source }),
     });
   }

@@ -26,7 +26,10 @@ type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
   resuming?: boolean;
 };
 
-/** Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until now. */
+/**
+ * Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until then: where that
+ * was done already, or begun, only the change still knows them.
+ */
 export async function setContent(
   dir: string,
   path: string,
@@ -35,10 +38,11 @@ export async function setContent(
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
   if (asGoodAs(content, before)) {
-    const isAsLeft = newMode !== undefined && now!.mode === newMode;
-    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: now!.mode };
+    const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
+    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
   }
   if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
+  const lastMode = content === null ? newMode : now!.mode;
   const link = linkTarget(before);
   const copy = await copies.find(before);
   if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
@@ -49,13 +53,13 @@ export async function setContent(
   try {
     if (before === null) {
       await remove(at.abs, content!);
-      return { failed: null, mode: now!.mode };
+      return { failed: null, mode: lastMode };
     }
     if (content === null && at.exists) await rmdir(at.abs);
     if (link !== null) {
       if (content !== null) await remove(at.abs, content);
       await symlink(link, at.abs);
-      return { failed: null, mode: now!.mode };
+      return { failed: null, mode: lastMode };
     }
     await replaceFile(at.abs, typeof before === "string" ? Buffer.from(before) : createReadStream(copy!), {
       mode,
@@ -71,7 +75,7 @@ export async function setContent(
         if (content !== null) await remove(at.abs, content);
       },
     });
-    return { failed: null, mode: now!.mode };
+    return { failed: null, mode: lastMode };
   } catch (error) {
     if (["EEXIST", "ENOTEMPTY"].includes(codeOf(error))) return { failed: CHANGED };
     return { failed: { error: failure("It could not be put back", error), conflict: false } };

@@ -123,6 +123,8 @@ function itemOf({ bytes, ...facts }: Seen, readAt: number): Item {
 export const identityOf = ({ ino, birthtimeMs }: Pick<Item, "ino" | "birthtimeMs">) =>
   birthtimeMs > 0 ? `${ino}:${birthtimeMs}` : null;
 
+export const modeOf = ({ kind, mode }: Pick<Item, "kind" | "mode">) => (kind === "link" ? undefined : mode & 0o777);
+
 /** The content of an item as a change keeps it. */
 export function contentOf(item: Item): Content {
   if (item.bytes) return item.bytes.toString("utf8");
@@ -137,7 +139,7 @@ export async function contentsAt(dir: string, paths: readonly string[]): Promise
   const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
   return found.map((seen) => {
     if (!seen || seen === "unchanged") return { content: null };
-    return { content: seen.kind === "folder" ? null : contentOf(itemOf(seen, 0)), mode: seen.mode & 0o777 };
+    return { content: seen.kind === "folder" ? null : contentOf(itemOf(seen, 0)), mode: modeOf(seen) };
   });
 }
 

@@ -1,5 +1,5 @@
 /** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
-import { type Change, type Content, fileIn, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import { type Change, type Content, fileIn, hasNewMode, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
 
@@ -46,17 +46,15 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
     const known = entry && sameContent(entry.after, before) ? entry : null;
     const lastOrigin = movedOn.has(path) ? undefined : known?.from;
     const origin = from === undefined ? lastOrigin : origins.get(path);
-    const [oldMode, lastMode] = known ? [known.mode, newMode ?? known.newMode] : [mode, newMode];
-    const hasNewMode = lastMode !== undefined && oldMode !== undefined && lastMode !== oldMode && after !== null;
     const next: Change = {
       before: known ? known.before : before,
       after,
-      mode: oldMode,
-      ...(hasNewMode && { newMode: lastMode }),
+      mode: known ? known.mode : mode,
+      newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
     };
-    if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode) entries.delete(path);
+    if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode(next)) entries.delete(path);
     else entries.set(path, next);
   }
   joinLateMoves(entries);
@@ -204,7 +202,7 @@ export function forgetMove(changes: TaskChanges, { from, to }: Step) {
   }
   for (const [path, change] of entries) {
     const isSame = sameContent(change.before, change.after) || isFolderMark(change.after);
-    if (isSame && change.from === undefined && change.newMode === undefined) entries.delete(path);
+    if (isSame && change.from === undefined && !hasNewMode(change)) entries.delete(path);
   }
   changes.entries = entries;
 
@@ -259,14 +257,13 @@ export function settleUndone(
     const change = path === undefined ? undefined : entries.get(path);
     if (!change) return true;
     const { content, mode } = now.get(path!)!;
-    const hasMode = change.newMode === undefined || mode === change.mode;
-    return !isFolderMark(change.after) && hasMode && sameContent(content, change.before);
+    const isAsBefore = !hasNewMode(change) || mode === change.mode;
+    return !isFolderMark(change.after) && isAsBefore && sameContent(content, change.before);
   };
   const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
   for (const [path, { before, after, mode, newMode }] of done) {
     const from = targets.get(path);
-    const modes = newMode !== undefined && { mode: newMode, newMode: mode };
-    undone.set(path, { before: after, after: before, ...modes, ...(from !== undefined && { from }) });
+    undone.set(path, { before: after, after: before, mode: newMode, newMode: mode, ...(from !== undefined && { from }) });
     entries.delete(path);
   }
   return done.length > 0;

@@ -1,6 +1,7 @@
 import {
   chmodSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -382,6 +383,50 @@ test("permissions that a task changed are put back, and the undo can be undone",
   expect([modes(), await listed()]).toEqual([[0o644, 0o644, 0o644], []]);
   expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
   expect([modes(), (await listed()).length]).toEqual([[0o755, 0o700, 0o600], 3]);
+});
+
+test.each(["in place", "in the trash"])("permissions are right after runs that were cut off with all files %s", async (place) => {
+  const permissions = () =>
+    Object.fromEntries(
+      readdirSync(dir).map((name) => {
+        const item = lstatSync(join(dir, name));
+        return [name, item.isSymbolicLink() ? "a link" : `${(item.mode & 0o777).toString(8)} ${text(name)}`];
+      }),
+    );
+  const script = (path: string, content: string, mode: number) => {
+    put(path, content);
+    chmodSync(join(dir, path), mode);
+  };
+  const backup = join(backups, "ses_1.json");
+  /** Ends before it can note what it did. */
+  async function cutOff(work: () => Promise<unknown>) {
+    const noted = readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true');
+    await work();
+    if (place === "in the trash") readdirSync(dir).forEach(remove);
+    writeFileSync(backup, noted);
+    restart();
+    await tracker.list("ses_1", dir);
+  }
+  for (const path of ["run.sh", "gone.sh", "linked.sh"]) script(path, "echo\n", 0o755);
+  const before = permissions();
+  await turn(() => {
+    script("run.sh", "echo new\n", 0o644);
+    script("new.sh", "echo new\n", 0o700);
+    script("a.txt", "echo new\n", 0o755);
+    for (const path of ["gone.sh", "linked.sh", "b.txt"]) remove(path);
+    symlinkSync("a.txt", join(dir, "linked.sh"));
+  });
+  const after = permissions();
+  const undo = () => tracker.reject("ses_1", dir, null);
+  const redo = () => tracker.restore("ses_1", dir);
+  for (const time of ["first", "second"]) {
+    await cutOff(undo);
+    await undo();
+    expect([time, permissions()]).toEqual([time, before]);
+    await cutOff(redo);
+    await redo();
+    expect([time, permissions()]).toEqual([time, after]);
+  }
 });
 
 test("two tasks and the person in one folder: each has its own work, and undoing one leaves the rest whole", async () => {

@@ -103,6 +103,8 @@ function readSnapshot({ documents, strings }: Snapshot, frameId: string) {
         autocomplete: attribute("autocomplete") ?? "",
         name: attribute("name") ?? "",
         id: attribute("id") ?? "",
+        inputmode: attribute("inputmode") ?? "",
+        maxlength: attribute("maxlength") ?? "",
         label: [...named, ...["aria-label", "placeholder", "title"].map((name) => attribute(name) ?? "")].join(" "),
       },
     };

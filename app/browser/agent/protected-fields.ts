@@ -7,6 +7,8 @@ export type FieldInfo = {
   name: string;
   id: string;
   label: string;
+  inputmode: string;
+  maxlength: string;
   /** One of several boxes beside each other for one sign each, as codes are often asked for. */
   inCodeRow: boolean;
 };
@@ -63,6 +65,24 @@ const asWords = (name: string) =>
     .replace(/(?<=\p{Ll})(?=\p{Lu})/gu, " ")
     .replace(/(?<=\p{L}{3})(?=\d)/gu, " ")
     .replace(/[^\p{L}\p{N}]+/gu, " ");
+
+const CODE = /^(?:code|código|codigo|codice|kod)$/;
+/** Says nothing about what a code is for: "the code that we sent", and not "product code". */
+const SAYS_NOTHING =
+  /^(?:\d+|digits?|stellig\p{L}*|chiffres|dígitos|cifre|cijfer\p{L}*|please|enter|type|in|insert|input|an?|the|your|this|that|we|here|below|from|to|sent|sms|received|bitte|eingeben|gib|geben|sie|den|der|ihren?|deinen?|ein|aus|per|von|saisir|saisissez|entrez|le|votre|à|reçu|par|de|que|el|tu|su|introduce|introduzca|ingresa|ingrese|enviado|il|tuo|di|che|inserisci|ricevuto|o|seu|digite|insira|recebido|voer|uw|je|die|wij)$/u;
+const ON_ITS_WAY =
+  /(?<!\p{L})(?:sent|texted|sms|(?:to|on|from) your (?:phone|mobile|device)|\d ?(?:digit|stellig|chiffres|dígitos|cifre|cijfer)\p{L}*|geschickt|gesendet|envoyé|reçu|enviamos|enviado|inviato|ricevuto|recebido|gestuurd|ontvangen)(?!\p{L})/iu;
+const VOUCHER = /coupon|voucher|promo|discount|gift|referr|invit|gutschein|rabatt/i;
+/** Whether it is a code that came by phone or mail, which most pages just call "the code". */
+function asksForSentCode({ type, name, id, label, inputmode, maxlength }: FieldInfo): boolean {
+  const said = (asWords(label).trim() || asWords(name).trim() || asWords(id).trim()).toLowerCase();
+  const words = said.split(" ");
+  const at = words.findIndex((word) => CODE.test(word));
+  const isPlain = (word = "the") => CODE.test(word) || SAYS_NOTHING.test(word);
+  if (at < 0 || !isPlain(words[at - 1]) || !isPlain(words[at + 1]) || VOUCHER.test(`${name} ${id} ${label}`)) return false;
+  const isShort = /^(?:numeric|tel)$/i.test(inputmode) || /^(?:tel|number)$/i.test(type) || /^[4-8]$/.test(maxlength);
+  return ON_ITS_WAY.test(said) || (isShort && words.every(isPlain));
+}
 
 /** Chromium itself tells passwords as dots. */
 const BETWEEN = /[\s•-]/;
@@ -153,6 +173,7 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
     type.toLowerCase() === "password" ||
     autocomplete.split(/\s+/).some((word) => AUTOCOMPLETE.test(word)) ||
     inCodeRow ||
+    asksForSentCode(field) ||
     (!HARMLESS_TYPE.test(type) && words.some((text) => !BESIDES.test(text) && (PROTECTED.test(text) || TAN.test(text))));
   return isProtected ? SENTENCE : null;
 }

@@ -196,7 +196,7 @@ test.each([
   for (const about of [{ isRow: true }, { isLink: true }]) expect(riskOf(words, about)?.category).toBe(category);
 });
 
-const field = { type: "text", inCodeRow: false, autocomplete: "", name: "", id: "", label: "" };
+const field = { type: "text", inCodeRow: false, autocomplete: "", name: "", id: "", label: "", inputmode: "", maxlength: "" };
 test.each([
   [{ type: "password" }, true],
   [{ autocomplete: "section-a cc-number" }, true],
@@ -234,6 +234,19 @@ test.each([
   [{ label: "Password hint" }, false],
   [{ label: "Pincode*", name: "pinCode" }, false],
   [{ label: "Cerca parola" }, false],
+  [{ label: "Enter the code", name: "code", inputmode: "numeric" }, true],
+  [{ label: "6-digit code", name: "code" }, true],
+  [{ label: "We sent a code to your phone ending 44", name: "input1" }, true],
+  [{ label: "Code eingeben", maxlength: "6" }, true],
+  [{ label: "Code à 6 chiffres" }, true],
+  [{ name: "code", type: "tel" }, true],
+  [{ label: "Enter code" }, false],
+  [{ label: "Enter the code", name: "coupon", maxlength: "8" }, false],
+  [{ label: "Voucher code we sent you" }, false],
+  [{ label: "6-digit product code", maxlength: "6" }, false],
+  [{ label: "ZIP code", name: "code", inputmode: "numeric", maxlength: "5" }, false],
+  [{ label: "Code postal", maxlength: "5" }, false],
+  [{ label: "Country code", type: "tel" }, false],
 ])("%j is protected: %s", (about, isProtected) => {
   expect(protectedFieldReason({ ...field, ...about }) !== null).toBe(isProtected);
 });

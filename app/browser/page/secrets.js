@@ -39,6 +39,8 @@
       autocomplete: attribute("autocomplete"),
       name: attribute("name"),
       id: attribute("id"),
+      inputmode: attribute("inputmode"),
+      maxlength: attribute("maxlength"),
       label: [...labels, ...["aria-label", "placeholder", "title"].map(attribute)].join(" "),
     };
     world.velmoTyped?.(JSON.stringify({ value, about }));

@@ -229,6 +229,8 @@
         autocomplete: element.autocomplete || element.getAttribute("autocomplete") || "",
         name: element.getAttribute("name") ?? "",
         id: element.id,
+        inputmode: element.getAttribute("inputmode") ?? "",
+        maxlength: element.getAttribute("maxlength") ?? "",
         label: labelOf(element),
         editable: isEditable(),
         manyLines: element.isContentEditable || element.matches("textarea"),

@@ -314,6 +314,16 @@ test("no click goes to a page within the page that the agent did not ask for", a
     expect(await click("Later")).toMatch(/^FAILED/);
     expect(await click("Plain")).toMatch(/^Clicked/);
     expect(await read("hits")).toEqual(["plain"]);
+    // However late the frame gets there, the press is not for it.
+    for (let delay = 60; delay <= 260; delay += 40) {
+      await read(`(() => {
+        const frame = late.querySelector("iframe");
+        frame.style.pointerEvents = "none";
+        late.onmousemove = () => { late.onmousemove = null; setTimeout(() => { frame.style.pointerEvents = "auto" }, ${delay}) };
+      })()`);
+      await click("Later");
+    }
+    expect(await read("hits")).toEqual(["plain"]);
   }
 });
 

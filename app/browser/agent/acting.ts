@@ -10,6 +10,7 @@ import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
+import { withOthersShut } from "./other-frames.ts";
 import type { Seen } from "./outline.ts";
 import { clean, describeTab, pageContent, quote } from "./page-content.ts";
 import {
@@ -49,6 +50,8 @@ const MESSAGE_FIELD =
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
 const IN_SECRET =
   "The user is filling in a password, code or card field on this page. Try again once they have finished, or ask them.";
+const IN_FRAME =
+  "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 
 type Collaborators = {
@@ -197,9 +200,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       refuseIfLost(tab);
       if (!pressed) continue;
       if (await isFrameAt(tab.connection, element, inside)) {
-        return failure(
-          "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.",
-        );
+        return failure(IN_FRAME);
       }
       if (pressed.isDisabled)
         return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
@@ -219,10 +220,15 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
       };
-      await press(1);
-      // What the person agreed to happens once. An element that is gone can't be looked at.
-      const isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
-      if (isTwice) await press(2);
+      let isTwice = false;
+      const isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
+        refuseIfLost(tab);
+        await press(1);
+        // What the person agreed to happens once. An element that is gone can't be looked at.
+        isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+        if (isTwice) await press(2);
+      });
+      if (isElsewhere) return failure(IN_FRAME);
       const text = clean(pressed.words).slice(0, 60);
       const why = agreed === null ? ": the first click changed what lies there" : "";
       const once = double === true && !isTwice ? ` once only${why}` : "";

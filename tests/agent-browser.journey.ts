@@ -493,9 +493,15 @@ test("text goes above the signature that a mail comes with, and above the mail t
     "<textarea aria-label=Mail>Bob!\n\n-- \nAnna</textarea>": "Bob!At 8? Yes.\n\n-- \nAnna",
     "<textarea aria-label=Mail>\n\nBob wrote:\n> Come?</textarea>": "At 8? Yes.\nBob wrote:\n> Come?",
     "<textarea aria-label=Mail>\n\nEggs </textarea>": "\nEggs At 8? Yes.",
+    "<textarea aria-label=Mail>Bob!\n\nOn Tuesday, Bob wrote:\n> Come?\n>\n> Bob</textarea>":
+      "Bob!At 8? Yes.\n\nOn Tuesday, Bob wrote:\n> Come?\n>\n> Bob",
+    "<textarea aria-label=Mail>Bob says\n> Come?\nAnd then</textarea>": "Bob says\n> Come?\nAnd thenAt 8? Yes.",
     [editor("<div><br></div><div>-- </div><div>Anna</div>")]: "At 8? Yes.\n--\nAnna",
     [editor("-- <br>Anna")]: "At 8? Yes.\n--\nAnna",
     [editor("<p>Bob!</p><p>-- </p><p>Anna</p>")]: "Bob!At 8? Yes.\n\n--\n\nAnna",
+    [editor("<div><br></div><div>Kind regards,</div><div>Anna</div>")]: "At 8? Yes.\nKind regards,\nAnna",
+    [editor("<div>Bob!</div><div>Bob (<a>b@example.com</a>) wrote:<br></div><blockquote>Come?</blockquote>")]:
+      "Bob!At 8? Yes.\nBob (b@example.com) wrote:\n\nCome?",
   };
   for (const [html, written] of Object.entries(mails)) {
     const { type, read } = await open(`<html lang="en">${html}`);

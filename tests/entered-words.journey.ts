@@ -180,6 +180,41 @@ test("a yes is good for what it named, and for nothing that the person writes me
   expect(asked()).toHaveLength(1);
 });
 
+test("a yes is good for one press, and buttons that do something beside the words need none", async () => {
+  await open(`<html lang="en"><nav><button>Inbox</button></nav><button>Play</button><textarea aria-label="Comment"></textarea>`);
+  await write(labelled("Comment"), "Wells");
+  expect(await click("Play")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+  person.agrees = true;
+  expect(await click("Inbox")).toMatch(/^Clicked/);
+  expect(asked()).toHaveLength(1);
+  person.agrees = false;
+  await isKept(reload, RELOAD, "Comment: “Wells”");
+});
+
+test("what the person has begun to write is neither replaced nor sent unasked", async () => {
+  await open('<html lang="en"><textarea aria-label="Message"></textarea>');
+  await write(labelled("Message"), "Wells");
+  await pause(2_000);
+  await isKept(() => type("Message", "At three", { clear: true }), "replace what you wrote on", "Message: “Wells”");
+  expect(await type("Message", " At three", { submit: true })).toMatch(/did not press Enter: The field also holds .*"Wells"/);
+  expect([asked(), await read(`${labelled("Message")}.value`)]).toEqual([[], "Wells At three"]);
+});
+
+test("a choice that leads to another page waits there for the person", async () => {
+  const url =
+    await open(`<html lang="en"><select aria-label="Currency" onchange="location = '${next}'"><option>Euro<option>Pound</select>
+    <label><input type="checkbox" onchange="location = '${next}'">In stock</label><textarea aria-label="Letter"></textarea>`);
+  await write(labelled("Letter"), "Wells");
+  const choose = async () => call("select_option", { ref: await find("Currency"), option: "Pound" });
+  for (const lose of [choose, () => click("In stock")]) await isKept(lose, LEAVE, "Letter: “Wells”");
+  expect([there(), await read(`${labelled("Letter")}.value`)]).toEqual([url, "Wells"]);
+  person.agrees = true;
+  expect(await choose()).toMatch(/^Chose/);
+  await expect.poll(there).toBe(next);
+  expect(asked()).toHaveLength(1);
+});
+
 test("what is written before a slow page is whole counts too", async () => {
   running.tabs.navigate(TAB, page(`<textarea aria-label="Letter"></textarea><script src="${page("")}"></script>`));
   await expect.poll(() => read(`${labelled("Letter")} !== null`)).toBe(true);
@@ -188,12 +223,12 @@ test("what is written before a slow page is whole counts too", async () => {
 });
 
 test("words in a frame of another site go with the page around it, and not with a press there", async () => {
-  const comment = `<textarea aria-label="Comment"></textarea><script>onfocus = () => document.querySelector("textarea").focus()</script>`;
-  await open(`<html lang="en"><a href="${next}">Next post</a><button>Like</button>
-    <iframe src="${page(comment, "localhost")}"></iframe>`);
-  await read("frames[0].focus()");
-  await pause(300);
+  const comment = `<body style="margin: 0"><textarea aria-label="Comment" oninput="parent.postMessage(value, '*')"></textarea>`;
+  await open(`<html lang="en"><a href="${next}">Next post</a><button>Like</button><iframe src="${page(comment, "localhost")}"></iframe>
+    <script>onmessage = ({ data }) => (document.title = data)</script>`);
+  await drag("document.querySelector('iframe')", 0);
   press(..."Wells");
+  await expect.poll(() => read("document.title")).toBe("Wells");
   expect(await click("Like")).toMatch(/^Clicked/);
   await isKept(() => click("Next post"), "click “Next post” on", "Comment: “Wells”");
 });

@@ -26,6 +26,8 @@ export type Press = {
   all: boolean;
   /** Where it is made in that frame; null for a key, which goes to what has the focus. */
   point: { x: number; y: number } | null;
+  /** Whether it changes what has the focus, and nothing else. */
+  isWriting?: boolean;
 };
 export type Entered = {
   kind: "letter" | "line" | "choice" | "drawing";
@@ -50,6 +52,3 @@ export async function enteredIn(page: WebContents, press: Press | null) {
   const frames = await ask<Entered[]>(page, "velmoUnsent", press, 2_000);
   return frames.flatMap((entered, frame) => entered.map((one) => ({ ...one, form: `${frame}.${one.form}` })));
 }
-
-/** Forgets what they entered at those times. */
-export const letGo = (page: WebContents, times: number[]) => ask(page, "velmoLetGo", times, 2_000);

@@ -37,7 +37,7 @@ import { asQuoted, describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
-import { askBeforeLosing } from "./unsent-words.ts";
+import { askBeforeLosing, chooseWithoutLosing, endDeed, ownWords } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -221,13 +221,18 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
       };
       let isTwice = false;
-      const isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
-        refuseIfLost(tab);
-        await press(1);
-        // What the person agreed to happens once. An element that is gone can't be looked at.
-        isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
-        if (isTwice) await press(2);
-      });
+      let isElsewhere = false;
+      const pressAll = async () => {
+        isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
+          refuseIfLost(tab);
+          await press(1);
+          // What the person agreed to happens once. An element that is gone can't be looked at.
+          isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+          if (isTwice) await press(2);
+        });
+      };
+      if (pressed.chooses) await chooseWithoutLosing(confirm, tab, pressAll);
+      else await pressAll();
       if (isElsewhere) return failure(IN_FRAME);
       const text = clean(pressed.words).slice(0, 60);
       const why = agreed === null ? ": the first click changed what lies there" : "";
@@ -335,9 +340,16 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element, ref));
     if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
       return failure("That field does not take the focus now.");
+    const { takes } = await wordsOf(tab.connection, element);
+    const writing = takes && { ...takes, point: null, isWriting: true };
+    if (clear === true && writing && (await askBeforeLosing(confirm, tab, "replace what you wrote on", writing))) {
+      if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
+    }
+    const own = clear !== true && writing ? await ownWords(tab, writing) : null;
     const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
-    if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
+    if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
     try {
+      if (own) refuse(own);
       await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
       if (!info.manyLines) await askIfLosing(tab, await wordsOf(tab.connection, element));
       // The focus may have gone elsewhere while the person was asked.
@@ -421,8 +433,11 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     // Some lists act at once.
     await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
     await announceAgent(tab.page, "text");
-    const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
-    if (!chosen) return failure(CHANGED);
+    let isChosen = false;
+    await chooseWithoutLosing(confirm, tab, async () => {
+      isChosen = (await on<Choice>(tab.connection, element, "choose", option, found)).chosen === true;
+    });
+    if (!isChosen) return failure(CHANGED);
     return report(tab, `Chose ${quote(found)}.`);
   }
 
@@ -501,6 +516,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         if (!isStillThere(tab)) return failure(CHANGED);
         throw error;
       } finally {
+        endDeed(tab.page);
         await caret?.giveBack();
         if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
         if (TAKES_FOCUS.has(name) && !caret) leaveCaret(tab.page);

@@ -126,6 +126,8 @@ export type Words = {
   isRow: boolean;
   /** What a press on it may take away; null for nothing. */
   takes: Omit<Press, "point"> | null;
+  /** Whether a press only makes a choice, as far as that can be seen. */
+  chooses: boolean;
   isDisabled: boolean;
   isEditable: boolean;
   language: string;
@@ -137,6 +139,7 @@ export const NO_WORDS: Words = {
   isLink: false,
   isRow: false,
   takes: null,
+  chooses: false,
   isDisabled: false,
   isEditable: false,
   language: "",

@@ -1,9 +1,10 @@
 /** Asks the person before the agent leads a page away, or empties it, in which they have entered something. */
+import { setTimeout as pause } from "node:timers/promises";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { type Sent, sentBy } from "../sent-words.ts";
-import { type Entered, enteredIn, letGo, type Press } from "../typed-words.ts";
+import { type Entered, enteredIn, type Press } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
-import { clean } from "./page-content.ts";
+import { clean, quote } from "./page-content.ts";
 import { asQuoted } from "./risk.ts";
 import { siteOf } from "./site-policy.ts";
 
@@ -72,11 +73,21 @@ type Asked = {
   press: Press | null;
 };
 
+/** What the person has let go of for what the agent does now, by the time when they changed it last. */
+const agreed = new WeakMap<ChosenTab["page"], number[]>();
+/** A yes is good for one deed: what is still there after it is theirs as before. */
+export const endDeed = (page: ChosenTab["page"]) => agreed.delete(page);
+
+async function unsentIn({ page }: Asked["tab"], press: Press | null): Promise<Entered[]> {
+  const entered = await enteredIn(page, press);
+  const given = agreed.get(page) ?? [];
+  return entered.filter((one) => !given.includes(one.at) && !isSent(one, entered, page.getURL(), sentBy(page)));
+}
+
 async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
   const { page, tabs, id } = tab;
   for (let isAsked = false; ; isAsked = true) {
-    const entered = await enteredIn(page, press);
-    const lost = entered.filter((one) => !isSent(one, entered, page.getURL(), sentBy(page)));
+    const lost = await unsentIn(tab, press);
     if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
     if (!lost.length) return isAsked;
     const more = lost.length > SHOWN ? [`and ${lost.length - SHOWN} more`] : [];
@@ -88,8 +99,7 @@ async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
     if (!ok) throw new Error(KEPT);
     if (!isStillThere(tab)) throw new Error(CHANGED);
     // What they entered while they were asked is a question of its own.
-    const named = lost.map(({ at }) => at);
-    await letGo(page, named);
+    agreed.set(page, [...(agreed.get(page) ?? []), ...lost.map(({ at }) => at)]);
   }
 }
 
@@ -99,3 +109,36 @@ async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
  */
 export const askBeforeLosing = (confirm: Asked["confirm"], tab: Asked["tab"], deed: string, press: Press | null = null) =>
   inQueue(tab.id, () => ask({ confirm, tab, deed, press }));
+
+/** What the field with the focus holds of the person's own, for the agent; null for nothing that isn't sent yet. */
+export async function ownWords(tab: Asked["tab"], press: Press): Promise<string | null> {
+  const [own] = await unsentIn(tab, press);
+  if (!own) return null;
+  return `The field also holds what the user wrote there themselves${own.words ? `: ${quote(own.words)}` : ""}. Ask them before you send it.`;
+}
+
+/** How soon a choice leads on, where it does. */
+const LEADS_ON_MS = 600;
+
+/** Makes a choice, which some pages take as a wish to go elsewhere: the way there waits for the person if they would lose something. */
+export async function chooseWithoutLosing(confirm: Asked["confirm"], tab: Asked["tab"], choose: () => Promise<unknown>) {
+  const { page } = tab;
+  if (!(await unsentIn(tab, null)).length) return void (await choose());
+  let wanted = "";
+  const hold = (event: { url: string; isMainFrame?: boolean; defaultPrevented?: boolean; preventDefault: () => void }) => {
+    if (event.isMainFrame === false || event.defaultPrevented) return;
+    event.preventDefault();
+    wanted = event.url;
+  };
+  page.on("will-navigate", hold);
+  try {
+    await choose();
+    for (const end = Date.now() + LEADS_ON_MS; !wanted && Date.now() < end; ) await pause(50);
+  } finally {
+    page.off("will-navigate", hold);
+  }
+  if (!wanted) return;
+  await askBeforeLosing(confirm, tab, "leave the page on");
+  // A failure shows itself in the tab.
+  void page.loadURL(wanted).catch(() => {});
+}

@@ -32,6 +32,8 @@
   /** The buttons of a form that leave it as it is. */
   const LEAVES =
     /^(?:[×✕✖✗⨯]$|[^\p{L}]*(?:cancel|close|back|clear|abbrechen|schließen|zurück|annuler|fermer|retour|précédent|cancelar|cerrar|volver|atrás|annulla|chiudi|indietro|fechar|voltar|limpar|annuleren|sluiten|terug)(?!\p{L}))/iu;
+  /** Where people choose what the page shows. */
+  const MENU = "nav, aside, [role=navigation], [role=menu], [role=menubar], [role=tree]";
   /** Where a value is chosen that goes into a field. */
   const LIST = "[role=listbox], [role=grid], [role=option]";
   /** What people sign in with is soon typed again, and sites have it taken by others. */
@@ -99,6 +101,19 @@
     if (LEAVES.test(button.getAttribute("aria-label") || textOf(button) || button.value)) return false;
     // Where there is no form, what leads elsewhere stands before the field.
     return place.matches("form") || isAfter(beside(place, field), there);
+  }
+
+  /** Whether a press may show something else in place of the field: other buttons, such as "Play", do something beside it. */
+  function mayReplace(/** @type {any} */ part, /** @type {Entry} */ { field }) {
+    if (part?.closest("[role=tab]")) return field.closest("[role=tabpanel]") !== null;
+    const button = part?.closest(BUTTON);
+    if (!button || button.closest(MENU)) return true;
+    if (LEAVES.test(button.getAttribute("aria-label") || textOf(button) || button.value)) {
+      const dialog = button.closest("dialog, [role=dialog], [role=alertdialog]");
+      return !dialog || dialog.contains(field);
+    }
+    const item = button.closest("li, tr, [role=row], [role=listitem]");
+    return item !== null && textOf(item).trim() === textOf(button).trim();
   }
 
   /** Whether a button sends a choice later, and it doesn't just change what is shown, as a filter does. */
@@ -260,9 +275,10 @@
 
   /**
    * What may be lost by a press in a frame, which is named by its place in those around it; with the whole page without one.
-   * `all` says that everything in the frame goes.
+   * `all` says that everything in the frame goes, and `isWriting` that only what has the focus is changed.
+   * @typedef {{ frame: number[], all: boolean, point: { x: number, y: number } | null, isWriting?: boolean }} Press
    */
-  world.velmoUnsent = (/** @type {{ frame: number[], all: boolean, point: { x: number, y: number } | null } | null} */ made) => {
+  world.velmoUnsent = (/** @type {Press | null} */ made) => {
     sweep();
     /** @type {any} */
     let frame = top;
@@ -275,8 +291,10 @@
       if (!made || made.all) return true;
       // What is pressed around a frame of another site has nothing to do with it.
       if (!isInside(frame, window)) return false;
+      const part = partAt(frame, made.point);
+      if (made.isWriting) return entry.field === part;
       // The next step may well be what is pressed.
-      return entry.field && !isAbout(partAt(frame, made.point), entry);
+      return entry.field && !isAbout(part, entry) && mayReplace(part, entry);
     };
     return held.filter(isLost).map((entry) => {
       read(entry);
@@ -289,9 +307,5 @@
       const said = kind === "letter" ? words.slice(0, 200) : "";
       return { kind, name, words: said, news: fresh.length ? fresh : all, since, at, pressed, form: places.indexOf(place) };
     });
-  };
-  /** The person has let go of what they entered at those times. */
-  world.velmoLetGo = (/** @type {number[]} */ times) => {
-    entries = entries.filter(({ at }) => !times.includes(at));
   };
 })();

@@ -149,12 +149,12 @@
   /** What only opens something, or makes a choice. */
   const CHOOSES =
     "summary, [aria-haspopup], [aria-expanded], [type=checkbox], [type=radio], [type=file], [role=checkbox], [role=radio], [role=switch]";
+  const isChoice = () => element.matches(CHOOSES) || (!isEditable() && element.closest("label") !== null);
   /** What a press may take away: in which frame, and whether everything there; null where it takes nothing. */
   function takes() {
     const here = { frame: placeOf(window), all: element.type === "reset" };
     if (!element.matches("a[href], area[href]")) {
-      const isChoice = element.matches(CHOOSES) || (!isEditable() && element.closest("label"));
-      return isChoice || !(element.matches(ACTIONABLE) || hasHand(element)) ? null : here;
+      return isChoice() || !(element.matches(ACTIONABLE) || hasHand(element)) ? null : here;
     }
     if (element.matches("[download]") || !/^(?:https?|javascript):$/.test(element.protocol)) return null;
     const isWithin = element.href.split("#")[0] === location.href.split("#")[0] && element.href.includes("#");
@@ -181,29 +181,53 @@
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
       ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
     ]);
+  /** The line with which a mail begins to end: its greeting, a signature, or the mail that is answered. */
+  const ENDING =
+    /^[^\S\n]*(?:--|_{5,}|-{3,}[^-\n]+-{3,}|(?:(?:(?:kind|best|warm) )?regards|best wishes|(?:yours )?sincerely|mit freundlichen grüßen|(?:viele|liebe|beste|herzliche) grüße|cordialement|bien à vous|(?:un )?saludos?|cordiali saluti|(?:com os melhores )?cumprimentos|met vriendelijke groet(?:en)?),?)[^\S\n]*$/im;
   /** Where a person would go on writing: above the signature that a mail comes with, and above the mail that is answered. */
   function endOfWords() {
     const words = valueNow(element);
     const isEditor = element.isContentEditable;
     const end = [element, isEditor ? element.childNodes.length : words.length];
-    const signature = /^--[^\S\n]*$/m.exec(words);
     const isAnswer = /^>/m.test(words) || element.querySelector("blockquote") !== null;
-    if (!signature && !isAnswer) return end;
-    if (/^(?:\s*\n|--)/.test(words)) return [element, 0];
-    if (!signature) return end;
-    const before = words.slice(0, signature.index).trimEnd();
-    if (!isEditor) return [element, before.length];
-    /** @type {any} */
-    let last = null;
-    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-      const said = text.nodeValue ?? "";
-      const at = said.search(/^--\s*$/m);
-      if (said.slice(0, at < 0 ? said.length : at).trim())
-        last = [text, said.slice(0, at < 0 ? said.length : at).trimEnd().length];
-      if (at >= 0) break;
+    if (!isAnswer && !ENDING.test(words)) return end;
+    if (/^\s*\n/.test(words)) return [element, 0];
+    /** What is written, piece by piece, with the length of each. @type {[any, number][]} */
+    const pieces = [];
+    let isWhole = true;
+    const add = (/** @type {any} */ piece, /** @type {string} */ said) => {
+      const at = said.search(ENDING);
+      const own = (at < 0 ? said : said.slice(0, at)).trimEnd();
+      if (own) pieces.push([piece, own.length]);
+      isWhole = at < 0;
+    };
+    if (isEditor) {
+      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+      while (isWhole && texts.nextNode()) add(texts.currentNode, texts.currentNode.nodeValue ?? "");
+    } else {
+      let from = 0;
+      for (const line of words.split("\n")) {
+        if (isWhole) add(from, line);
+        from += line.length + 1;
+      }
     }
-    return last ?? end;
+    const saidBy = (/** @type {any} */ piece) => (isEditor ? piece.nodeValue : words.slice(piece).split("\n", 1)[0]);
+    const isQuoted = (/** @type {any} */ piece) =>
+      /^\s*>/.test(saidBy(piece)) || (isEditor && piece.parentElement.closest("blockquote"));
+    const all = pieces.length;
+    while (pieces.length && isQuoted(pieces.at(-1)?.[0])) pieces.pop();
+    if (isWhole && pieces.length === all) return end;
+    const introduction = pieces.length < all ? pieces.at(-1)?.[0] : undefined;
+    if (introduction !== undefined && /:\s*$/.test(saidBy(introduction))) {
+      let piece = pieces.pop()?.[0];
+      // "On Tuesday, Bob wrote:" may have an address in its midst.
+      const line = isEditor && piece.parentElement.closest("div, p, td");
+      const goesOn = () => piece.previousSibling?.nodeName !== "BR" && line.contains(pieces.at(-1)?.[0] ?? null);
+      while (line && line !== element && goesOn()) piece = pieces.pop()?.[0];
+    }
+    const last = pieces.at(-1);
+    if (!last) return [element, 0];
+    return isEditor ? last : [element, last[0] + last[1]];
   }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
@@ -286,6 +310,7 @@
       isLink: isPlainLink(),
       isRow: isRow(),
       takes: takes(),
+      chooses: isChoice(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
       isEditable: isEditable() || element.matches("select"),
@@ -363,7 +388,7 @@
         else element.setSelectionRange(place[1], place[1]);
       };
       goThere();
-      if (!/^--/.test(valueNow())) return true;
+      if (place[0] !== element || place[1] !== 0 || /^\s*(?:\n|$)/.test(valueNow())) return true;
       document.execCommand(element.isContentEditable ? "insertParagraph" : "insertText", false, "\n\n");
       goThere();
       return true;

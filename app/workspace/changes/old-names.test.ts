@@ -1,30 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { basename, dirname, join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
-import { ChangeTracker } from "./turn-changes.ts";
-
-let base: string;
-let dir: string;
-let trash: string;
-let tracker: ChangeTracker;
-let removed = 0;
-
-beforeEach(() => {
-  base = mkdtempSync(join(tmpdir(), "velmo-names-"));
-  dir = join(base, "project");
-  trash = join(base, "trash");
-  for (const folder of [dir, trash]) mkdirSync(folder);
-  restart();
-});
-
-function restart() {
-  tracker = new ChangeTracker(join(base, "backups"), {
-    trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
-  });
-}
-const trashed = () => readdirSync(trash).map((name) => name.replace(/^\d+ /, ""));
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { backups, base, dir, restart, tracker, trashed } from "./fixture.ts";
 
 /** Nothing but what they are on the disk tells these files apart: all have one size and one time. */
 function put(names: string) {
@@ -141,7 +119,7 @@ test("the new folder that took an old one's name goes, and the old one has it ag
   const before = everything();
   await run(["mv site site-old", "mkdir -p site/parts && echo new > site/a.jpg && cp site-old/a.jpg site/parts"]);
   const after = everything();
-  expect([await undo(), everything(), trashed().sort()]).toEqual([[], before, ["a.jpg", "a.jpg"]]);
+  expect([await undo(), everything(), trashed()]).toEqual([[], before, ["a.jpg", "a.jpg"]]);
   restart();
   expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
   expect(everything()).toEqual(after);
@@ -209,7 +187,7 @@ test.each<[what: string, renames: string[]]>([
   await run(["mv c.jpg d.jpg", "mv b.jpg c.jpg", "mv a.jpg b.jpg", "mv d.jpg a.jpg"]);
   const nameOf = (name: string) => join(dir, name.startsWith(".") ? `${name}.jpg.velmo-aside-0a1b2c3d` : `${name}.jpg`);
   for (const [from, to] of renames.map((line) => line.split(" ").map(nameOf))) renameSync(from!, to!);
-  const backup = join(base, "backups/ses_1.json");
+  const backup = join(backups, "ses_1.json");
   writeFileSync(backup, readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true'));
   restart();
   expect([await undo(), everything(), trashed()]).toEqual([[], before, []]);
@@ -222,7 +200,7 @@ test("an undo that was cut off after folders had their names again goes on from 
   const after = everything();
   renameSync(join(dir, "lib/pics"), join(dir, "lib/img"));
   renameSync(join(dir, "lib"), join(dir, "src"));
-  const backup = join(base, "backups/ses_1.json");
+  const backup = join(backups, "ses_1.json");
   writeFileSync(backup, readFileSync(backup, "utf8").replace('"undoing":false', '"undoing":true'));
   restart();
   expect([await undo(), everything()]).toEqual([[], before]);

@@ -34,10 +34,11 @@ export type FolderSnapshot = {
   at: number;
 };
 
-type Options = {
+export type Limits = typeof LIMITS;
+export type LookOptions = {
   /** An earlier snapshot: what did not change since is not read again. */
   reuse?: FolderSnapshot;
-  limits?: typeof LIMITS;
+  limits?: Partial<Limits>;
   /** Paths that are looked at before all others, however large the folder is. */
   first?: Iterable<string>;
 };
@@ -52,7 +53,8 @@ export const emptySnapshot = (): FolderSnapshot => ({
 });
 
 /** Everything in a folder as it is now, with the texts of its text files. What looks like a secret is never read. */
-export async function snapshotFolder(dir: string, { reuse, limits = LIMITS, first = [] }: Options = {}): Promise<FolderSnapshot> {
+export async function snapshotFolder(dir: string, { reuse, first = [], ...options }: LookOptions = {}): Promise<FolderSnapshot> {
+  const limits = { ...LIMITS, ...options.limits };
   const snapshot: FolderSnapshot = { ...emptySnapshot(), at: Date.now() };
   const { items, unknown, missing, vanished } = snapshot;
   const root = await realpath(dir).catch(() => null);

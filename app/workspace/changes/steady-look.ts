@@ -2,7 +2,7 @@
  * Looking at a folder takes a while, and what gets another name meanwhile may be met under both names or under neither. So nothing
  * counts as gone, or as moved, before a second look says the same.
  */
-import { type FolderSnapshot, identityOf, isKnown, snapshotFolder } from "./snapshot.ts";
+import { type FolderSnapshot, identityOf, isKnown, type LookOptions, snapshotFolder } from "./snapshot.ts";
 
 /** In a folder that never rests, what is still in doubt waits for the next time. */
 const MOST_LOOKS = 5;
@@ -12,14 +12,18 @@ const LONGEST_MS = 5_000;
 type Steady = { now: FolderSnapshot; unsettled: boolean };
 
 /** The folder as it is now, after `seen`. */
-export async function lookSteadily(dir: string, seen: FolderSnapshot | null, first: Iterable<string>): Promise<Steady> {
+export async function lookSteadily(
+  dir: string,
+  seen: FolderSnapshot | null,
+  options: Omit<LookOptions, "reuse">,
+): Promise<Steady> {
   const until = Date.now() + LONGEST_MS;
-  let now = await snapshotFolder(dir, { reuse: seen ?? undefined, first });
+  let now = await snapshotFolder(dir, { ...options, reuse: seen ?? undefined });
   if (!seen) return { now, unsettled: false };
   let doubts = doubtsAbout(seen, now);
   let fresh = [...doubts];
   for (let looks = 1; fresh.length > 0 && looks < MOST_LOOKS && (looks === 1 || Date.now() < until); looks++) {
-    const next = await snapshotFolder(dir, { reuse: now, first });
+    const next = await snapshotFolder(dir, { ...options, reuse: now });
     const later = doubtsAbout(seen, next);
     fresh = [...later].filter((path) => !doubts.has(path));
     [now, doubts] = [next, later];

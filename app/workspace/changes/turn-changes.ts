@@ -15,7 +15,7 @@ import { keepOriginals } from "./keep-originals.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { noteFoldersBack, putBack, removeUnfinished, type Trash } from "./put-back.ts";
 import { changedBy } from "./put-file.ts";
-import { contentOf, contentsAt, type FolderSnapshot, isKnown } from "./snapshot.ts";
+import { contentOf, contentsAt, type FolderSnapshot, isKnown, type Limits } from "./snapshot.ts";
 import { lookSteadily } from "./steady-look.ts";
 import {
   addDifferences,
@@ -90,12 +90,14 @@ export type ListedChanges = {
   putBack: number;
 };
 
-type Options = {
+export type TrackerOptions = {
   trash?: Trash;
   /** Some task's list changed. */
   onChange?: () => void;
   /** What the person calls a task. */
   titleOf?: (task: string) => Promise<string | null>;
+  /** How much of a folder is looked at. */
+  limits?: Partial<Limits>;
 };
 
 /**
@@ -108,6 +110,7 @@ export class ChangeTracker {
   onChange: () => void;
   readonly #trash: Trash;
   readonly #titleOf;
+  readonly #limits;
   readonly #stateDir: string;
   readonly #backups;
   readonly #journals;
@@ -121,10 +124,11 @@ export class ChangeTracker {
   #ending = false;
   #queue: Promise<unknown>;
 
-  constructor(stateDir: string, { trash, onChange = () => {}, titleOf = async () => null }: Options = {}) {
+  constructor(stateDir: string, { trash, onChange = () => {}, titleOf = async () => null, limits }: TrackerOptions = {}) {
     this.#trash = trash ?? (() => Promise.reject(new Error("There is no trash here.")));
     this.onChange = onChange;
     this.#titleOf = titleOf;
+    this.#limits = limits;
     this.#stateDir = stateDir;
     this.#backups = createBackups(stateDir);
     this.#journals = createJournals(stateDir);
@@ -453,7 +457,7 @@ export class ChangeTracker {
     clearTimeout(watch.again);
     const { dir, seen } = watch;
     const began = Date.now();
-    const { now, unsettled } = await lookSteadily(dir, seen, watch.named);
+    const { now, unsettled } = await lookSteadily(dir, seen, { first: watch.named, limits: this.#limits });
     const isAway = now.unknown.has("");
     if (!seen) watch.seen = now;
     else if (!isAway) {

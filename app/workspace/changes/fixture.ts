@@ -1,0 +1,75 @@
+/** For tests: a project's folder with a tracker that watches it, made anew for each test, and what a task does there. */
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { beforeEach } from "vitest";
+import { ChangeTracker, type TrackerOptions } from "./turn-changes.ts";
+
+export let base: string;
+export let dir: string;
+export let backups: string;
+export let trash: string;
+export let tracker: ChangeTracker;
+
+beforeEach(() => {
+  base = mkdtempSync(join(tmpdir(), "velmo-changes-"));
+  dir = join(base, "project");
+  backups = join(base, "change-backups");
+  trash = join(base, "trash");
+  for (const folder of [dir, trash]) mkdirSync(folder);
+  restart();
+});
+
+let removed = 0;
+/** As the application does after it was ended, or cut off. */
+export function restart(options: TrackerOptions = {}) {
+  tracker = new ChangeTracker(backups, {
+    trash: async (item) => renameSync(item, join(trash, `${++removed} ${basename(item)}`)),
+    titleOf: async (task) => `Shop ${task}`,
+    ...options,
+  });
+}
+export const trashed = () =>
+  readdirSync(trash)
+    .map((name) => name.replace(/^\d+ /, ""))
+    .sort();
+
+export function put(path: string, content: string | Uint8Array) {
+  mkdirSync(dirname(join(dir, path)), { recursive: true });
+  writeFileSync(join(dir, path), content);
+}
+export const remove = (path: string) => rmSync(join(dir, path), { recursive: true });
+export const text = (path: string) => readFileSync(join(dir, path), "utf8");
+/** Everything in the folder, with its content. */
+export const everything = () =>
+  Object.fromEntries(
+    readdirSync(dir, { recursive: true, encoding: "utf8" })
+      .sort()
+      .map((path) => [path, statSync(join(dir, path)).isDirectory() ? "folder" : text(path)]),
+  );
+
+let calls = 0;
+/** A tool of a task works: a command, or one that writes the paths that it names. */
+export async function tool(
+  work: () => unknown,
+  { task = "ses_1", paths = null as string[] | null, command = "", created = undefined as string | undefined } = {},
+) {
+  // The engine's tools do not follow each other within the tick of a disk's clock.
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  const id = `call_${++calls}`;
+  const start = Date.now();
+  const named = paths?.map((path) => join(dir, path));
+  tracker.toolBegan({ id, task, dir, start, paths: named ?? null, command, isProcess: false });
+  await work();
+  return tracker.toolEnded(id, Date.now(), created && join(dir, created));
+}
+export async function turn(work: () => unknown, task = "ses_1") {
+  await tracker.begin(task, dir);
+  await tool(work, { task });
+  return tracker.finish(task);
+}
+export const listed = async (task = "ses_1", folder = dir) =>
+  (await tracker.list(task, folder)).changes.map(
+    ({ path, from, status, edited, shared }) =>
+      `${from ? `${from} →` : status} ${path}${edited ? " (edited)" : ""}${shared ? " (shared)" : ""}`,
+  );

@@ -1,0 +1,300 @@
+/** What is kept of files as they were before a task, and what is not. */
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import {
+  backups,
+  base,
+  dir,
+  everything,
+  listed,
+  put,
+  remove,
+  restart,
+  text,
+  tool,
+  tracker,
+  trash,
+  trashed,
+  turn,
+} from "./fixture.ts";
+import { snapshotFolder } from "./snapshot.ts";
+
+beforeEach(() => {
+  put("a.txt", "one\ntwo\n");
+  put("b.txt", "\uFEFFb\r\n");
+});
+
+test("secrets, binaries, large files and what tools make are never copied", async () => {
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
+  const hidden = [".env", "key.txt", "large.txt", "picture.png", "node_modules/x.js", ".git/config", "link"];
+  const change = (mark: string) => {
+    put(".env", `hidden ${mark}`);
+    put("key.txt", `hidden ${mark} ${secret}`);
+    put("large.txt", `hidden ${mark}`.repeat(60_000));
+    put("picture.png", Buffer.from(`hidden ${mark}\0`));
+    put("node_modules/x.js", `hidden ${mark}`);
+    put(".git/config", `hidden ${mark}`);
+    put(".a.txt.velmo-save-0a1b2c3d", `hidden ${mark}`);
+  };
+  await turn(() => {
+    change("one");
+    symlinkSync(base, join(dir, "link"));
+    put("a.txt", "seen");
+  });
+  await turn(() => change("two"));
+  await turn(() => hidden.forEach(remove));
+  expect(await listed()).toEqual(["modified a.txt"]);
+  const kept = readdirSync(backups, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "utf8"));
+  expect([kept.length, texts.join().includes("hidden")]).toEqual([2, false]);
+  expect(statSync(join(backups, "ses_1.json")).mode & 0o777).toBe(0o600);
+});
+
+test("rejecting everything in a folder too large to read whole removes no file that was there", async () => {
+  restart({ limits: { files: 50 } });
+  for (let n = 0; n < 60; n++) put(`many/${n}.txt`, `${n}`);
+  const paths = readdirSync(join(dir, "many"));
+  await turn(() => {
+    for (const path of paths.slice(0, 10)) remove(`many/${path}`);
+    put("a.txt", "task");
+  });
+  expect((await tracker.list("ses_1", dir)).truncated).toBe(true);
+  expect(await listed()).toContain("modified a.txt");
+  await tracker.reject("ses_1", dir, null);
+  expect(paths.slice(10).filter((path) => !existsSync(join(dir, "many", path)))).toEqual([]);
+  expect(text("a.txt")).toBe("one\ntwo\n");
+  await tracker.accept("ses_1", dir, null);
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [] });
+});
+
+test("in a folder too large to read whole, what the task's own tools name is tracked all the same", async () => {
+  restart({ limits: { files: 50 } });
+  for (let n = 0; n < 50; n++) put(`many/${n}.txt`, `${n}`);
+  put("many/zz/last.txt", "old");
+  put("many/zz/other.txt", "old");
+  put("many/zy/old.txt", "old");
+  await tracker.begin("ses_1", dir);
+  tracker.toolReads("ses_1", join(dir, "many/zz/last.txt"));
+  await tracker.refresh("ses_1");
+  await tool(() => put("many/zz/last.txt", "new"), { paths: ["many/zz/last.txt"] });
+  await tool(() => put("many/zz/new.txt", "new"), { paths: ["many/zz/new.txt"], created: "many/zz/new.txt" });
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["modified many/zz/last.txt", "added many/zz/new.txt"]);
+  await tracker.reject("ses_1", dir, null);
+  expect([text("many/zz/last.txt"), readdirSync(join(dir, "many/zz"))]).toEqual(["old", ["last.txt", "other.txt"]]);
+
+  await tracker.begin("ses_2", dir);
+  const moved = [join(dir, "many/zz/last.txt"), join(dir, "many/zz/moved.txt")] as const;
+  for (const [intent, work] of [
+    [{ paths: [] as string[], command: "mv many/zz/last.txt many/zz/moved.txt" }, () => renameSync(...moved)],
+    [{ command: "cd many/zz && rm other.txt" }, () => remove("many/zz/other.txt")],
+    [{ command: "rm -rf many/zy" }, () => remove("many/zy")],
+  ] as const) {
+    await tracker.keepFirst("ses_2", intent);
+    await tool(work, { task: "ses_2" });
+  }
+  await tracker.finish("ses_2");
+  expect(await listed("ses_2")).toEqual([
+    "deleted many/zy/old.txt",
+    "many/zz/last.txt → many/zz/moved.txt",
+    "deleted many/zz/other.txt",
+  ]);
+  expect((await tracker.reject("ses_2", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(["zy/old.txt", "zz/last.txt", "zz/other.txt"].map((path) => text(`many/${path}`))).toEqual(["old", "old", "old"]);
+});
+
+test("the earlier text of a file that is no text any more is kept; what nobody has a copy of is only counted", async () => {
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
+  put("shrinks.txt", "x".repeat(600 * 1024));
+  put("grows.txt", "small");
+  put("photo.png", Buffer.from("one\0"));
+  symlinkSync("a.txt", join(dir, "link.txt"));
+  await turn(() => {
+    put("shrinks.txt", "x");
+    put("grows.txt", "x".repeat(600 * 1024));
+    put("a.txt", secret);
+    put("photo.png", Buffer.from("two\0"));
+    put("new.png", Buffer.from("new\0"));
+    for (const path of ["b.txt", "link.txt"]) remove(path);
+    symlinkSync("a.txt", join(dir, "b.txt"));
+    put("link.txt", "no link");
+  });
+  expect(await listed()).toEqual([
+    "modified a.txt",
+    "modified b.txt",
+    "modified grows.txt",
+    "modified link.txt",
+    "added new.png",
+  ]);
+  expect((await tracker.list("ses_1", dir)).lost).toEqual(["photo.png", "shrinks.txt"]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect([text("a.txt"), text("b.txt"), text("grows.txt"), readlinkSync(join(dir, "link.txt"))]).toEqual([
+    "one\ntwo\n",
+    "\uFEFFb\r\n",
+    "small",
+    "a.txt",
+  ]);
+  expect(trashed()).toEqual(["a.txt", "b.txt", "grows.txt", "link.txt", "new.png"]);
+});
+
+test("a picture or long text that a tool replaces comes back, and so does the task's work on it", async () => {
+  const photo = Buffer.from("only copy\0");
+  const long = "line\n".repeat(200_000);
+  const bytes = (path: string) => readFileSync(join(dir, path));
+  const secret = `-----BEGIN PRIVATE ${"KEY-----"}`;
+  for (const path of ["photo.png", "moved over.png", "shots/one.png"]) put(path, photo);
+  put("new.png", Buffer.from("another\0"));
+  put("long.txt", long);
+  put("key.txt", secret);
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  const paths = ["photo.png", "moved over.png", "long.txt", "a.txt", "key.txt", "not there"];
+  // Of a secret there is no copy: the person has to be asked.
+  expect(await tracker.keepFirst("ses_1", { paths: paths.map((path) => join(dir, path)) })).toEqual(["key.txt"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm -rf shots" })).toEqual([]);
+  await tool(() => {
+    put("photo.png", "x");
+    put("long.txt", `${long}more`);
+    renameSync(join(dir, "new.png"), join(dir, "moved over.png"));
+    remove("shots/one.png");
+  });
+  await tracker.finish("ses_1");
+  const after = everything();
+  const all = ["modified long.txt", "new.png → moved over.png", "modified photo.png", "deleted shots/one.png"];
+  expect([await listed(), (await tracker.list("ses_1", dir)).lost]).toEqual([all, []]);
+  for (const run of ["first", "second"]) {
+    restart();
+    expect([run, (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)]).toEqual([run, []]);
+    expect([everything(), bytes("photo.png").equals(photo)]).toEqual([before, true]);
+    expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
+    expect([everything(), await listed()]).toEqual([after, all]);
+  }
+  await tracker.accept("ses_1", dir, null);
+  const kept = readdirSync(join(backups, "copies"), { recursive: true, withFileTypes: true });
+  expect(kept.filter((entry) => entry.isFile())).toEqual([]);
+});
+
+test("of a deleted task nothing is kept; its work stays, and what nobody else has of the files before it lies in the trash", async () => {
+  put("shots/one.png", Buffer.from("only copy\0"));
+  await tracker.begin("ses_1", dir);
+  await tracker.keepFirst("ses_1", { command: "rm -rf shots" });
+  await tool(() => {
+    remove("shots");
+    put("a.txt", "of the task");
+    renameSync(join(dir, "b.txt"), join(dir, "c.txt"));
+  });
+  await tracker.finish("ses_1");
+  await turn(() => put("other.txt", "of another task"), "ses_11");
+  const after = everything();
+  restart();
+  await tracker.forget("ses_1");
+  const left = readdirSync(backups, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect([everything(), left.map(({ name }) => name), await listed("ses_1")]).toEqual([after, ["ses_11.json"], []]);
+  const kept = join(trash, readdirSync(trash)[0]!);
+  expect([trashed(), readdirSync(kept, { recursive: true }).sort()]).toEqual([
+    ["project before a deleted task"],
+    ["a.txt", "shots", "shots/one.png"],
+  ]);
+  expect([readFileSync(join(kept, "a.txt"), "utf8"), readFileSync(join(kept, "shots/one.png"), "utf8")]).toEqual([
+    "one\ntwo\n",
+    "only copy\0",
+  ]);
+});
+
+test.each([
+  "rm -f *",
+  "rm *.{png,txt}",
+  'for f in *; do rm "$f"; done',
+  "find . -type f -exec rm {} +",
+  "git checkout -- . && git clean -fd",
+  "./tidy.sh",
+  "rm IMG\\ 1.png shots/2.png && shred long.txt",
+])("pictures and long texts come back after %j", async (command) => {
+  put("IMG 1.png", Buffer.from("only copy\0"));
+  put("shots/2.png", Buffer.from("another\0"));
+  put("long.txt", "line\n".repeat(200_000));
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command })).toEqual([]);
+  await tool(
+    () =>
+      Object.keys(before)
+        .filter((path) => path.includes("."))
+        .forEach(remove),
+    { command },
+  );
+  await tracker.finish("ses_1");
+  expect((await tracker.list("ses_1", dir)).lost).toEqual([]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual(before);
+});
+
+test("what is too large for a copy is told before a command runs, and so is a secret that it names", async () => {
+  put("video.mp4", "");
+  truncateSync(join(dir, "video.mp4"), 300 * 1024 * 1024);
+  put(".env", "KEY=1");
+  put("small.png", Buffer.from("small\0"));
+  await tracker.begin("ses_1", dir);
+  expect(await tracker.keepFirst("ses_1", { command: "npm test" })).toEqual(["video.mp4"]);
+  expect(await tracker.keepFirst("ses_1", { command: "rm .env" })).toEqual([".env", "video.mp4"]);
+  await tracker.finish("ses_1");
+});
+
+test("who lists changes whose earlier texts the disk does not take is told, until it does", async () => {
+  writeFileSync(backups, "in the way");
+  await turn(() => put("a.txt", "task"));
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ unsaved: true, changes: [{ path: "a.txt" }] });
+  rmSync(backups);
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ unsaved: false });
+  restart();
+  await tracker.reject("ses_1", dir, null);
+  expect(text("a.txt")).toBe("one\ntwo\n");
+});
+
+test("a person's files in a folder called out or build come back; what a project builds is left alone, and that is told", async () => {
+  put("out/letter.txt", "dear all");
+  put("build/photo.png", Buffer.from("only copy\0"));
+  put("app/package.json", "{}");
+  put("app/dist/app.js", "built");
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  const command = "rm -rf out build app/dist";
+  expect(await tracker.keepFirst("ses_1", { command })).toEqual(["app/dist"]);
+  await tool(() => ["out", "build"].forEach(remove), { command });
+  await tool(() => put("app/dist/app.js", "built again"));
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["deleted build/photo.png", "deleted out/letter.txt"]);
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual({ ...before, "app/dist/app.js": "built again" });
+});
+
+test("a text that is kept does not keep the pictures beside it in memory", async () => {
+  for (let n = 0; n < 5; n++) put(`${n}.png`, new Uint8Array(100_000));
+  const { items } = await snapshotFolder(dir);
+  expect(items.get("a.txt")!.bytes!.buffer.byteLength).toBeLessThan(1_000);
+});
+
+test("however many files a task changed, all can be put back after a restart; a broken backup is an empty list", async () => {
+  await turn(() => {
+    for (let n = 0; n < 600; n++) put(`many/${n}.txt`, "new");
+  });
+  restart();
+  expect((await listed()).length).toBe(600);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(readdirSync(dir).sort()).toEqual(["a.txt", "b.txt"]);
+  writeFileSync(join(backups, "ses_1.json"), "{");
+  restart();
+  expect(await listed()).toEqual([]);
+});

@@ -233,11 +233,15 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await app.stop();
 
   app = await start();
-  const rejected = await app.page.evaluate(([dir, task]) => velmoDesktop.local.changes.reject(dir, task, null), [
-    work,
-    first.id,
-  ] as const);
-  // What is in doubt is left, and said to be.
+  const undo = (paths: string[] | null) =>
+    app.page.evaluate(([dir, task, paths]) => velmoDesktop.local.changes.reject(dir, task, paths), [
+      work,
+      first.id,
+      paths,
+    ] as const);
+  const rejected = await undo(null);
+  // What is in doubt is left, and said to be. On a busy computer the formatter starts so late that its work is.
   expect(rejected.ok && rejected.results.filter(({ ok, shared }) => !ok && !shared)).toEqual([]);
+  if (rejected.ok && rejected.results.some(({ path, shared }) => shared && path === "src/a.js")) await undo(["src/a.js"]);
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });

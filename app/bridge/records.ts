@@ -39,7 +39,15 @@ export type FileChange = {
   /** Its texts are still being compared. */
   pending?: boolean;
 };
-export type RejectedChange = { path: string; ok: boolean; error?: string; conflict?: boolean; shared?: boolean };
+export type RejectedChange = {
+  path: string;
+  ok: boolean;
+  error?: string;
+  conflict?: boolean;
+  shared?: boolean;
+  /** It changed after Velmo had ended in the middle of the task's work: more likely it is the person's. */
+  unfollowed?: boolean;
+};
 
 /** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */
 export type Draft = { path: string; version: string | null; bom: boolean; saved: string; draft: string };

@@ -157,8 +157,8 @@ async function read(file: string): Promise<LeftWork | null> {
 }
 
 /**
- * Its commands may have gone on without it, and a tool may have begun that it never heard of. What they did around the end is
- * theirs; what came later may as well be somebody else's.
+ * Its commands may have gone on without it, and a tool may have begun that it never heard of. But for what the commands did that ran
+ * around the end, all this may as well be the person's.
  */
 function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): Writing[] {
   const known = writings.map(({ paths, start, end, ...writing }) => ({
@@ -167,7 +167,11 @@ function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: numbe
     start: start ?? Number.POSITIVE_INFINITY,
     end: end ?? aliveUntil + ALIVE_MS,
   }));
-  const times = { start: aliveUntil - ALIVE_MS, end: Number.POSITIVE_INFINITY };
-  const after = tasks.map((task) => ({ task, dir, paths: null, command: "", isProcess: false, ...times }));
+  const anything = { dir, paths: null, command: "", isProcess: false, end: Number.POSITIVE_INFINITY };
+  const wasAtWork = writings.some(({ paths, end }) => paths === null && end === null);
+  const after = [
+    ...tasks.map((task) => ({ ...anything, task, start: aliveUntil - ALIVE_MS })),
+    { ...anything, task: null, start: aliveUntil + (wasAtWork ? ALIVE_MS : -ALIVE_MS) },
+  ];
   return [...known, ...after];
 }

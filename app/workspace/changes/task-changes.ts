@@ -34,13 +34,16 @@ function originOf(entries: Changes, moved: ReadonlySet<string | undefined>, path
 }
 
 /** Joins what a task did at one time to what it did before. */
-export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
+export function addDifferences(
+  { entries }: TaskChanges,
+  differences: readonly (Difference & { shared: boolean; unfollowed: boolean })[],
+) {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const origins = new Map(
     differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, moved, from)]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared, unfollowed } of differences) {
     const entry = entries.get(path);
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
@@ -53,6 +56,7 @@ export function addDifferences({ entries }: TaskChanges, differences: readonly (
       newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
+      ...((unfollowed || known?.unfollowed) && { unfollowed: true }),
     };
     if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode(next)) entries.delete(path);
     else entries.set(path, next);

@@ -438,6 +438,18 @@ test("after a crash in the middle of a command, all that it did is there to put 
   expect(everything()).toEqual(before);
 });
 
+test("what changed around a crash while no tool worked may be the person's, and so may all that came later", async () => {
+  await tracker.begin("ses_1", dir);
+  await tool(() => put("a.txt", "of the task"), { paths: ["a.txt"] });
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  put("letter.txt", "of the person");
+  restart();
+  expect(await listed()).toEqual(["modified a.txt", "added letter.txt (shared)"]);
+  const left = (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok);
+  expect(left).toMatchObject([{ path: "letter.txt", shared: true, unfollowed: true }]);
+  expect(text("a.txt")).toBe("one\ntwo\n");
+});
+
 test("a folder that is away when a turn begins or ends does not count as empty", async () => {
   const away = join(base, "away");
   renameSync(dir, away);

@@ -48,6 +48,9 @@ const LONGEST_WAIT_FOR_OPENING = 8_000;
 type Happening = Difference &
   FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
+/** What a task did, or may have done. */
+type Claimed = Happening & { shared: boolean; unfollowed: boolean };
+
 type WrittenGuess = Guess & Pick<Difference, "written">;
 
 /** A folder in which tasks work, as it was when it was last looked at. */
@@ -504,7 +507,7 @@ export class ChangeTracker {
   /** Gives each change to the tasks whose tools were at work. What nobody claims is the person's. */
   async #settle(watch: Watch, lookedAt: number): Promise<boolean> {
     const { dir, seen } = watch;
-    const claimed = new Map<string, (Happening & { shared: boolean })[]>();
+    const claimed = new Map<string, Claimed[]>();
     const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
     // Whoever gave a file its new name took the old one away.
     const moves = new Map(watch.open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
@@ -518,7 +521,7 @@ export class ChangeTracker {
       for (const task of tasks) {
         const writing = writers.find((writer) => writer.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
-        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
+        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1, unfollowed: tasks.has(null) }]);
         if (tasks.size > 1 || change.kind === "folder") continue;
         const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
         const { written } = change;
@@ -544,7 +547,7 @@ export class ChangeTracker {
   }
 
   /** What one task wrote over another's work is not the person's. */
-  async #tellOthers(by: string, dir: string, happenings: readonly (Happening & { shared: boolean })[]) {
+  async #tellOthers(by: string, dir: string, happenings: readonly Claimed[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
     for (const [key, changes] of this.#changes) {
       const task = key.split("\n")[0]!;
@@ -655,7 +658,7 @@ export class ChangeTracker {
   }
 }
 
-function addHappenings(changes: TaskChanges, happenings: readonly (Happening & { shared: boolean })[], seen: FolderSnapshot) {
+function addHappenings(changes: TaskChanges, happenings: readonly Claimed[], seen: FolderSnapshot) {
   const lostFolders = movesWithoutFolder(changes, happenings, seen);
   for (const { to } of lostFolders) changes.entries.delete(to);
   // What was put back and has been written anew since has no way back; everything else keeps it.

@@ -36,7 +36,7 @@ export function ChangesPane(props: ChangesPaneProps) {
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
   const failed = failures.filter(({ shared }) => !shared);
-  const leftOut = failures.flatMap(({ shared, path }) => (shared ? path : [])).sort((a, b) => a.localeCompare(b));
+  const leftOut = failures.filter(({ shared }) => shared).sort((a, b) => a.path.localeCompare(b.path));
   const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
   const rows = useMemo(() => {
     if (!listed) return null;
@@ -88,7 +88,7 @@ export function ChangesPane(props: ChangesPaneProps) {
               ))}
             </Notice>
           )}
-          {leftOut.length > 0 && <LeftOut paths={leftOut} changes={changes} />}
+          {leftOut.length > 0 && <LeftOut files={leftOut} changes={changes} />}
           {listed?.from === "engine" && !listed.diff.length && fromTools.length > 0 && (
             <Notice>
               {props.gitRepo

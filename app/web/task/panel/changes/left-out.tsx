@@ -1,12 +1,16 @@
 import { useState } from "react";
+import type { RejectedChange } from "../../../../bridge/records.ts";
 import { Button, Checkbox, Notice } from "../../../ui/index.ts";
 import type { TaskChanges } from "./use-task-changes.ts";
 
 /** What "all" did not undo, since it may be somebody else's work: the person chooses. */
-export function LeftOut({ paths, changes }: { paths: readonly string[]; changes: TaskChanges }) {
-  const [kept, setKept] = useState<ReadonlySet<string>>(new Set());
-  const chosen = paths.filter((path) => !kept.has(path));
+export function LeftOut({ files, changes }: { files: readonly RejectedChange[]; changes: TaskChanges }) {
+  const paths = files.map(({ path }) => path);
+  const [kept, setKept] = useState<ReadonlySet<string>>(
+    () => new Set(files.filter(({ unfollowed }) => unfollowed).map(({ path }) => path)),
+  );
   const isOne = paths.length === 1;
+  const chosen = isOne ? paths : paths.filter((path) => !kept.has(path));
   function choose(path: string, isChosen: boolean) {
     const others = [...kept].filter((other) => other !== path);
     setKept(new Set(isChosen ? others : [...others, path]));
@@ -15,7 +19,7 @@ export function LeftOut({ paths, changes }: { paths: readonly string[]; changes:
     <Notice>
       {isOne
         ? "This file changed while something else was at work here, so it was left as it is:"
-        : `${paths.length} files changed while something else was at work here, so they were left as they are. Untick what is yours:`}
+        : `${paths.length} files changed while something else was at work here, so they were left as they are. Tick what isn’t yours:`}
       <ul className="ui-scroll my-1.5 max-h-44">
         {paths.map((path) => (
           <li key={path} className="flex wrap-anywhere">

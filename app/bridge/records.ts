@@ -45,6 +45,8 @@ export type RejectedChange = {
   error?: string;
   conflict?: boolean;
   shared?: boolean;
+  /** It is as somebody saved it between two changes of the task, and may still hold the first of them. */
+  savedBetween?: boolean;
   /** It changed after Velmo had ended in the middle of the task's work: more likely it is the person's. */
   unfollowed?: boolean;
 };

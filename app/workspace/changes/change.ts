@@ -14,6 +14,8 @@ export type Change = {
   readonly from?: string;
   /** Something else was at work in the folder at that moment: it may be somebody else's change. */
   readonly shared?: boolean;
+  /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
+  readonly savedBetween?: boolean;
   /** Nobody followed the task any more when it changed: more likely it is the person's. */
   readonly unfollowed?: boolean;
   /** The other task that wrote the file after this one. */

@@ -85,7 +85,10 @@ export async function putBack(
     }
   }
 
-  const report = (path: string, failed: Failure) => results.set(path, failed ? { ok: false, ...failed } : { ok: true });
+  const report = (path: string, failed: Failure) => {
+    const savedBetween = !isRedo && given.get(path)?.savedBetween;
+    results.set(path, failed ? { ok: false, ...failed } : { ok: true, ...(savedBetween && { savedBetween }) });
+  };
   function settle(path: string, change: Change, failed: Failure, mode?: number) {
     report(path, failed);
     if (failed) return;
@@ -96,6 +99,7 @@ export async function putBack(
       after: change.before,
       mode,
       newMode: change.mode,
+      ...(change.savedBetween && { savedBetween: true }),
       ...(source !== undefined && { from: source }),
     });
   }

@@ -47,6 +47,7 @@ export function addDifferences(
     const entry = entries.get(path);
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
+    const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
     const lastOrigin = movedOn.has(path) ? undefined : known?.from;
     const origin = from === undefined ? lastOrigin : origins.get(path);
     const next: Change = {
@@ -57,6 +58,7 @@ export function addDifferences(
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
       ...((unfollowed || known?.unfollowed) && { unfollowed: true }),
+      ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
     };
     if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode(next)) entries.delete(path);
     else entries.set(path, next);

@@ -151,7 +151,12 @@ test("what somebody wrote between two turns is what a rejected change goes back 
     await tracker.refresh("ses_1");
     put("a.txt", "second");
   });
-  await tracker.reject("ses_1", dir, null);
+  // They may hold some of the task's first turn, which is told.
+  expect((await tracker.reject("ses_1", dir, null)).map(({ path, savedBetween }) => [path, savedBetween])).toEqual([
+    ["a.txt", true],
+    ["c.txt", true],
+    ["d.txt", undefined],
+  ]);
   expect([text("a.txt"), text("c.txt"), existsSync(join(dir, "d.txt"))]).toEqual(["mine", "mine", false]);
 });
 

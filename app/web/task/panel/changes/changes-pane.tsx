@@ -35,7 +35,8 @@ export function ChangesPane(props: ChangesPaneProps) {
   const version = `${props.refreshKey} ${props.revision}`;
   const changes = useTaskChanges({ sessionId, folder }, version, props.onFilesChanged);
   const { listed, error, failures } = changes;
-  const failed = failures.filter(({ shared }) => !shared);
+  const failed = failures.filter(({ ok, shared }) => !ok && !shared);
+  const savedBetween = failures.filter(({ ok }) => ok).map(({ path }) => path);
   const leftOut = failures.filter(({ shared }) => shared).sort((a, b) => a.path.localeCompare(b.path));
   const { putBack, lost } = listed?.from === "shell" ? listed : { putBack: 0, lost: [] };
   const rows = useMemo(() => {
@@ -86,6 +87,19 @@ export function ChangesPane(props: ChangesPaneProps) {
                   {failure.path}: {failure.error}
                 </p>
               ))}
+            </Notice>
+          )}
+          {savedBetween.length > 0 && (
+            <Notice
+              action={
+                <Button size="small" onClick={changes.dismissFailures}>
+                  Dismiss
+                </Button>
+              }
+            >
+              Put back to what was saved between the task’s changes, which may still hold some of them:{" "}
+              {savedBetween.slice(0, MOST_NAMED).join(", ")}
+              {savedBetween.length > MOST_NAMED && " …"}
             </Notice>
           )}
           {leftOut.length > 0 && <LeftOut files={leftOut} changes={changes} />}

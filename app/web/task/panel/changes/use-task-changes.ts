@@ -77,7 +77,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   /** Shows what a putting back left as it was, and gives the failure of the whole. */
   function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
-    setFailures(answer.results.filter(({ ok }) => !ok));
+    setFailures(answer.results.filter(({ ok, savedBetween }) => !ok || savedBetween));
     if (answer.results.some(({ ok }) => ok)) onFilesChanged();
     return null;
   }
@@ -86,7 +86,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
   return {
     listed,
     error,
-    /** The files that could not be put back. */
+    /** The files that could not be put back, or not all the way. */
     failures,
     dismissFailures: () => setFailures([]),
     busy,

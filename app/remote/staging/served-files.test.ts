@@ -48,6 +48,7 @@ test.each(["php", "python3", "node"])(
       chmodSync(file, mode);
     }
     chmodSync(join(root, "site/shut"), 0o700);
+    chmodSync(root, 0o755);
     const run = (script: string, ...args: string[]) =>
       execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", join(root, "site"), root, ...args], {
         encoding: "utf8",
@@ -59,12 +60,19 @@ test.each(["php", "python3", "node"])(
     const port = await freePort();
     const only = `command() { [ "$2" = ${program} ]; }`;
     expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
-    expect(run(SERVE, String(port + 1))).toBe(`port ${port}\0`);
-    const statusOf = async (path: string) => (await fetch(`http://127.0.0.1:${port}/${path}`)).status;
+    expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+    const statusOf = async (path: string, at = port) => (await fetch(`http://127.0.0.1:${at}/${path}`)).status;
     const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
     expect(found).toEqual(files);
     // Neither another way to write it nor the list of a folder says more.
     for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
       expect([path, await statusOf(path)]).toEqual([path, 404]);
+
+    // Where others may not even enter the live site, they get no more than its pages.
+    chmodSync(root, 0o750);
+    const next = await freePort();
+    expect(run(`${only}\n${SERVE}`, String(next), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${next}\0`);
+    const paths = ["index.html", "with%20space/a.css", "group.css", "notes.txt"];
+    expect(await Promise.all(paths.map((path) => statusOf(path, next)))).toEqual([200, 200, 200, 404]);
   },
 );

@@ -6,7 +6,7 @@ if (realpath($file) === __FILE__) {
 }
 $at = $_SERVER["DOCUMENT_ROOT"];
 $path = substr($file, strlen($at) + 1);
-$may = 044;
+$may = octdec(getenv("VELMO_OPEN"));
 foreach (explode("/", $path) as $part) {
     $at .= "/$part";
     $may &= is_dir($at) ? fileperms($at) << 2 : fileperms($at);

@@ -1,13 +1,20 @@
 # Serves the copy on the port $3 of the server's own address, unless it is served already. $4, $5 and $6 are what PHP, Python and
 # Node run for it. Every account of the server can ask there, so a file is handed out only when all of them may read it, or when it is
-# part of a page and the web server may read it through its group; and never one that no web server should hand out.
+# part of a page and the web server may read it through its group; and never one that no web server should hand out. Where the live site
+# lies in a folder that is closed to others, they may read nothing of it, and get only what is part of a page.
 port=$3
+export VELMO_OPEN=44
+up=$(realpath -- "$live") || stop 6 "$live is not on the server any more."
+while [ "$up" ]; do
+  [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
+  up=${up%/*}
+done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
-# One that an earlier version started may hand out more.
+# One that was started earlier may hand out more.
 if pid=$(server); then
-  if grep -qzxF "VELMO_HIDDEN=$VELMO_HIDDEN" "/proc/$pid/environ"; then say "port $(cat "$root/port")"; exit 0; fi
+  if grep -qzxF "VELMO_HIDDEN=$VELMO_HIDDEN" "/proc/$pid/environ" && grep -qzxF "VELMO_OPEN=$VELMO_OPEN" "/proc/$pid/environ"; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."

@@ -21,7 +21,7 @@ const TYPES = {
 async function isShown(file) {
   const path = relative(folder, file);
   let at = folder;
-  let may = 0o44;
+  let may = Number.parseInt(process.env.VELMO_OPEN, 8);
   for (const part of path.split("/")) {
     at = join(at, part);
     const found = await stat(at);

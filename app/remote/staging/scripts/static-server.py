@@ -8,7 +8,7 @@ from http.server import SimpleHTTPRequestHandler, ThreadingHTTPServer
 port, folder = int(sys.argv[1]), sys.argv[2]
 
 def is_shown(file):
-    path, at, may = os.path.relpath(file, folder), folder, 0o44
+    path, at, may = os.path.relpath(file, folder), folder, int(os.environ["VELMO_OPEN"], 8)
     for part in path.split("/"):
         at = os.path.join(at, part)
         mode = os.stat(at).st_mode

@@ -76,6 +76,7 @@ test.each([
   ["echo $(su\\do ls)", "(rule: sudo *)"],
   ['echo "`ssh other`"', "(rule: ssh *)"],
   ["A=1 env ssh other", "(rule: ssh *)"],
+  ["A='1 ls' B=2\\ ls ssh other", "(rule: ssh *)"],
   ["git push origin x", "Velmo Code pushes only with its git tool"],
   ["rm -rf $HOME", "(rule: rm -* $HOME)"],
   ["  ", "There is no command to run."],

@@ -91,10 +91,13 @@ function hasExpansion(command: string): boolean {
 }
 
 /** What may stand before a command, variables that are set for it among them. */
-export const BEFORE_COMMAND = /^(?:(?:[!{]|if|then|else|elif|do|while|until|time|exec|command|builtin|nohup|env|\w+=\S*)\s+)+/;
+const BEFORE_COMMAND = /^(?:(?:[!{]|if|then|else|elif|do|while|until|time|exec|command|builtin|nohup|env|\w+=\S*)\s+)+/;
 
-/** The single commands in a text, unquoted, with what stands before each, also where the whole can't be followed. */
-export function wholeParts(command: string): string[] {
+/**
+ * The single commands in a text, unquoted, with what stands before each, also where the whole can't be followed. A blank in quotes ends
+ * no word, and so is written "_".
+ */
+function wholeParts(command: string): string[] {
   const parts = [""];
   const quotes: string[] = [];
   for (let at = 0; at < command.length; at++) {
@@ -102,8 +105,8 @@ export function wholeParts(command: string): string[] {
     const quote = quotes.at(-1);
     if (quote === "'") {
       if (char === "'") quotes.pop();
-      else parts[parts.length - 1] += char;
-    } else if (char === "\\") parts[parts.length - 1] += command[++at] ?? "";
+      else parts[parts.length - 1] += char.replace(/\s/, "_");
+    } else if (char === "\\") parts[parts.length - 1] += command[++at]?.replace(/\s/, "_") ?? "";
     else if (char === quote) {
       quotes.pop();
       if (char !== '"') parts.push("");
@@ -113,7 +116,7 @@ export function wholeParts(command: string): string[] {
       parts.push("");
     } else if (char === '"' || (char === "'" && quote !== '"')) quotes.push(char);
     else if (quote !== '"' && /[\n;&|()]/.test(char)) parts.push("");
-    else parts[parts.length - 1] += char;
+    else parts[parts.length - 1] += quote === '"' ? char.replace(/\s/, "_") : char;
   }
   return parts.map((part) => part.trim());
 }

@@ -2,9 +2,10 @@
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/judge/command-rules.ts";
 import { lookedAtByGit } from "../../engine/judge/git-rules.ts";
 import { readShellLine } from "../../engine/judge/shell-reader.ts";
-import { BEFORE_COMMAND, commandParts, SERVER_LOOKS, wholeParts } from "../agent-tools/remote-policy.ts";
+import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
+import { isPlainUse, onlyPrints, PRINTS, plainWord } from "./printing-scripts.ts";
 import type { Staged } from "./staging-store.ts";
 
 /** "tree": written with everything below it. "carried": read, and its links may end up elsewhere. */
@@ -12,13 +13,6 @@ type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
 
 const LONGEST = 20_000;
 const MOST_BYTES = 1_000_000;
-
-/** They only print, whatever options they are given. */
-const PRINTS = new Set(
-  `cat tac nl head tail wc cut grep egrep fgrep zgrep zcat ls dir stat du df diff cmp comm md5sum sha1sum sha256sum realpath readlink
-  dirname basename pwd echo printf tr seq test [ [[ true false which type strings od jq ps free whoami id uname sleep set exit cd
-  for read done fi }`.split(/\s+/),
-);
 
 const written = (operands: readonly string[]): Used[] => operands.map((path) => ({ use: "write", path }));
 const RULES = new Map<string, CommandRule>([
@@ -43,7 +37,8 @@ const IN_PLACE = /^-[nEr]*i/;
 
 function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));
-  if (PRINTS.has(name)) return operands.map((path) => ({ use: "read", path }));
+  if (PRINTS.has(name))
+    return !isPlainUse([name, ...rest].map(plainWord)) ? null : operands.map((path) => ({ use: "read", path }));
   if (name === "git") return lookedAtByGit([name, ...rest]) && [];
   const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
   const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);
@@ -54,7 +49,10 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
 }
 
 const QUOTED = /\\.|'[^']*'|"(?:\\.|[^"\\])*"/gs;
-const TEXT = /(?<!<)<<-?[ \t]*(['"]?)(\w+)\1([^\n]*)\n(.*?\n)??[ \t]*\2(?=\n|$)/s;
+/** The end of such a text stands alone on its line; what isn't written like that is not taken for one. */
+const TEXT = /(?<!<)<<[ \t]*(['"]?)(\w+)\1(?![^\s;|&<>])([^\n]*)\n(.*?\n)??\2(?=\n|$)/s;
+/** Whether something goes on after a part of a command that is in quotes, or whose own quotes can't be told from those within them. */
+const isOpen = (part: string) => /["'`(\\]/.test(part.replace(QUOTED, (piece) => (/^".*(?:\$\(|`)/s.test(piece) ? "(" : "")));
 /** Leaves out what a command is given as text on its next lines; null when the shell would fill something in there. */
 function withoutTexts(command: string): string | null {
   let [before, rest] = ["", command];
@@ -62,36 +60,10 @@ function withoutTexts(command: string): string | null {
     const [whole, quote, , tail = "", text = ""] = found;
     before += rest.slice(0, found.index);
     rest = rest.slice(found.index + whole.length);
-    // In quotes it is only a word, and the next lines are commands.
-    if (/['"]/.test(before.replace(QUOTED, ""))) [before, rest] = [`${before}<<`, whole.slice(2) + rest];
-    else if (!quote && /[$`]/.test(text)) return null;
-    else before += tail;
+    if (isOpen(before) || isOpen(tail) || (!quote && /[$`\\]/.test(text))) return null;
+    before += tail;
   }
   return before + rest;
-}
-
-/** Variables that change what is printed at most. Any other may have another program run than the command names. */
-const HARMLESS = /^(?:[a-z_]\w*|LANG|LANGUAGE|LC_[A-Z]+|TZ|IFS|TERM|COLUMNS|LINES|NO_COLOR)$/;
-/** Whether a part of a command sets a variable by which it, or one after it, may run anything. */
-function redirectsPrograms(whole: string): boolean {
-  const [before = ""] = BEFORE_COMMAND.exec(whole) ?? [];
-  const [name, first = "", ...more] = whole.slice(before.length).split(/\s+/);
-  const set = [...before.matchAll(/(?:^|\s)(\w+)=/g)].map(([, variable]) => variable!);
-  if (name === "for") set.push(first);
-  if (name === "read") set.push(...[first, ...more].filter((word) => /^[A-Z]/.test(word)));
-  if (name === "printf" && first.startsWith("-v")) set.push(first.slice(2) || (more[0] ?? ""));
-  return !set.every((variable) => HARMLESS.test(variable));
-}
-
-function onlyPrints(command: string): boolean {
-  // A comment may hold half a pair of quotes.
-  if (/\$'|(?:^|[\s;&|(])#/.test(command)) return false;
-  const outside = command.replace(QUOTED, (piece) => (/^".*(?:\$\(|`)/s.test(piece) ? piece.replace(/['"]/g, "") : ""));
-  if (/<<|>(?!&\d|\s*\/dev\/null\b)/.test(outside)) return false;
-  return commandParts(command).every((part) => {
-    const [, more] = /^xargs\s+(?:-[0rt]+\s+|-[ILnP]\s*\S+\s+)*(\S+)/.exec(part) ?? [];
-    return PRINTS.has(more ?? part.split(/\s/)[0]!) || usedBy(part.split(/\s+/))?.every(({ use }) => use === "read");
-  });
 }
 
 /** What is done to each file that the command before has found: neither it nor `sed` and `rm` follow the links among them. */
@@ -109,8 +81,8 @@ function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | n
 export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const text = withoutTexts(command.trim());
-  if (text === null || wholeParts(text).some(redirectsPrograms)) return null;
-  if (onlyPrints(text)) return [];
+  if (text === null) return null;
+  if (onlyPrints(text, (words) => usedBy(words)?.every(({ use }) => use === "read") ?? false)) return [];
   const commands = readShellLine(text.replace(/\s-exec\s+([^{}|;&]*?)\s+\{\}\s*(?:\+|\\;)/g, " | xargs $1"));
   if (!commands) return null;
   const places: Place[] = [];

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  chmodSync,
   chownSync,
   lstatSync,
   mkdirSync,
@@ -21,7 +22,7 @@ import { stagingPaths } from "../app/remote/staging/site-folders.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { launch, until } from "./launch.ts";
-import { lab, liveSite, startLab, stopLab, takeAway } from "./staged-site.ts";
+import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "./staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -91,12 +92,16 @@ test("what the copy has none of its own of is the live site, and asked about", a
   const { call, person, pages, root, host } = site;
   mkdirSync(join(root, "public"));
   symlinkSync(join(root, "storage"), join(root, "public/storage"));
+  site.live("settings.php", "<?php", SOMEBODY_ELSE);
+  chmodSync(join(root, "settings.php"), 0o600);
   const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
   expect(first.text).toContain("the copy shares the live database");
   const address = pages[0]?.url ?? "";
   expect(await page(address)).toBe(address.replace("localhost", "127.0.0.1").slice(0, -1));
   expect((await fetch(`${address.replace("localhost", "127.0.0.1")}.env`)).status).toBe(404);
   expect([site.read("wp-config.php"), person.mock.calls.length]).toEqual([config, 0]);
+  // What the account may not read is there all the same.
+  expect((await site.edit("settings.php", "<?php", "")).text).toMatch(/^This is the live site itself.*\n.*Permission denied/);
 
   let asked = 0;
   for (const path of ["wp-content/uploads/a.txt", "public/storage/b.txt", "wp-config.php", ".git/config"]) {

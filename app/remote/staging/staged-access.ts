@@ -11,6 +11,7 @@ import { type Answer, fail, type ToolArgs, textArg } from "../agent-tools/answer
 import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess } from "../agent-tools/server-access.ts";
+import { runScript } from "../agent-tools/shell-script.ts";
 import { FILE_TOOLS } from "../agent-tools/tool-table.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import type { ServerRecord } from "../server-profile.ts";
@@ -31,6 +32,12 @@ type Call = {
   live?: "changes" | "reads" | null;
 };
 type Protection = { note?: string; refused?: Answer };
+
+/** Whether the copy $1 lacks what this account may not read of the live site, as $2: it would seem not to be there. */
+const UNREAD = `[ ! -e "$1" ] && [ ! -L "$1" ] || exit 1
+up=$2
+while [ "$up" ] && [ ! -e "$up" ]; do up=\${up%/*}; done
+if [ -d "$up/" ]; then [ ! -x "$up/" ]; else [ ! -r "$up" ]; fi`;
 
 const bareHost = (url: string) => new URL(url).hostname.toLowerCase().replace(/^www\./, "");
 
@@ -83,7 +90,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     }
     const staged = join(paths.dir, rel);
     const [copy, real] = isNeverCopied(rel) ? [] : ((await files.realPaths(session, [paths.dir, staged])) ?? []);
-    const isInCopy = copy && real && isInsideRemoteDir(real, copy) && !isNeverCopied(relative(copy, real));
+    const isWithin = copy && real && isInsideRemoteDir(real, copy) && !isNeverCopied(relative(copy, real));
+    const isInCopy = isWithin && (await runScript(session, UNREAD, [staged, join(liveDir, rel)])).code !== 0;
     Object.assign(calls.getStore() ?? {}, { host, entry, site: isInCopy ? "copy" : "live" });
     return isInCopy ? { path: staged, site: "copy" } : { path, site: "live" };
   }

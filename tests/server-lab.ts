@@ -43,6 +43,8 @@ export type ServerLab = {
   /** What sshd has logged since `clearLog`. It may write a line a moment after what it speaks of. */
   log: () => string;
   clearLog: () => void;
+  /** Makes an account a member of one of the computer's groups, for the connections of one test. */
+  join: (account: Account, group: string) => void;
   /** Lets the holder of a key into every account. */
   authorize: (publicKey: string) => void;
   /** The host key's line as `known_hosts` has it, without the name. */
@@ -135,6 +137,15 @@ export async function startServerLab(): Promise<ServerLab> {
     log: () => logged().slice(seen),
     clearLog() {
       seen = logged().length;
+    },
+    join(account, group) {
+      const groups = readFileSync(file("etc/group"), "utf8");
+      const line = new RegExp(`^${group}:.*:`, "m");
+      writeFileSync(
+        file("etc/group"),
+        groups.replace(line, (members) => `${members}${account},`),
+      );
+      onTestFinished(() => writeFileSync(file("etc/group"), groups));
     },
     authorize: (publicKey) => appendFileSync(file("authorized_keys"), `${publicKey.trim()}\n`),
     hostKey: () => readFileSync(file("host_key.pub"), "utf8").split(" ").slice(0, 2).join(" "),

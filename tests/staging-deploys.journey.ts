@@ -16,7 +16,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "./staged-site.ts";
+import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "./staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -152,6 +152,58 @@ test("whoever could read a live file can read it after a deploy, and after undoi
   expect(served()).toEqual(before);
 });
 
+test.each([false, true])(
+  "whoever could enter a live folder or write there can do so after a deploy, and after undoing it (the account in its group: %s)",
+  async (joined) => {
+    // Its permissions, and what it is called in the copy.
+    const folders: [name: string, mode: number, renamed: string | null][] = [
+      ["conf", joined ? 0o770 : 0o750, "settings"],
+      ["inc", 0o775, "lib"],
+      ["theme", joined ? 0o770 : 0o750, null],
+      ["private", 0o700, "private-old"],
+      ["cache", 0o2775, "cache-old"],
+      ["sites", 0o555, "docroot"],
+      ["shut", 0o555, null],
+    ];
+    if (joined) lab.join("words", "www-data");
+    const site = liveSite(`folders ${joined}`, Object.fromEntries(folders.map(([name]) => [`${name}/${name}.php`, name])));
+    const { staging, host, root } = site;
+    for (const [name, mode] of folders) {
+      chownSync(join(root, name), joined && mode & 0o020 ? SOMEBODY_ELSE : statSync(root).uid, SOMEBODY_ELSE);
+      chmodSync(join(root, name), mode);
+    }
+    /** What the web server may do in a folder. */
+    const rights = (name: string) => {
+      const tries = 'for may in r w x; do [ ! -$may "$1" ] || printf $may; done';
+      return execFileSync("sh", ["-c", tries, "sh", join(root, name)], {
+        uid: SOMEBODY_ELSE,
+        gid: SOMEBODY_ELSE,
+        encoding: "utf8",
+      });
+    };
+    const now = () => folders.map(([name]) => [name, rights(name)]);
+    const before = now();
+    await staging.start(host, { liveDir: root });
+    const copy = site.entry().paths.dir;
+    for (const [name, , renamed] of folders) {
+      if (renamed) renameSync(join(copy, name), join(copy, renamed));
+      else rmSync(join(copy, name), { recursive: true });
+    }
+    // Something else may take a folder's place.
+    symlinkSync("private-old", join(copy, "private"));
+    site.staged("cache", "a file");
+    expect((await site.deployAll()).done).toMatchObject({ ok: true });
+    expect(folders.flatMap(([name, , renamed]) => (renamed ? [[name, rights(renamed)]] : []))).toEqual(
+      before.filter(([name]) => !["theme", "shut"].includes(name)),
+    );
+    expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+    expect([now(), folders.map(([name]) => statSync(join(root, name)).mode & 0o7777)]).toEqual([
+      before,
+      folders.map(([, mode]) => mode),
+    ]);
+  },
+);
+
 test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
   const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
   const { staging, host, root } = site;
@@ -252,6 +304,7 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
     "blog/wp-config.php": "keys",
     "blog/index.php": "b",
     "shut/settings.php": "s",
+    "shut/link": "l",
     "install/sql/a.sql": "a",
     "empty/x": "x",
     "data/old.txt": "o",
@@ -261,6 +314,8 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   const { staging, host, root } = site;
   rmSync(join(root, "empty/x"));
   chmodSync(join(root, "shut/settings.php"), 0o444);
+  rmSync(join(root, "shut/link"));
+  symlinkSync("settings.php", join(root, "shut/link"));
   chmodSync(join(root, "shut"), 0o555);
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
@@ -269,6 +324,8 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   chmodSync(join(copy, "lib/deep"), 0o555);
   // The account closed it to itself, as some systems do with their settings.
   site.staged("shut/settings.php", "new");
+  rmSync(join(copy, "shut/link"));
+  symlinkSync("../index.php", join(copy, "shut/link"));
   renameSync(join(copy, "blog"), join(copy, "news"));
   site.live("data/upload.jpg", "photo");
   // The owner deleted it by hand.
@@ -277,16 +334,17 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
     execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
   const before = folders();
   const { changes, done } = await site.deployAll();
-  expect(changes.files).toEqual(["lib/deep/new.php", "news/index.php", "news/wp-config.php", "shut/settings.php"]);
+  expect(changes.files).toEqual(["lib/deep/new.php", "news/index.php", "news/wp-config.php", "shut/link", "shut/settings.php"]);
   expect(changes.deleted).toEqual(["blog/index.php", "data/old.txt", "empty/", "install/sql/a.sql"]);
   expect(done).toMatchObject({ ok: true, deleted: changes.deleted });
   expect(folders()).toEqual(["", "./blog", "./data", "./lib", "./lib/deep", "./news", "./shut"]);
   const modes = ["shut", "lib/deep"].map((folder) => statSync(join(root, folder)).mode & 0o777);
+  expect(readlinkSync(join(root, "shut/link"))).toBe("../index.php");
   expect([site.read("shut/settings.php"), site.read("lib/deep/new.php"), modes]).toEqual(["new", "new", [0o555, 0o555]]);
   expect([site.read("blog/wp-config.php"), site.read("news/wp-config.php")]).toEqual(["keys", "keys"]);
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
-  expect(folders()).toEqual(before);
+  expect([folders(), readlinkSync(join(root, "shut/link"))]).toEqual([before, "settings.php"]);
   expect(await staging.changed(host)).toMatchObject({ files: changes.files, deleted: changes.deleted });
 });
 
@@ -302,6 +360,8 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
     "news.php": "news",
   });
   const { staging, host, root } = site;
+  site.live("theme/empty/x", "x");
+  site.live("theme/empty/x", null);
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
   renameSync(join(copy, "theme"), join(copy, "theme-v2"));
@@ -338,4 +398,5 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
     null,
   ]);
   expect([site.read("theme/a.css"), site.read("theme/deep/b.css"), existsSync(latin(root))]).toEqual(["a", "b", false]);
+  expect(existsSync(join(root, "theme/empty"))).toBe(true);
 });

@@ -36,15 +36,10 @@ comm -z -23 "$work/going" "$work/remove" | sed -z 's/^/kept 0 0 - /'
 
 # What is deleted stays on the server as the very file. On another disk it can't, and then its group needs an access list.
 if [ "$EUID" != 0 ] && [ "$(stat -c %d -- "$live")" != "$(stat -c %d -- "$root")" ]; then
-  groups=" $(id -G) " room=$live/.velmo-write.${work##*.}
-  declare -A shares
+  groups=" $(id -G) "
   while IFS= read -r -d '' entry; do
     read -r mode group <<< "${entry%% ./*}"
     [ $((8#$mode & 044)) = $((040)) ] && [[ $groups != *" $group "* ]] || continue
-    if [ ! "${shares[$group]}" ]; then
-      rooms+=("$room")
-      mkdir -m 700 -p -- "$room" && : > "$room/try" && share "$room/try" "$group" "$mode" && shares[$group]=yes || shares[$group]=no
-    fi 2>/dev/null
-    [ "${shares[$group]}" = yes ] || say "lost 0 0 - ./${entry#* ./}"
+    can_share "$live" "$group" || say "lost 0 0 - ./${entry#* ./}"
   done < <(cd -- "$live" && sed -z '/\/$/d' "$work/remove" | xargs -0r stat --printf='%a %g %n\0' -- 2>/dev/null)
 fi

@@ -70,7 +70,8 @@ weigh_folders() {
     in_way "${name%/}"
     if [ -d "$name" ] && [ ! -L "${name%/}" ]; then
       here=$(stat -c %04a -- "$name")
-      if [ "$here" = "$mode" ]; then say "$entry" >> "$work/alike.folders"
+      # One that is closed for writing there is open in the copy.
+      if [ "$here" = "$mode" ] || { [ ! "${known[$name]}" ] && [ $((8#$here | 0700)) = $((8#$mode)) ]; }; then say "$entry" >> "$work/alike.folders"
       elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then say "$name" | tee -a "$work/there"; fi
     elif [ ${#way[@]} = 0 ] && ! exists "${name%/}" && [ -z "$(find "$copy/$name" -mindepth 1 -print -quit)" ]; then say "$name"
     fi
@@ -81,7 +82,7 @@ weigh_folders() {
 # Folders that were deleted from the copy go as well where the live ones hold nothing else. Those that are empty already are added to
 # `going`; the others are `emptied` by what is deleted in them.
 weigh_gone_folders() {
-  local name inner up full groups
+  local name inner up full groups mode
   local -A goes=() access=()
   groups=" $(id -G) "
   shopt -s nullglob dotglob
@@ -95,7 +96,8 @@ weigh_gone_folders() {
     up=${name%/}
     while [ "$up" != . ]; do [ ! -L "$up" ] || continue 2; up=${up%/*}; done
     # Undo could not give it back to the group that needs it.
-    [ "$EUID" = 0 ] || [[ $groups == *" ${access[$name]% *} "* ]] || [ $((8#${access[$name]#* } & 1)) != 0 ] || continue
+    mode=$((8#0${access[$name]#* }))
+    [ "$EUID" = 0 ] || [[ $groups == *" ${access[$name]% *} "* ]] || [ $((mode >> 3 & ~mode & 7)) = 0 ] || continue
     full=
     for inner in "$name"*; do
       full=1

@@ -37,7 +37,7 @@ make() {
   { everything -print0 | tar --no-recursion --null --no-unquote -T - -cf - 2>/dev/null || :; } | tar -xpf - -C "$new" ||
     stop 4 "Not all of it could be copied."
   cd -- "$new" || exit 5
-  find . -type d ! -perm -u=rwx -exec chmod u+rwx {} +
+  open_folders .
   find . -type l ! -lname '/*' -print0 | lead || exit 5
   if [ -d "$live/wp-content/uploads" ] && ! exists wp-content/uploads; then ln -s -- "$live/wp-content/uploads" wp-content/uploads; fi
   [ ! -f wp-config.php ] || settings

@@ -1,15 +1,76 @@
 # Changes the live site. It stands before the steps that do so.
 
-# A folder of the live site, made like the one in $1 where it is missing.
+# A folder of the live site, made like the one in $1 where it is missing. `modes` and `whose` say more of it, where they know it.
 folder() {
   [ ! -d "$live/$2" ] || return 0
-  local mode here
-  mode=$(stat -c %a -- "$1/$2") && folder "$1" "${2%/*}" && say "$2/" >> "$notes.folders" && printf -v here %o $((0777 & ~8#$mode)) &&
+  local mode here who=${whose[$2]}
+  { mode=${modes[$2]}; [ "$mode" ] || mode=$(stat -c %a -- "$1/$2"); } && folder "$1" "${2%/*}" &&
+    { [ -w "$live/${2%/*}" ] || unlock "$live/${2%/*}"; } && say "$2/" >> "$notes.folders" && printf -v here %o $((0777 & ~8#$mode)) &&
     (umask "$here" && exec mkdir -- "$live/$2") && here=$(stat -c %a -- "$live/$2") || return
-  # Changing them could take away that it hands its group on.
-  [ $((8#$here & ~02000)) = $((8#$mode & ~02000)) ] && [ $((8#$here & 02000)) -ge $((8#$mode & 02000)) ] || chmod "$mode" -- "$live/$2" || return
-  { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2" 2>/dev/null || :
+  # Changing them could take away that it hands its group on. Five digits say that it did not.
+  [ $((8#$here)) = $((8#$mode)) ] || { [ ${#mode} != 5 ] && [ $((8#$here & ~02000)) = $((8#$mode & ~02000)) ] && [ $((8#$here & 02000)) -ge $((8#$mode & 02000)) ]; } || chmod "$mode" -- "$live/$2" || return
+  if [ ! "$who" ]; then { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2"
+  elif [ "$EUID" = 0 ]; then chown "$who" -- "$live/$2"
+  else [ "$(stat -c %g -- "$live/$2")" = "${who#*:}" ] || chgrp "${who#*:}" -- "$live/$2" ||
+    # The folder around it may have handed on an access list.
+    [[ $(ls -ldn -- "$live/$2") == ??????????+* ]] || share "$live/$2" "${who#*:}" "$mode"
+  fi 2>/dev/null || :
   [ -w "$live/$2" ] || unlock "$live/$2"
+}
+
+# Decides whose the folders will be that a deploy brings (`whose`). The web server may enter them, or write there, by their group alone: a
+# renamed one keeps that which it had, going by the files in it, and any other has that of the folder around it.
+new_folders() {
+  local name new old at entry group count up
+  local -A fresh=() votes=() most=() was_called=() like=() about=()
+  for name in "${files[@]}" "${folders[@]}"; do
+    new=${name%/*}
+    while { [ ! -d "$new" ] || [ -L "$new" ]; } && [ ! "${fresh[$new]}" ]; do fresh[$new]=1 new=${new%/*}; done
+    new=${name%/*}
+    [ "${fresh[$new]}" ] && [[ $name != */ ]] || continue
+    [ ${#origins[@]} != 0 ] || find_origins
+    at=${origins[${seen[$name]:--}]:-${old_names[${name##*/}]}}
+    old=${at%/*}
+    while [ "$at" ] && [ "${fresh[$new]}" ] && [ "$old" != . ] && [ -d "$old" ] && { [ ! -d "$copy/$old" ] || [ -L "$copy/$old" ]; }; do
+      entry=$new//$old
+      # What many files hold, such as an empty page, says little.
+      count=$((${votes[$entry]:-0} + ${twins[${seen[$name]:--}]:-100}))
+      votes[$entry]=$count
+      [ "$count" -le "${most[$new]:-0}" ] || { most[$new]=$count was_called[$new]=$old; }
+      [ "${new##*/}" = "${old##*/}" ] || break
+      new=${new%/*} old=${old%/*}
+    done
+  done
+  [ ${#fresh[@]} != 0 ] || return 0
+  say "${!fresh[@]}" | sort -z > "$work/fresh" && (cd -- "$from" && xargs -0 stat --printf='%04a %n\0' --) < "$work/fresh" > "$work/modes" || give_up 4 "could not be read."
+  while IFS= read -r -d '' entry; do
+    new=${entry#* } up=${new%/*}
+    modes[$new]=${entry%% *} like[$new]=${was_called[$new]:-${like[$up]:-$up}}
+  done < "$work/modes"
+  say "${like[@]}" | xargs -0 stat --printf='%u:%g %04a %n\0' -- > "$work/about" || give_up 4 "could not be read."
+  while IFS= read -r -d '' entry; do old=${entry#* * } about[$old]=${entry%" $old"}; done < "$work/about"
+  # Those that were opened to delete in them are to be closed again.
+  for entry in "${shut[@]}"; do
+    old=.${entry#* "$live"}
+    about[$old]="${about[$old]% *} 0${entry%% *}"
+  done
+  while IFS= read -r -d '' new; do
+    entry=${about[${like[$new]}]}
+    group=${entry% *} group=${group#*:} at=$((8#${modes[$new]}))
+    if [ ! "${was_called[$new]}" ]; then
+      # Nobody gets to write there who may not write around it.
+      [ "$EUID" != 0 ] && { [ $((at & 5)) != 5 ] || [ $((at & ~8#${entry#* } & 020)) = 0 ]; } || continue
+    fi
+    whose[$new]=${entry% *}
+    # The copy has its folders open for this account.
+    [ ! "${was_called[$new]}" ] || [ $((8#${entry#* } | 0700)) != "$at" ] || modes[$new]=${entry#* }
+    [ "$EUID" != 0 ] && [[ $groups != *" $group "* ]] && [ $((at >> 3 & ~at & 5)) != 0 ] || continue
+    up=$new
+    while [ ! -d "$up" ]; do up=${up%/*}; done
+    name=$new
+    can_share "$live/$up" "$group" ||
+      give_up 4 "would be closed to those who read ${like[$new]##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
+  done < "$work/fresh"
 }
 
 # Writes the file $1 over $2 in place. What may need room comes first, so that a full disk leaves the old file whole.
@@ -37,13 +98,15 @@ keep_access() {
     give_up 4 "cannot be replaced: this account could not give it the group or the access list by which others read it."
 }
 
-# Finds the live files by their sums (`origins`), since one of the copy may have been renamed: first those that the copy has no more.
+# Finds the live files by their sums (`origins`), since one of the copy may have been renamed: first those that the copy has no more. Where
+# several hold the same, `twins` says so.
 find_origins() {
   local sum name
   origins[-]=
   { cat -- "$root/sums"; cd -- "$live" && configs | sums; } > "$work/origins"
   while IFS= read -r -d '' sum; do
     name=${sum#*  } sum=${sum%%  *}
+    [ ! "${origins[$sum]}" ] || twins[$sum]=1
     [ "${origins[$sum]}" ] && exists "$copy/$name" || origins[$sum]=$name
   done < "$work/origins"
 }
@@ -67,15 +130,15 @@ share_around() {
 # Makes the live site hold the files named in the list $2 as the folder $1 has them, and none of those in the list $3. Everything
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
-# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought; otherwise $7 has the groups that deleted
-# files belonged to.
+# What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought; otherwise $7 is the stem of the deploy that is
+# undone: it has the groups that deleted files belonged to, and whose the folders were.
 #
 # There may be thousands of files: what needs a program of its own is done for many of them at once.
 finished=
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum mode index round way part into bay kind list entry more=0
   local all files=() folders=() ready=() there=() moves=() who groups
-  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() bays=() access=() now=() known=() group_of=()
+  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() twins=() bays=() access=() now=() known=() group_of=() whose=() modes=()
   give_up() { stop "$1" "${name#./} $2"; }
   groups=" $(id -G) "
   mapfile -d '' -t all < "$2"
@@ -86,8 +149,8 @@ put() {
     while [[ $rest == */* ]] && [ -d "$beside/${rest%%/*}" ] && [ ! -L "$beside/${rest%%/*}" ]; do
       beside+=/${rest%%/*} rest=${rest#*/}
     done
-    # A file that may be written in a folder that may not is written itself.
-    [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && beside=$work; } || unlock "$beside" ||
+    # A file that may be written in a folder that may not is written itself, which no link can be.
+    [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && [ ! -L "$at" ] && [ ! -L "$from/$name" ] && beside=$work; } || unlock "$beside" ||
       give_up 4 "cannot be written: this account may not change its folder."
     if [ -L "$from/$name" ]; then kind=link
     elif exists "$at"; then kind=changed
@@ -143,7 +206,16 @@ put() {
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/held"
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
-  if [ -f "$7" ]; then while IFS= read -r -d '' entry; do group_of[${entry#* }]=${entry%% *}; done < "$7"; fi
+  if [ "$6" ]; then new_folders
+  else
+    [ ! -f "$7.groups" ] || while IFS= read -r -d '' entry; do group_of[${entry#* }]=${entry%% *}; done < "$7.groups"
+    [ ! -f "$7.folders" ] || while IFS= read -r -d '' entry; do
+      name=${entry#* * } entry=${entry%% ./*}
+      whose[${name%/}]=${entry% *} modes[${name%/}]=0${entry#* }
+    done < "$7.folders"
+    # Nothing that comes back would bring those that were empty.
+    [ ! -f "$7.made.cleared" ] || while IFS= read -r -d '' name; do folders+=("$name/"); done < "$7.made.cleared"
+  fi
   while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
   for index in "${!files[@]}"; do
     name=${files[index]} new=${ready[index]}
@@ -237,7 +309,7 @@ put() {
     for other in "${way[@]}"; do goes[$other]=; done
     [ ${#way[@]} = 0 ] || delete "${way[@]}"
     # Where a folder stood whose files have all gone, a file may come.
-    [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -depth -type d -empty -delete
+    [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -depth -type d -empty -print0 -delete >> "$notes.cleared"
   }
   leave_as_is() {
     say "left $1"
@@ -293,7 +365,7 @@ put() {
   done
   for name in "${folders[@]}"; do
     note "$GONE" "$name"
-    if [ -d "$name" ]; then chmod --reference="$from/$name" -- "$name"; else folder "$from" "${name%/}"; fi || give_up 5 "could not be made."
+    if [ -d "$name" ]; then chmod "${modes[${name%/}]:-$(stat -c %a -- "$from/$name")}" -- "$name"; else folder "$from" "${name%/}"; fi || give_up 5 "could not be made."
   done
   # A file that stays as it is may need what would go.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"

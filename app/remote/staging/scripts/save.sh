@@ -23,7 +23,7 @@ comm -z -12 "$work/bring" "$work/files" > "$backup.list" && comm -z -12 "$backup
 done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u - "$work/ways" "$work/emptied" > "$backup.deleted" &&
   sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old" &&
   comm -z -23 "$backup.list" "$work/there" > "$backup.new" && cp -- "$work/live" "$backup.was" && cp -- "$work/seen" "$backup.seen" &&
-  tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && mv -- "$backup.tar.new" "$backup.tar" || {
+  tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && folders "%U:%G " > "$backup.folders" && mv -- "$backup.tar.new" "$backup.tar" || {
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }

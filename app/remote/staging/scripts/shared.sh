@@ -23,8 +23,8 @@ configs() { find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
 
-# The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name.
-folders() { find . -mindepth 1 \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf '%04m %p/\0' 2>/dev/null | sort -z; }
+# The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name; $1 may ask for more of them.
+folders() { find . -mindepth 1 \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null | sort -z; }
 settle_folders() {
   cat "$1" "$root/folders" | sort -z -s -u -k 1.6 | sort -z > "$root/folders.new" && mv -f -- "$root/folders.new" "$root/folders" || no_room
 }
@@ -70,9 +70,9 @@ around() {
   neighbour=${neighbours[$key]}
   [ "$neighbour" ]
 }
-# Lets the group $2 do with the file $1 what the permissions $3 say, where this account can't make the file that group's own.
+# Lets the group $2 do with the file or folder $1 what the permissions $3 say, where this account can't make it that group's own.
 share() {
-  [ $((8#$3 & 040)) != 0 ] || return 0
+  [ $((8#$3 & 070)) != 0 ] || return 0
   local code='import os, struct, sys
 group, mode = int(sys.argv[2]), int(sys.argv[3], 8)
 entries = [(1, mode >> 6 & 7, -1), (4, 0, -1), (8, mode >> 3 & 7, group), (16, mode >> 3 & 7, -1), (32, mode & 7, -1)]
@@ -81,8 +81,24 @@ os.setxattr(os.fsencode(sys.argv[1]), "system.posix_acl_access", value)'
   { setfacl -m "g::0,g:$2:$((8#$3 >> 3 & 7))" -- "$1" || python3 -c "$code" "$1" "$2" "$3"; } 2>/dev/null
 }
 
+# Whether it can do so in the folder $1.
+declare -A shares
+can_share() {
+  local room=$1/.velmo-write.${work##*.}
+  if [ ! "${shares[$2]}" ]; then
+    rooms+=("$room")
+    mkdir -m 700 -p -- "$room" && : > "$room/try" && share "$room/try" "$2" 0640 && shares[$2]=yes || shares[$2]=no
+  fi 2>/dev/null
+  [ "${shares[$2]}" = yes ]
+}
+
+# Lets this account work in the folders below $1, whatever the site's own ones were closed for.
+open_folders() { find "$1" -type d ! -perm -u=rwx -exec chmod u+rwx {} +; }
 # Keeps the files named in the list $2, of the folder one is in, in the folder $1 as well: the very files, where that can be done.
-keep_in() { { xargs -0r cp -al --parents -t "$1" -- < "$2" || xargs -0r cp -an --parents -t "$1" -- < "$2"; } 2>/dev/null; }
+keep_in() {
+  { xargs -0r cp -Pl --no-preserve=mode --parents -t "$1" -- < "$2" || xargs -0r cp -an --parents -t "$1" -- < "$2"; } 2>/dev/null
+  open_folders "$1"
+}
 
 # Reads names and gives their sums; a link's is that of where it leads. What can't be read has none. What is read record by record comes
 # from a file, here and elsewhere: bash reads a pipe byte by byte.
@@ -130,7 +146,7 @@ unlock() { [ -O "$1" ] && shut+=("$(stat -c %a -- "$1") $1") && chmod u+w -- "$1
 leave() {
   local folder
   rm -rf -- "${rooms[@]}" "$work"
-  for folder in "${shut[@]}"; do chmod "${folder%% *}" -- "${folder#* }"; done
+  for folder in "${shut[@]}"; do [ ! -d "${folder#* }" ] || chmod "${folder%% *}" -- "${folder#* }"; done
 }
 workplace() {
   local dead

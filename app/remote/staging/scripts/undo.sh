@@ -22,20 +22,21 @@ while [ -e "$saved.tar" ]; do saved+=-again; done
 trap '[ -s "$work/put" ] || rm -f -- "$saved.tar"; leave' EXIT
 tar -cf "$saved.tar" --no-recursion --null --no-unquote -T "$work/now" || stop 4 "What is live now could not be saved first, so nothing was changed."
 mkdir -- "$work/old" && tar -xpf "$3.tar" -C "$work/old" || stop 4 "The saved files could not be read, so nothing was changed."
+# Its folders are to be brought again as well.
+{ sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --); } > "$work/folders" &&
+  open_folders "$work/old" || no_room
 # Of what was deleted, the very files are there still.
 if cd -- "$3.gone" 2>/dev/null; then
   find . -type f -print0 > "$work/kept" && sums < "$work/kept" > "$work/gone" && (cd -- "$work/old" && sums < "$work/kept") > "$work/saved" &&
     same_text "$work/gone" "$work/saved" > "$work/very" && (cd -- "$work/old" && xargs -0r rm -f -- < "$work/very") || no_room
   keep_in "$work/old" "$work/very"
 fi
-put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3.groups" > "$work/late"
+put "$work/old" "$work/back" "$work/away" "$work/was" "$work/put" "" "$3" > "$work/late"
 [ "$finished" ] || stop 5 "It ended early."
 sed -z 's/^/left /' "$3.stay" >> "$work/late"
 # The folders that came with its files go with them.
 [ ! -f "$3.made.folders" ] || sort -zru "$3.made.folders" | xargs -0r rmdir -- 2>/dev/null
-# Its folders are to be brought again as well.
-{ sed -z -n '/\/$/p' "$work/back" | (cd -- "$work/old" && xargs -0r stat --printf='%04a %n\0' --) && cat -- "$work/away" "$3.made.folders" 2>/dev/null | sed -z -n '/\/$/s/^/0000 /p'; } > "$work/folders" &&
-  settle_folders "$work/folders"
+{ cat -- "$work/away" "$3.made.folders" 2>/dev/null || :; } | sed -z -n '/\/$/s/^/0000 /p' >> "$work/folders" && settle_folders "$work/folders"
 while IFS= read -r -d '' name; do
   is_data "$name" || stop 5 "${name#./} was changed on the live site at this very moment, and stayed. Try again."
 done < <(sed -z -n 's/^left //p' "$work/late")

@@ -239,7 +239,8 @@ put() {
       [ $((8#$mode & 4)) = 0 ] || continue
       if [ ! "$6" ]; then
         entry=${group_of[$name]}
-        [ ! "$entry" ] || [ $((8#$mode & 040)) = 0 ] || [[ $groups == *" $entry "* ]] || [ "$(stat -c %g -- "$new")" = "$entry" ] || share "$new" "$entry" "$mode"
+        [ ! "$entry" ] || [ $((8#$mode & 040)) = 0 ] || [ "$(stat -c %g -- "$new")" = "$entry" ] ||
+            { chgrp "$entry" -- "$new" 2>/dev/null && chmod "$mode" -- "$new"; } || share "$new" "$entry" "$mode"
         continue
       fi
       if [ $((8#$mode & 077)) = 0 ] && is_shown "$name" && around "$name" "-perm -004"; then say "$new" >> "$work/mode.0644"; continue; fi

@@ -194,7 +194,7 @@ test.each([false, true])(
     site.staged("cache", "a file");
     expect((await site.deployAll()).done).toMatchObject({ ok: true });
     expect(folders.flatMap(([name, , renamed]) => (renamed ? [[name, rights(renamed)]] : []))).toEqual(
-      before.filter(([name]) => !["theme", "shut"].includes(name)),
+      before.filter(([name = ""]) => !["theme", "shut"].includes(name)),
     );
     expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
     expect([now(), folders.map(([name]) => statSync(join(root, name)).mode & 0o7777)]).toEqual([

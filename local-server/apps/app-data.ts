@@ -1,5 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
 import type { DataIdentity } from "../../server-api/index.ts";
@@ -15,6 +25,8 @@ const NO_PERSONS = "no-persons.json";
 const ACCEPTING = "accepting";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
+
+const MOST_FOUND = 100;
 
 type Known = typeof NOBODYS | typeof NO_PERSONS;
 
@@ -55,8 +67,26 @@ function copyData(from: string, to: string) {
   }
 }
 
+/** What was found in each place last, and how its files looked then. */
+const found = new Map<string, { state: string; rows: Rows }>();
 /** What is stored in a place at this moment. */
-const storedIn = (path: string) => rowsIn(join(path, SUBFOLDER));
+function storedIn(path: string): Rows {
+  const folder = join(path, SUBFOLDER);
+  const files = existsSync(folder) ? readdirSync(folder).sort() : [];
+  // The index of a journal changes with reading.
+  const written = files.filter((name) => !name.endsWith("-shm"));
+  const states = written.map((name) => {
+    const { size, mtimeNs, ino } = statSync(join(folder, name), { bigint: true, throwIfNoEntry: false }) ?? {};
+    return `${name} ${ino} ${size} ${mtimeNs}`;
+  });
+  const state = states.join();
+  const last = found.get(path);
+  found.delete(path);
+  const rows = last?.state === state ? last.rows : rowsIn(folder);
+  if (files.length) found.set(path, { state, rows });
+  if (found.size > MOST_FOUND) found.delete(found.keys().next().value!);
+  return rows;
+}
 /** Of the rows in a place, those that count as nobody's, or no person's. */
 function knownIn(path: string, file: Known): Rows {
   return readRows(join(path, existsSync(join(path, file)) ? file : COPIED));
@@ -68,11 +98,14 @@ export type AppData = ReturnType<typeof createAppData>;
 export function createAppData(folder: string) {
   const folderOf = (workspaceId: string, brimloId: number, chatId: number | null) =>
     join(folder, workspaceId, String(brimloId), chatId === null ? "accepted" : `chat-${chatId}`);
+  /** How often people began something in each place, and how much of it isn't over. */
+  const people = new Map<string, { begun: number; open: number }>();
   /** What accepting would do with the chat's data: whether it can take the accepted app's place, and what would be lost if not. */
   function compare(own: string, accepted: string) {
     const [mine, theirs, copied] = [storedIn(own), storedIn(accepted), readRows(join(own, COPIED))];
-    const comesBack = (mark: string) => (mine.get(mark) ?? 0) > (theirs.get(mark) ?? 0);
-    const isFree = !rowsBeyond(theirs, copied, mine).size && ![...rowsBeyond(copied, theirs).keys()].some(comesBack);
+    const isSame = !rowsBeyond(theirs, mine).size && !rowsBeyond(mine, theirs).size;
+    // What was taken out there since must not come back.
+    const isFree = isSame || (!rowsBeyond(theirs, copied, mine).size && !rowsBeyond(copied, theirs).size);
     return {
       isFree,
       isLost: !isFree && rowsBeyond(mine, theirs, knownIn(own, NOBODYS)).size > 0,
@@ -109,14 +142,22 @@ export function createAppData(folder: string) {
       doer: () => Doer,
       work: () => Promise<Result>,
     ): Promise<Result> {
-      if (doer() === "person") return work();
       const own = folderOf(workspaceId, brimloId, chatId);
+      const persons = people.get(own) ?? { begun: 0, open: 0 };
+      people.set(own, persons);
+      if (doer() === "person") {
+        persons.begun++;
+        persons.open++;
+        return work().finally(() => persons.open--);
+      }
+      const { begun, open } = persons;
       const before = storedIn(own);
       try {
         return await work();
       } finally {
-        // The data may have gone meanwhile.
-        const after = existsSync(own) ? storedIn(own) : before;
+        // What came while people did something may be theirs. The data may have gone meanwhile.
+        const isAlone = !open && persons.begun === begun;
+        const after = isAlone && existsSync(own) ? storedIn(own) : before;
         for (const file of rowsBeyond(after, before).size ? OTHERS[doer()] : []) {
           const entered = rowsBeyond(before, knownIn(own, file));
           // Where entries were changed, what came of them is still an entry.

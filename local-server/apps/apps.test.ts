@@ -259,13 +259,26 @@ export class Brimlo extends DurableObject {
     this.ctx.storage.kv.put("marked", []);
   }
   type(name) { setTimeout(() => this.add(name), 300); }
+  checkIn() { this.add("Now"); }
 }`;
-type Page = Record<"list" | "add" | "remove" | "type", (name?: string) => Promise<unknown>>;
+type Page = Record<"list" | "add" | "remove" | "type" | "checkIn", (name?: string) => Promise<unknown>>;
 
 test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discardAsks: boolean, acceptAsks: boolean]>([
   ["nobody entered anything", (page) => page.list(), "", false, false],
   ["an agent entered something on request", (page) => page.list(), 'await brimlo.add("Costs")', false, true],
   ["an entry was removed again", (page) => page.add("Ben").then(() => page.remove("Ben")), "", false, false],
+  ["an entry ends in half a character", (page) => page.add("a😀".slice(0, 2)), "", true, true],
+  [
+    "somebody pressed a button",
+    async (page) => {
+      // No sooner than people can.
+      await new Promise((resolve) => setTimeout(resolve, 1_100));
+      await page.checkIn();
+    },
+    "",
+    true,
+    true,
+  ],
   [
     "the app saved a moment later",
     async (page) => {
@@ -298,6 +311,39 @@ test.each<[string, how: (page: Page) => Promise<unknown>, agent: string, discard
   const refusal = await accept(workspace, chat).catch(({ message }: Error) => message);
   if (acceptAsks) expect(refusal).toContain("Entries lost: ");
   else expect((await workspace.getChatHistory(chat)).messages.at(-1)).toMatchObject({ type: "merge" });
+});
+
+test("what people take out or enter while the agent works is as they left it", async () => {
+  const { model, workspace } = await begin();
+  const app = await workspace.createBrimlo("To do");
+  await write(workspace, await app.getId(), { "server.js": TO_DO });
+  const open = async (chat?: number) => (await app.connectToBrimlo(chat)) as unknown as Page;
+  await (await open()).add("Ann");
+  const column = `(name text, place text default 'here')");`;
+  const renew = `this.sql.exec("alter table items add column place text default 'here'")`;
+  model.say(
+    {
+      calls: [
+        call("editFile", { filename: "server.js", oldText: '(name text)");', newText: `${column} try { ${renew} } catch {}` }),
+      ],
+    },
+    { calls: [call("executeCode", { code: 'await brimlo.add("Costs"); await new Promise((go) => setTimeout(go, 2_000));' })] },
+    { text: "Done." },
+  );
+  const chat = await workspace.newChat("Add a column", "velmo/pro");
+  const page = await vi.waitFor(async () => {
+    const shown = await open(chat);
+    expect(await shown.list()).toContain("Costs");
+    return shown;
+  }, 20_000);
+  await page.add("Ben");
+  await idle(workspace);
+  expect(await workspace.previewRevert(chat, 0)).toContain("goes, too");
+  await page.remove("Ben");
+  await page.remove("Costs");
+  await (await open()).remove("Ann");
+  await accept(workspace, chat, { acceptLoss: true });
+  expect(await (await open()).list()).toEqual([]);
 });
 
 test("accepting leaves the entries of apps that only later changes concern, and a new app that was only opened goes unasked", async () => {

@@ -319,6 +319,9 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
   };
 }
 
+/** Nobody presses anything so soon after a page has come. */
+const OPENING_MS = 1_000;
+
 /** An object whose methods are those of the app, whichever process runs it at the moment. Nothing of it outlives the signal. */
 function lendApp(
   lending: Lending,
@@ -330,16 +333,17 @@ function lendApp(
 ): BrimloConnection {
   let release = lending.keep(branch);
   let isReleased = false;
-  /** What the page asks as it opens, before it can show anything: what the app stores by that, samples or a date, nobody entered. */
-  const looks = new Set<string>();
-  let isOpening = true;
+  /** Until then the page asks by itself, to have something to show: what the app stores by that, samples or a date, nobody entered. */
+  let opensUntil = Date.now() + OPENING_MS;
+  let isAnswered = false;
   class App extends RpcTarget {
     async call(name: string, values: unknown[]): Promise<{ value?: unknown; refusal?: Error }> {
-      if (isOpening && !values.length) looks.add(name);
-      const doer = !values.length && looks.has(name) ? "app" : "person";
+      const doer = !values.length && Date.now() < opensUntil ? "app" : "person";
       try {
         const value = await lending.call(branch, name, values, doer, caller);
-        isOpening = false;
+        // The app may have had to start first.
+        if (doer === "app" && !isAnswered) opensUntil = Date.now() + OPENING_MS;
+        isAnswered = true;
         return { value };
       } catch (error) {
         // As an answer, since a failure would arrive as one that is not for the person.

@@ -7,7 +7,7 @@ import { type Change, type Content, isCopied, isFolderMark, movedPath, sameConte
 import type { Step } from "./compare.ts";
 import type { Copies } from "./copies.ts";
 import { asideOf, findRenamedTexts, giveNamesBack, renamedTogether, returnSteppedAside } from "./old-names.ts";
-import { type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
+import { CHANGED, type Failure, renameItem, setContent, UNFINISHED } from "./put-file.ts";
 import { foldersFor } from "./put-folders.ts";
 import { folderAt } from "./snapshot.ts";
 import {
@@ -30,6 +30,10 @@ export type Trash = (abs: string) => Promise<unknown>;
 const FILES_AT_ONCE = 32;
 const SHARED =
   "Something else was at work in this folder when it changed, so it was left as it is. Reject it by itself to put it back.";
+const CHANGED_SINCE: Failure = {
+  error: "This file changed after it was put back, so it was left as it is.",
+  conflict: true,
+};
 const LEFT = "Velmo was closed before this file was put back.";
 
 type Options = {
@@ -85,7 +89,8 @@ export async function putBack(
     }
   }
 
-  const report = (path: string, failed: Failure) => {
+  const report = (path: string, failure: Failure) => {
+    const failed = isRedo && failure === CHANGED ? CHANGED_SINCE : failure;
     const savedBetween = !isRedo && given.get(path)?.savedBetween;
     results.set(path, failed ? { ok: false, ...failed } : { ok: true, ...(savedBetween && { savedBetween }) });
   };

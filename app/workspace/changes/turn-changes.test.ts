@@ -116,6 +116,18 @@ test("a file that another task changed is left as it is, and the person reads wh
   expect([text("a.txt"), text("b.txt")]).toEqual(["second", "mine"]);
 });
 
+test("what somebody wrote after an undo stays when that is taken back", async () => {
+  await turn(() => ["a.txt", "b.txt"].forEach(remove));
+  await tracker.reject("ses_1", dir, null);
+  put("a.txt", "mine");
+  const error = "This file changed after it was put back, so it was left as it is.";
+  expect(await tracker.restore("ses_1", dir)).toMatchObject([
+    { path: "a.txt", error },
+    { path: "b.txt", ok: true },
+  ]);
+  expect(everything()).toEqual({ "a.txt": "mine" });
+});
+
 test("changes add up over turns, and one that is taken back drops out", async () => {
   await turn(() => put("a.txt", "first"));
   await turn(async () => {

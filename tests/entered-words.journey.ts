@@ -197,6 +197,8 @@ test("what the person has begun to write is neither replaced nor sent unasked", 
   await write(labelled("Message"), "Wells");
   await pause(2_000);
   await isKept(() => type("Message", "At three", { clear: true }), "replace what you wrote on", "Message: “Wells”");
+  expect(await call("key", { ref: await find("Message"), key: "Control+a" })).toMatch(/^Pressed/);
+  await isKept(() => call("key", { key: "Backspace" }), "replace what you wrote on", "Message: “Wells”");
   expect(await type("Message", " At three", { submit: true })).toMatch(/did not press Enter: The field also holds .*"Wells"/);
   expect([asked(), await read(`${labelled("Message")}.value`)]).toEqual([[], "Wells At three"]);
 });

@@ -5,7 +5,7 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { connectTo, type PageConnection } from "../page-connection.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
-import { announceAgent } from "../typed-words.ts";
+import { announceAgent, type Press } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -53,6 +53,10 @@ const IN_SECRET =
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
+
+const REPLACE = "replace what you wrote on";
+/** What changes in the field that has the focus, by what is known of it. */
+const writingIn = ({ takes }: Words): Press | null => takes && { ...takes, point: null, isWriting: true };
 
 type Collaborators = {
   access: SiteConsent["access"];
@@ -340,12 +344,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element, ref));
     if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
       return failure("That field does not take the focus now.");
-    const { takes } = await wordsOf(tab.connection, element);
-    const writing = takes && { ...takes, point: null, isWriting: true };
-    if (clear === true && writing && (await askBeforeLosing(confirm, tab, "replace what you wrote on", writing))) {
+    const isReplaced = clear === true || (isPlaced && (await on<boolean>(tab.connection, element, "isMarked")));
+    const writing = writingIn(await wordsOf(tab.connection, element));
+    if (isReplaced && writing && (await askBeforeLosing(confirm, tab, REPLACE, writing))) {
       if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
     }
-    const own = clear !== true && writing ? await ownWords(tab, writing) : null;
+    const own = !isReplaced && writing ? await ownWords(tab, writing) : null;
     const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
     try {
@@ -398,6 +402,10 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       const { words } = focus.words;
       focus = await look();
       if (focus?.words.words !== words) return failure(CHANGED);
+    }
+    const writing = focus?.info.editable && changesText(wanted) ? writingIn(focus.words) : null;
+    if (focus && writing && (await on<boolean>(tab.connection, focus.element, "isMarked"))) {
+      if ((await askBeforeLosing(confirm, tab, REPLACE, writing)) && !(await look())?.info.editable) return failure(CHANGED);
     }
     await pressKey(tab, wanted);
     return report(tab, `Pressed ${name}.`);

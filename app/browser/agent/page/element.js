@@ -349,6 +349,9 @@
       if (by === "type") return selection?.anchorNode !== focusable();
       return by === "key" || !/^[^\n]{2}/.test(words.slice(Math.max(0, at - 1), at + 1));
     },
+    /** Whether the next letter takes the place of something. */
+    isMarked: () =>
+      element.isContentEditable ? getSelection()?.isCollapsed === false : element.selectionStart !== element.selectionEnd,
     /** Remembers the caret of an editor, which other fields remember themselves. */
     keepCaret() {
       const selection = getSelection();

@@ -225,12 +225,15 @@ test("what is written before a slow page is whole counts too", async () => {
 });
 
 test("words in a frame of another site go with the page around it, and not with a press there", async () => {
-  const comment = `<body style="margin: 0"><textarea aria-label="Comment" oninput="parent.postMessage(value, '*')"></textarea>`;
+  const tell = (said: string) => `parent.postMessage(${said}, '*')`;
+  const comment = `<body style="margin: 0"><textarea aria-label="Comment" onfocus="${tell("'Here'")}" oninput="${tell("value")}"></textarea>`;
   await open(`<html lang="en"><a href="${next}">Next post</a><button>Like</button><iframe src="${page(comment, "localhost")}"></iframe>
     <script>onmessage = ({ data }) => (document.title = data)</script>`);
-  await drag("document.querySelector('iframe')", 0);
+  const told = () => read("document.title");
+  // A frame with a process of its own takes no press before it is drawn.
+  await expect.poll(() => drag("document.querySelector('iframe')", 0).then(told), { timeout: 10_000 }).toBe("Here");
   press(..."Wells");
-  await expect.poll(() => read("document.title")).toBe("Wells");
+  await expect.poll(told).toBe("Wells");
   expect(await click("Like")).toMatch(/^Clicked/);
   await isKept(() => click("Next post"), "click “Next post” on", "Comment: “Wells”");
 });

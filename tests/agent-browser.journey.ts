@@ -104,6 +104,24 @@ test("of a long page the beginning is read as it stands in the whole", async () 
   expect(withoutRefs((await call("read_page")).replace(/^.*\n/, ""))).toEqual(whole);
 });
 
+test("in a page of endless rows what is looked for is found and pressed, and no part of a secret is", async () => {
+  const { id, find, click, read } =
+    await open(`<html lang="en"><body><input type="password" aria-label="Password" value="sesame77">
+    <p><b>ses</b><b>ame</b><b>77</b></p><main></main><button onclick="document.title = 'pressed'">Go <i>to the</i> end</button>
+    <input type="checkbox" aria-label="Keep all"><iframe srcdoc="<button>Within"></iframe>
+    <script>document.querySelector("main").innerHTML = Array.from({ length: 6000 }, (_, at) => "<p>Row " + at + " <a href='#'>Open " + at + "</a></p>").join("")</script>`);
+  expect(await call("find", { query: "open 5999" })).toMatch(/- link "Open 5999" \[ref_\d+\]\n<\/page_content>/);
+  const both = ["checkbox", "within"].map((query) => call("find", { query }));
+  expect(await Promise.all(both)).toEqual([
+    expect.stringContaining('checkbox "Keep all"'),
+    expect.stringContaining('button "Within"'),
+  ]);
+  expect(await find("ses")).toMatch(/Nothing on the page matches/);
+  expect(await click("go to the end")).toMatch(/^Clicked/);
+  expect(await read("document.title")).toBe("pressed");
+  tabs.closeTab(id);
+});
+
 test("buttons that delete, buy or send wait for the person's word, whatever they look like", async () => {
   const { click, read, find } = await open(`<html lang="en"><body><script>log = []</script>
     <button onclick="log.push('items')">Deleted items</button>

@@ -10,6 +10,7 @@ import { withoutAnyTyped } from "../typed-secrets.ts";
 import { createActing } from "./acting.ts";
 import { addressOf, refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
+import type { Part } from "./long-page.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./outline.ts";
 import { describeTab, pageContent, redactUrl } from "./page-content.ts";
 import { readText, readTree } from "./read-page.ts";
@@ -184,13 +185,9 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
   }
 
   /** The page as one tree. Where it is meanwhile led to another site, nothing of that is told. */
-  async function read<Found extends { text: string }>(
-    tab: ChosenTab,
-    look: (from: readonly AxNode[]) => Found,
-    isEnough: ((nodes: readonly AxNode[]) => boolean) | null = null,
-  ) {
+  async function read<Found extends { text: string }>(tab: ChosenTab, look: (from: readonly AxNode[]) => Found, part: Part) {
     const { id, tabs, page } = tab;
-    const nodes = await readTree(await connectTo(page, "read"), access, isEnough);
+    const nodes = await readTree(await connectTo(page, "read"), access, part);
     const now = tabs.state(id);
     if (!isStillThere(tab) || !now) throw new Error(CHANGED);
     return { text: pageContent(now, look(nodes).text) };
@@ -282,13 +279,14 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
           tab,
           (nodes) => elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() })),
           // Some of it may be hidden yet.
-          (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated,
+          { isEnough: (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated },
         );
       }
-      case "find":
-        return read(tab, (nodes) =>
-          elements.keep(tabs, id, findInAxTree(nodes, String(args.query ?? ""), { refStart: elements.next() })),
-        );
+      case "find": {
+        const query = String(args.query ?? "");
+        const look = (nodes: readonly AxNode[]) => findInAxTree(nodes, query, { refStart: elements.next() });
+        return read(tab, (nodes) => elements.keep(tabs, id, look(nodes)), { query });
+      }
       case "get_page_text":
         return pageText(tab, args);
       case "screenshot":

@@ -1,61 +1,94 @@
-/** Reads the accessibility tree of a long page from its beginning: Chromium takes long to describe the whole of it. */
+/** Reads the accessibility tree of a long page in parts: Chromium takes long to describe the whole of it. */
 import type { PageConnection } from "../page-connection.ts";
 import type { AxNode } from "./outline.ts";
-import { type PageFrame, readIn } from "./page-frames.ts";
+import SEARCH from "./page/search.js?raw";
+import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 
 /** A page with more elements is a long one. */
 const LONG = 10_000;
 const AT_ONCE = 100;
 /** Whoever has to look at more of them gets the whole at once sooner. */
 const MOST = 10_000;
+/** More of them than are told: some turn out to say something else. */
+const MOST_PLACES = 60;
 
-/** As much as is enough, or all of it. */
-export async function treeOf(
-  page: PageConnection,
-  frame: PageFrame,
-  isEnough: ((nodes: readonly AxNode[]) => boolean) | null,
-): Promise<AxNode[]> {
+/** What of a page is wanted: its beginning, up to where that is enough, or the places that may match some words. */
+export type Part = { isEnough: (nodes: readonly AxNode[]) => boolean } | { query: string };
+
+/** How many read a page now: whoever ends its description takes it from all of them. */
+const readers = new WeakMap<PageConnection, number>();
+const described = new WeakSet<PageConnection>();
+
+/** That part of a long page; all of a short one, and of a frame. */
+export async function treeOf(page: PageConnection, frame: PageFrame, part: Part | null): Promise<AxNode[]> {
   const length = () => readIn<number>(page, frame, "document.getElementsByTagName('*').length");
-  if (isEnough && !frame.parent && (await length()) > LONG) {
-    // Where two read at once, one ends what the other needs.
-    const nodes = await beginningOf(page, frame, isEnough).catch(() => null);
-    if (nodes) return nodes;
+  readers.set(page, (readers.get(page) ?? 0) + 1);
+  try {
+    if (part && !frame.parent && (await length()) > LONG) {
+      described.add(page);
+      await page.send("Accessibility.enable");
+      const reading = "query" in part ? placesOf(page, frame, part.query) : beginningOf(page, frame, part.isEnough);
+      // The page may change meanwhile.
+      const nodes = await reading.catch(() => null);
+      if (nodes) return nodes;
+    }
+    return (await page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session)).nodes as AxNode[];
+  } finally {
+    const others = readers.get(page)! - 1;
+    readers.set(page, others);
+    if (!others && described.delete(page)) void page.send("Accessibility.disable").catch(() => {});
   }
-  return (await page.send("Accessibility.getFullAXTree", { frameId: frame.id }, frame.session)).nodes as AxNode[];
+}
+
+/** The places that may match, each with what it lies in, and those of all frames. */
+async function placesOf(page: PageConnection, frame: PageFrame, query: string): Promise<AxNode[]> {
+  const { session } = frame;
+  const expression = `(${SEARCH.trim().replace(/;$/, "")})(${JSON.stringify(query)}, ${MOST_PLACES})`;
+  const look = { expression, contextId: await worldIn(page, frame), objectGroup: "velmo-search" };
+  const { result } = await page.send("Runtime.evaluate", look, session);
+  const found = await page.send("Runtime.getProperties", { objectId: result.objectId!, ownProperties: true }, session);
+  const places = found.result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId ? value.objectId : []));
+  const lines = await Promise.all(
+    places.map((objectId) => page.send("Accessibility.getAXNodeAndAncestors", { objectId }, session).catch(() => null)),
+  );
+  void page.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-search" }, session).catch(() => {});
+  const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId: frame.id }, session);
+  const nodes = new Map([[root.nodeId, root as AxNode]]);
+  for (const line of lines) {
+    for (const node of (line?.nodes as AxNode[] | undefined)?.toReversed() ?? []) {
+      if (!nodes.has(node.nodeId)) nodes.set(node.nodeId, node);
+    }
+  }
+  return [...nodes.values()];
 }
 
 async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: (nodes: readonly AxNode[]) => boolean) {
   const { id: frameId, session } = frame;
-  await page.send("Accessibility.enable", undefined, session);
-  try {
-    const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
-    const known = new Map([[root.nodeId, root as AxNode]]);
-    /** Those whose children are still to be read; the first of the page is the last here. */
-    const open = [root.nodeId];
-    let looked = 0;
-    for (let next = 500; open.length; ) {
-      const now = open.splice(-AT_ONCE);
-      looked += now.length;
-      const found = await Promise.all(now.map((id) => page.send("Accessibility.getChildAXNodes", { id, frameId }, session)));
-      for (const { nodes } of found) {
-        for (const child of (nodes as AxNode[]).toReversed()) {
-          // Of a child that nobody is told of, its own children are named as well.
-          if (known.has(child.nodeId)) continue;
-          known.set(child.nodeId, child);
-          // What a run of text consists of is told by nobody.
-          if (child.childIds?.length && child.role?.value !== "StaticText") open.push(child.nodeId);
-        }
+  const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
+  const known = new Map([[root.nodeId, root as AxNode]]);
+  /** Those whose children are still to be read; the first of the page is the last here. */
+  const open = [root.nodeId];
+  let looked = 0;
+  for (let next = 500; open.length; ) {
+    const now = open.splice(-AT_ONCE);
+    looked += now.length;
+    const found = await Promise.all(now.map((id) => page.send("Accessibility.getChildAXNodes", { id, frameId }, session)));
+    for (const { nodes } of found) {
+      for (const child of (nodes as AxNode[]).toReversed()) {
+        // Of a child that nobody is told of, its own children are named as well.
+        if (known.has(child.nodeId)) continue;
+        known.set(child.nodeId, child);
+        // What a run of text consists of is told by nobody.
+        if (child.childIds?.length && child.role?.value !== "StaticText") open.push(child.nodeId);
       }
-      if (looked > MOST) return null;
-      if (looked < next) continue;
-      const nodes = upTo(root.nodeId, known, new Set(open));
-      if (isEnough(nodes)) return nodes;
-      next = looked * 1.3;
     }
-    return upTo(root.nodeId, known, new Set());
-  } finally {
-    void page.send("Accessibility.disable", undefined, session).catch(() => {});
+    if (looked > MOST) return null;
+    if (looked < next) continue;
+    const nodes = upTo(root.nodeId, known, new Set(open));
+    if (isEnough(nodes)) return nodes;
+    next = looked * 1.3;
   }
+  return upTo(root.nodeId, known, new Set());
 }
 
 /** The nodes in their order, up to the first that is not known whole. */

@@ -1,7 +1,8 @@
 /** Reads a page and the frames in it as one accessibility tree, without what the person typed into protected fields. */
 
+import { HIDDEN } from "../../common/secret-masks.ts";
 import type { PageConnection } from "../page-connection.ts";
-import { treeOf } from "./long-page.ts";
+import { type Part, treeOf } from "./long-page.ts";
 import type { AxNode } from "./outline.ts";
 import TEXT from "./page/text.js?raw";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
@@ -51,17 +52,13 @@ export async function isSaid(page: PageConnection, access: AccessTo, words: stri
   return text.includes(words) && (await secretsOf(page, frames)).hide(text).includes(words);
 }
 
-/** All of a page, or as much of a long one as is enough. */
-export async function readTree(
-  page: PageConnection,
-  access: AccessTo,
-  isEnough: ((nodes: readonly AxNode[]) => boolean) | null = null,
-): Promise<AxNode[]> {
+/** All of a page, or the wanted part of a long one. */
+export async function readTree(page: PageConnection, access: AccessTo, part: Part | null = null): Promise<AxNode[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
   const told = await Promise.all(
     readable.map((frame) => {
-      const tree = treeOf(page, frame, isEnough);
+      const tree = treeOf(page, frame, part);
       return frame.parent ? tree.catch(() => []) : tree;
     }),
   );
@@ -133,7 +130,15 @@ function withoutProtected(nodes: AxNode[], frame: PageFrame, { of, isNone, hide:
     for (let at = byId.get(field.parentId ?? ""); at && !around.has(at); at = byId.get(at.parentId ?? "")) around.add(at);
   }
   const texts = textsIn(nodes, byId);
-  const told = new Map(hideInRow(texts.map(({ name }) => String(name?.value ?? ""))).map((text, at) => [texts[at]!, text]));
+  const repeated = new Set(found.repeated);
+  const said = texts.map(({ name }) => String(name?.value ?? ""));
+  const told = new Map(
+    hideInRow(said).map((text, at) => {
+      const node = texts[at]!;
+      // In a part of a page one text of several may be there that tell a secret together.
+      return [node, text === said[at] && repeated.has(node.backendDOMNodeId!) ? HIDDEN : text];
+    }),
+  );
   // Cells, headings and labels are called by what stands in them, also in a field.
   for (const node of nodes) {
     if (fields.has(node)) continue;

@@ -94,6 +94,19 @@ test.each([
   ["set -- -delete; find . $1", dir, "changes"],
   ["x=.:-delete; IFS=:; find $x", dir, "changes"],
   ["ls() { rm a.php; }; ls", dir, "changes"],
+  // A word may become others, options among them.
+  [`find ${home}/www {-delete,}`, dir, "changes"],
+  [`find ${home}/www ?delete`, dir, "changes"],
+  [`for f in *; do find ${home}/www $f; done`, dir, "changes"],
+  [`x="1 rm"; echo ${home}/www/a.php | xargs -n $x cat`, dir, "changes"],
+  [`echo ${home}/www/a.php | xargs -n {1,rm} cat`, dir, "changes"],
+  ["test {-v,'a[$(touch made)]'}", dir, "changes"],
+  ["test ?v 'a[$(touch made)]'", dir, "changes"],
+  ["printf {-v,PATH} .; ls", dir, "changes"],
+  ["read -r < a.php; find $REPLY", dir, "changes"],
+  ['ls *.{php,css}; sort *.php; for f in *.php; do php -l "$f"; done', dir, null],
+  // A file's name may begin like the number of an output.
+  ["cat a.php >&1.php", liveDir, "changes"],
   // Quotes that belong to no pair hide nothing.
   ["ls # don't\necho b > ~/www/a.php # won't", dir, "changes"],
   ["echo \"it's $(date)\" > ~/www/a.php; echo 'x'", dir, "changes"],

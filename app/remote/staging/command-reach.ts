@@ -93,9 +93,12 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
     const plain = words.map((word) => word.text);
     const used: Place[] | null = plain[0] === "xargs" ? usedByEach(plain, before) : usedBy(plain);
     if (!used || words[0]?.pattern) return null;
+    // A file may be named like an option: that may have anything written which the command names.
+    const mayHaveOptions = !PRINTS.has(plain[0]!) && words.some(({ text, pattern }) => pattern && /^[*?]/.test(text));
+    if (words.some(({ pattern }) => pattern) && /^(?:printf|test|\[|git)$/.test(plain[0]!)) return null;
     before = joint === "|" ? plain : null;
     const all: Place[] = [
-      ...used,
+      ...used.map(({ use, path }) => ({ use: mayHaveOptions && use === "read" ? ("write" as const) : use, path })),
       ...reads.map(({ text: path }) => ({ use: "read" as const, path })),
       ...writes.map(({ text: path }) => ({ use: "write" as const, path })),
     ];

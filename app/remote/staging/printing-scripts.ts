@@ -7,7 +7,7 @@
 const FILLED = "\0";
 export type Word = {
   text: string;
-  /** The variables that are filled in; "" for anything else. */
+  /** The variables that are filled in; "" for anything else, names of files among it. */
   from: string[];
   /** Whether that may become several words. */
   splits: boolean;
@@ -18,8 +18,13 @@ export const plainWord = (text: string): Word => ({ text, from: [], splits: fals
 
 const DEEPEST = 20;
 const VARIABLE = /\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|%%?|##?|\/\/?)[^$`'"\\{}]*)?\})/y;
+/**
+ * What becomes other words, which may be options: `{a,b}`, and at a word's beginning a pattern for names of files. Of names like
+ * `*.php` none is an option that matters to what only looks.
+ */
+const BECOMES_OTHERS = { within: /^\{(?!\})/, atBeginning: /^(?:\?|\*(?!\.\w)|\[(?!\[?\s)|\{(?![}\s;]))/ };
 /** Redirections that write nothing, or read a file. */
-const REDIRECTION = /(?:\d*>&\d(?!\w)|(?:\d*|&)>>?[ \t]*\/dev\/null(?![^\s;&|)])|\d*(<)(?![<>&(]))/y;
+const REDIRECTION = /(?:\d*>&\d(?![^\s;&|)])|(?:\d*|&)>>?[ \t]*\/dev\/null(?![^\s;&|)])|\d*(<)(?![<>&(]))/y;
 
 /** The single commands of a script in their order, those that fill in words among them. */
 function commandsOf(script: string): Word[][] | null {
@@ -83,6 +88,10 @@ function commandsOf(script: string): Word[][] | null {
         word.splits = true;
         if (!fill(word)) return null;
         continue;
+      }
+      if (BECOMES_OTHERS[word.text ? "within" : "atBeginning"].test(script.slice(at, at + 3))) {
+        word.splits = true;
+        word.from.push("");
       }
       if (/["'\\]/.test(char)) word.plain = Math.min(word.plain, word.text.length);
       if (char === '"') {
@@ -180,7 +189,7 @@ export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: W
     case "read":
       return words.every((word) => isName(word) || (!word.from.length && /^(?:-\w*|\d*)$/.test(word.text)));
     case "printf":
-      return first !== undefined && !/^[-\0]/.test(first.text);
+      return first !== undefined && !first.splits && !/^[-\0]/.test(first.text);
     case "test":
     case "[":
     case "[[":
@@ -189,6 +198,9 @@ export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: W
       return true;
   }
 }
+
+/** Variables that hold one word and no option unless the script says otherwise; the shell's own may hold any text. */
+const HOLDS_A_WORD = /^(?:HOME|USER|LOGNAME|[a-z]\w*|[?#$!])$/;
 
 /** `reads` tells of any other command whether it only reads. */
 export function onlyPrints(script: string, reads: (words: string[]) => boolean): boolean {
@@ -214,11 +226,14 @@ export function onlyPrints(script: string, reads: (words: string[]) => boolean):
     const [name, ...rest] = words.slice(at);
     if (!name) continue;
     if (name.text === "for") for (const { text } of rest[1] ? rest.slice(2) : [plainWord("-")]) learn(rest[0]?.text ?? "", text);
+    if (name.text === "for" && rest.some(({ from }) => from.length)) unsure.add(rest[0]!.text);
     if (name.text === "read") for (const { text } of rest) unsure.add(text);
+    if (name.text === "read" && rest.some(({ text }) => text === "IFS")) splitsAnywhere = true;
     own.push([name, ...rest]);
   }
   const isSure = ({ text, from }: Word) =>
-    !from.length || (!splitsAnywhere && from.every((name) => !unsure.has(name)) && !/^\0+[^/.\0]/.test(text));
+    !from.length ||
+    (!splitsAnywhere && from.every((name) => HOLDS_A_WORD.test(name) && !unsure.has(name)) && !/^\0+[^/.\0]/.test(text));
   return own.every((words) => {
     const texts = words.map(({ text }) => text);
     if (texts[0] === "xargs") {
@@ -228,7 +243,7 @@ export function onlyPrints(script: string, reads: (words: string[]) => boolean):
         else if (!/^-(?:[0rt]+|[ILnP].+)$/.test(texts[at]!)) return false;
         at++;
       }
-      return PRINTS.has(texts[at] ?? "echo");
+      return PRINTS.has(texts[at] ?? "echo") && !words.slice(1, at).some(({ from }) => from.length);
     }
     if (PRINTS.has(texts[0]!)) return isPlainUse(words, isSure);
     return !texts[0]!.includes(FILLED) && words.every(isSure) && reads(texts.map((text) => text.replaceAll(FILLED, "x")));

@@ -79,23 +79,31 @@ const place = () =>
 const ready = (page: Page) =>
   until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
 
+let tries = 0;
 test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
-  await show();
+  const run = 100 * ++tries;
+  // Of an earlier try.
+  server?.closeAllConnections();
+  if (server) await new Promise((resolve) => server.close(resolve));
+  loads = 0;
+  await show(run);
   await until(async () => expect(await place()).toEqual(RECT));
   // Nothing listens yet: the next show tries again.
+  const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
+  await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
   await new Promise((resolve) => setTimeout(resolve, 500));
   await listen();
-  await show();
+  await show(run);
   const page = await preview();
   await page.getByPlaceholder("Name").fill("Ada");
   await app.page.evaluate(() => velmoDesktop.local.hidePreview());
   await until(async () => expect(await place()).toBe(null));
-  await show();
-  await show(1, { ...RECT, x: 700, width: 400 });
+  await show(run);
+  await show(run, { ...RECT, x: 700, width: 400 });
   await until(async () => expect(await place()).toEqual({ ...RECT, x: 700, width: 400 }));
   expect(await page.getByPlaceholder("Name").inputValue()).toBe("Ada");
   expect(loads).toBe(1);
-  await show(2);
+  await show(run + 1);
   await until(() => expect(loads).toBe(2));
   await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
   await until(() => expect(loads).toBe(3));

@@ -35,7 +35,7 @@ export default defineConfig({
           include: ["tests/**/*.journey.ts"],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: Math.max(3, Math.floor(availableParallelism() * 0.75)),
+          maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
         },
       },
       {

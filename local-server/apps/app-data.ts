@@ -135,17 +135,19 @@ export function createAppData(folder: string) {
     },
     /**
      * Does what has a chat's app store something, and remembers which of the rows that come by it no person entered, or nobody.
-     * `doer` is asked again at the end.
+     * `doer` is asked again at the end. Who gives the app nothing, as a page that looks again and again, enters nothing beside others.
      */
     async storing<Result>(
       { workspaceId, brimloId, chatId }: { workspaceId: string; brimloId: number; chatId: number },
       doer: () => Doer,
       work: () => Promise<Result>,
+      isGiven = true,
     ): Promise<Result> {
       const own = folderOf(workspaceId, brimloId, chatId);
       const persons = people.get(own) ?? { begun: 0, open: 0 };
       people.set(own, persons);
       if (doer() === "person") {
+        if (!isGiven) return work();
         persons.begun++;
         persons.open++;
         return work().finally(() => persons.open--);

@@ -113,7 +113,13 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
   /** Of each process that runs a chat's version: its start, and who did something in it, which may still be stored later. */
   const lives = new WeakMap<AppProcess, { start: Promise<unknown>; doer: Doer }>();
   /** Has the app do something. A chat's version remembers who had it store what. */
-  const use = <Result>(branch: Branch, doer: Doer, work: (process: AppProcess) => Promise<Result>, page?: Caller) =>
+  const use = <Result>(
+    branch: Branch,
+    doer: Doer,
+    work: (process: AppProcess) => Promise<Result>,
+    page?: Caller,
+    isGiven = true,
+  ) =>
     running.use(
       branch,
       async (process) => {
@@ -124,14 +130,14 @@ export function createApps({ processes, data, code, codeStore, brimlos, chats, c
         const life = lives.get(process) ?? { start: begin(), doer: "app" };
         lives.set(process, life);
         await life.start;
-        if (doer === "person" || life.doer === "app") life.doer = doer;
+        if (isGiven && (doer === "person" || life.doer === "app")) life.doer = doer;
         const by = () => (doer === "app" ? life.doer : doer);
-        return data.storing(place, by, () => work(process));
+        return data.storing(place, by, () => work(process), isGiven);
       },
       page,
     );
   const call: Lending["call"] = (branch, name, values, doer, caller) =>
-    use(branch, doer, (process) => process.call(name, values), caller);
+    use(branch, doer, (process) => process.call(name, values), caller, values.length > 0);
   const lending: Lending = { keep: running.keep, call };
 
   /** What a chat's page sees of an app: the chat's own version where it changes the app, else the accepted one. */

@@ -207,6 +207,9 @@ test("events end with the account's place in the workspace; a new app hears them
   const [hook] = await workspace.listHooks();
   const notes = workspace.getBrimlo(hook!.brimloId);
   const draft = (await notes.connectToBrimlo(chat)) as unknown as App;
+  // A page that has been open for a while looks on, and enters nothing by that.
+  await new Promise((resolve) => setTimeout(resolve, 1_100));
+  expect(await draft.texts!()).toEqual([]);
   await write("first");
   await vi.waitFor(async () => expect(await draft.texts!()).toEqual(["Spring launch plan: first"]), 10_000);
 

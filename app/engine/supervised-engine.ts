@@ -1,4 +1,5 @@
 /** The engine together with what holds it to the person's word: the judge of its calls, its commands, and Stop. */
+import { join } from "node:path";
 import { createEngineClient, type EngineAccess } from "./client.ts";
 import { createCommands } from "./commands/commands.ts";
 import { createEngineHost, type HostSettings } from "./engine-host.ts";
@@ -6,6 +7,7 @@ import { longOutputFolders } from "./engine-store.ts";
 import { createEngineFeed } from "./events/feed.ts";
 import { createJudge } from "./judge/judge.ts";
 import { createRequests, type KeepFirst } from "./judge/requests.ts";
+import { createSeenFiles } from "./judge/seen-files.ts";
 import { createStops } from "./stops.ts";
 
 type Settings = HostSettings & Pick<EngineAccess, "scopeMessage"> & { keepFirst?: KeepFirst };
@@ -35,7 +37,8 @@ export function createSupervisedEngine({ scopeMessage, keepFirst = async () => [
   });
   let token = "";
   const judge = createJudge({ readable: () => longOutputFolders(dataFolder, token) });
-  const requests = createRequests({ client, judge, commands, turns: feed.turns, keepFirst, tell: feed.tell });
+  const seenFiles = createSeenFiles(join(dataFolder, "seen-files.json"));
+  const requests = createRequests({ client, judge, commands, turns: feed.turns, keepFirst, seenFiles, tell: feed.tell });
   const stops = createStops({ client, turns: feed.turns, requests, commands });
   host.events.on("started", (engine) => {
     token = engine.token;

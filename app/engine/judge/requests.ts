@@ -10,7 +10,7 @@ import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
 import type { Call, Judge, Verdict } from "./judge.ts";
-import { createSeenFiles } from "./seen-files.ts";
+import type { SeenFiles } from "./seen-files.ts";
 
 /** What was passed to a tool comes with an event of its own, a moment before or after the question. */
 const INPUT_PATIENCE = 3_000;
@@ -41,6 +41,7 @@ type Collaborators = {
   commands: Pick<Commands, "allow">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
+  seenFiles: SeenFiles;
   /** Tells the studio, and whoever else watches. */
   tell: (event: EngineEvent) => void;
 };
@@ -57,7 +58,7 @@ function lossWarning([first, ...more]: string[]): string {
   return `Velmo can't keep a copy of ${first}${others}. If this changes ${others ? "them" : "it"}, that can't be undone.`;
 }
 
-export function createRequests({ client, judge, commands, turns, keepFirst, tell }: Collaborators) {
+export function createRequests({ client, judge, commands, turns, keepFirst, seenFiles, tell }: Collaborators) {
   /** The calls that run, with what they were given. */
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
@@ -67,7 +68,6 @@ export function createRequests({ client, judge, commands, turns, keepFirst, tell
   const refusals = new Map<string, { session: string; reason: string }>();
   /** What the person allowed for good, until the application closes, with the files that they know to be without a copy. */
   const always = new Map<string, ReadonlySet<string>>();
-  const seenFiles = createSeenFiles();
 
   async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown>> {
     if (!tool) return {};

@@ -1,6 +1,7 @@
 /** What each agent has seen of the files in its folder: a whole new text only takes the place of what it knows. */
 import { statSync } from "node:fs";
 import { resolve } from "node:path";
+import { JsonFile } from "../../common/json-file.ts";
 
 const CHANGED = "This file changed since you last read it. Read it again from its beginning, and keep what is new in it.";
 
@@ -9,9 +10,31 @@ type Stamp = string | null;
 type Tool = "read" | "write" | "edit";
 type Call = { session: string; id: string; permission: string; folder: string; input: Record<string, unknown> };
 
-export function createSeenFiles() {
-  /** By session and file. */
-  const known = new Map<string, Stamp>();
+export type SeenFiles = ReturnType<typeof createSeenFiles>;
+
+const MOST_KNOWN = 1_000;
+const SAVE_MS = 300;
+
+/** `path` keeps it for the next start of Velmo: a task may go on then. */
+export function createSeenFiles(path: string) {
+  const file = new JsonFile<[string, Stamp][]>(path, {
+    what: "what agents have seen of files",
+    understand: (stored) => (Array.isArray(stored) ? stored : null),
+    disposable: true,
+  });
+  /** By session and file; what was seen last stands last. */
+  const known = new Map(file.load());
+  let saving: NodeJS.Timeout | undefined;
+  function remember(name: string, stamp: Stamp) {
+    known.delete(name);
+    known.set(name, stamp);
+    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value!);
+    if (saving) return;
+    saving = setTimeout(() => {
+      saving = undefined;
+      file.save([...known]);
+    }, SAVE_MS).unref();
+  }
   /** The calls that may run, with what the file was just before. */
   const calls = new Map<string, { tool: Tool; file: string; name: string; before: Stamp }>();
 
@@ -35,9 +58,9 @@ export function createSeenFiles() {
       calls.delete(id);
       if (!call || !isDone) return;
       const { tool, file, name, before } = call;
-      if (tool === "read") known.set(name, before);
+      if (tool === "read") remember(name, before);
       // An edit shows only the lines around it, so what else was changed before it stays unknown.
-      else if (tool === "write" || known.get(name) === before) known.set(name, stampOf(file));
+      else if (tool === "write" || known.get(name) === before) remember(name, stampOf(file));
     },
   };
 }

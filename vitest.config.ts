@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 
 // A busy machine is no fault of the code: what is waited for may take a while.
 const PATIENT = {
-  testTimeout: 20_000,
+  testTimeout: process.env.CI ? 60_000 : 20_000,
   expect: { poll: { timeout: 10_000 } },
   // On the build machine a late answer gets another try; a real fault fails every time.
   retry: process.env.CI ? 2 : 0,

@@ -13,30 +13,20 @@ const failures = [];
 
 const [only, ...names] = process.argv.slice(2);
 
-/**
- * Runs to the end and answers whether it went well. What runs side by side prints only when it is done, and a check only what is
- * wrong.
- * @param {"live" | "whole" | "faults"} prints
- */
-function run(
-  /** @type {string} */ label,
-  /** @type {string} */ command,
-  /** @type {string[]} */ args,
-  prints = /** @type {const} */ ("faults"),
-) {
+/** Runs to the end and answers whether it went well. Side by side, each prints only when it is done, and only what is wrong. */
+function run(/** @type {string} */ label, /** @type {string} */ command, /** @type {string[]} */ args, isLive = false) {
   return new Promise((resolve) => {
-    const colours = process.stdout.isTTY && prints === "live" ? { FORCE_COLOR: "1" } : {};
+    const colours = process.stdout.isTTY && isLive ? { FORCE_COLOR: "1" } : {};
     const child = spawn(command, args, { cwd: root, env: { ...process.env, ...colours }, stdio: ["ignore", "pipe", "pipe"] });
     let text = "";
     for (const stream of [child.stdout, child.stderr])
       stream.setEncoding("utf8").on("data", (chunk) => {
         text += chunk;
-        if (prints === "live") process.stdout.write(chunk);
+        if (isLive) process.stdout.write(chunk);
       });
     child.on("close", (code, signal) => {
       const fine = code === 0;
-      const isSilent = fine && prints === "faults";
-      if (prints !== "live") console.log(`${fine ? "ok    " : "failed"} ${label}${isSilent ? "" : `\n${text}`}`);
+      if (!isLive) console.log(`${fine ? "ok    " : "failed"} ${label}${fine ? "" : `\n${text}`}`);
       if (!fine) {
         const summary = text.search(/Failed (Tests|Suites)|Unhandled Errors/);
         failures.push(`${label} (${signal ?? `exit ${code}`})\n${text.slice(summary < 0 ? -3000 : summary).slice(0, 8000)}`);
@@ -69,11 +59,10 @@ const steps = {
     ];
     return (await Promise.all([...types, ...others])).every(Boolean);
   },
-  // Beside the journeys two at a time are enough, and are done before them.
-  unit: () => run("unit", bin("vitest"), vitest("unit", ...(only ? [] : ["--maxWorkers=2"])), only ? "live" : "whole"),
+  unit: () => run("unit", bin("vitest"), vitest("unit"), true),
   journeys: async () => {
     await build();
-    return run("journeys", bin("vitest"), vitest("journeys"), "live");
+    return run("journeys", bin("vitest"), vitest("journeys"), true);
   },
 };
 const vitest = (/** @type {string[]} */ ...args) => ["run", "--project", ...args, ...names];
@@ -90,7 +79,8 @@ if (only && !(only in steps)) {
 }
 const chosen = Object.entries(steps).filter(([name]) => !only || only === name);
 if (process.platform === "linux") installPrograms([...new Set(chosen.flatMap(([name]) => PROGRAMS[name] ?? []))]);
-// Side by side: journeys wait a lot, and leave the machine to the others meanwhile.
-const fine = (await Promise.all(chosen.map(([, step]) => step()))).every(Boolean);
+// One after the other: each keeps the machine busy, and what waits for a moment of it must get it.
+let fine = true;
+for (const [, step] of chosen) fine = (await step()) && fine;
 for (const failure of failures) console.log(`\nFailed: ${failure}`);
 process.exitCode = fine ? 0 : 1;

@@ -3,8 +3,13 @@ import ssh2 from "ssh2";
 import { expect, test } from "vitest";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
 
-const openssh = ssh2.utils.generateKeyPairSync("ed25519");
-const lockedKey = ssh2.utils.generateKeyPairSync("ed25519", { passphrase: "open", cipher: "aes256-ctr", rounds: 1 }).private;
+/** The library makes one now and then that nobody can read. */
+function newKeys(options?: { passphrase: string; cipher: string; rounds: number }): { private: string; public: string } {
+  const keys = ssh2.utils.generateKeyPairSync("ed25519", options as object);
+  return ssh2.utils.parseKey(keys.private, options?.passphrase) instanceof Error ? newKeys(options) : keys;
+}
+const openssh = newKeys();
+const lockedKey = newKeys({ passphrase: "open", cipher: "aes256-ctr", rounds: 1 }).private;
 const publicPart = (key: string) => {
   const parsed = ssh2.utils.parseKey(key);
   return parsed instanceof Error ? parsed.message : parsed.getPublicSSH().toString("base64");

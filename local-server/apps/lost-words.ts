@@ -70,7 +70,7 @@ function heirOf(document: Y.Doc, file: Y.Item, letters: Letter[], enders: Step[]
   let left = letters;
   for (const ender of enders) {
     const known = left.filter(({ id }) => Y.isDeleted(ender.ds, id));
-    left = left.filter((letter) => !known.includes(letter));
+    left = left.filter(({ id }) => !Y.isDeleted(ender.ds, id));
     const made = [...textsOf(document).values()].filter(
       (text) => text.parent === file.parent && brings(ender, text._item!.id) && !taken.includes(text),
     );

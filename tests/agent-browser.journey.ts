@@ -505,6 +505,7 @@ test("the agent writes on where it has put the caret in an editor", async () => 
 
 test("text goes above the signature that a mail comes with, and above the mail that is answered", async () => {
   const editor = (html: string) => `<div contenteditable role="textbox" aria-label="Mail">${html}</div>`;
+  const head = "<div></div><hr><div><b>From:</b> Bob<br><b>Sent:</b> Monday</div><div>Come?</div>";
   const mails = {
     "<textarea aria-label=Mail>\n\n\n-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
     "<textarea aria-label=Mail>-- \nAnna</textarea>": "At 8? Yes.\n\n-- \nAnna",
@@ -520,9 +521,14 @@ test("text goes above the signature that a mail comes with, and above the mail t
     [editor("<div><br></div><div>Kind regards,</div><div>Anna</div>")]: "At 8? Yes.\nKind regards,\nAnna",
     [editor("<div>Bob!</div><div>Bob (<a>b@example.com</a>) wrote:<br></div><blockquote>Come?</blockquote>")]:
       "Bob!At 8? Yes.\nBob (b@example.com) wrote:\n\nCome?",
+    [editor("<div><br></div><div><div>Bob wrote:<br></div><blockquote>Come?</blockquote></div>")]:
+      "At 8? Yes.\nBob wrote:\n\nCome?",
+    [editor(`<div><br></div><div>Anna</div>${head}`)]: "At 8? Yes.\nAnna\nFrom: Bob\nSent: Monday\nCome?",
+    [editor(`<div>Bob!</div>${head}`)]: "Bob!At 8? Yes.\nFrom: Bob\nSent: Monday\nCome?",
   };
   for (const [html, written] of Object.entries(mails)) {
-    const { type, read } = await open(`<html lang="en">${html}`);
+    const { click, type, read } = await open(`<html lang="en">${html}`);
+    expect(await click("Mail")).toMatch(/^Clicked/);
     for (const text of ["At 8?", " Yes."]) expect(await type("Mail", text)).toMatch(/^Typed/);
     expect(await read("(({ value, innerText }) => value ?? innerText)(document.querySelector('[aria-label]'))")).toBe(written);
   }

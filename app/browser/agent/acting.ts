@@ -512,6 +512,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (TAKES_FOCUS.has(name) && !(await typingRests(tab.page))) {
       return failure("The user is typing on this page. Try again once they have finished.");
     }
+    // A click on a whole field puts the caret nowhere in particular.
+    const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
       const frames = await openFrames(connection, access);
       const caret = TAKES_FOCUS.has(name) ? await takeCaret(tab.page, connection, name) : null;
@@ -526,7 +528,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       } finally {
         endDeed(tab.page);
         await caret?.giveBack();
-        if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
+        if (isChoice) lastActs.delete(tab.page);
+        else if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
         if (TAKES_FOCUS.has(name) && !caret) leaveCaret(tab.page);
         const sessions = new Set(frames.map(({ session }) => session));
         for (const session of sessions) {

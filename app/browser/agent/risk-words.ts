@@ -18,15 +18,15 @@ type Words = {
 export const WORDS: Record<string, Words> = {
   en: {
     delete:
-      "delete|remove|erase|destroy|discard|wipe|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation)|unsubscribe|uninstall|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+      "delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation)|unsubscribe|uninstall|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
     "spend money":
-      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|bid now|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?card|send money|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
+      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|bid now|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?card|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
     "publish or send":
-      "publish|post|tweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|make public|make it public|change visibility",
-    "merge or approve": "merge|approve|confirm|force-push|force push|deploy|release",
+      "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|make public|make it public|change visibility",
+    "merge or approve": "merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
     joins: "sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
-      "order|purchase|payment|transfer|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
+      "order|purchase|payment|transfer|wire|refund|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
     concludes: "complete|finish|finali[sz]e|place|submit|make|confirm|execute|authori[sz]e|process|renew|sign|schedule",
     ends: "cancel|end|terminate|stop|withdraw",
     accounts: "account",
@@ -36,7 +36,7 @@ export const WORDS: Record<string, Words> = {
     delete:
       "löschen?|entfernen?|verwerfen?|vernichten?|kündigen?|deaktivieren?|widerrufen?|archivieren?|stornieren?|leeren|abbestellen?|absagen|karte sperren|in den papierkorb",
     "spend money":
-      "kaufen?|sofort-?kauf|bezahlen?|zahlen|bestellen?|zahlungspflichtig|zur kasse|abonnieren?|spenden|überweisen?|buchen|reservieren?|abheben|geld (?:senden|schicken)",
+      "kaufen?|sofort-?kauf|bezahlen?|zahlen|bestellen?|zahlungspflichtig|zur kasse|abonnieren?|spenden|überweisen?|buchen|umbuchen|reservieren?|abheben|(?:ein|aus)zahlen|transferieren|geld (?:senden|schicken)|guthaben aufladen",
     "publish or send":
       "veröffentlichen?|senden?|absenden?|(?:ab|ver)?schicken?|versenden?|übermitteln|einreichen|teilen|antworten|kommentieren?|einladen|posten|zusagen|(?:bewertung|stimme) abgeben|anzeige aufgeben",
     "merge or approve": "zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
@@ -53,7 +53,7 @@ export const WORDS: Record<string, Words> = {
     delete:
       "supprime[rz]|efface[rz]|retire[rz]|détrui(?:re|sez)|résilie[rz]|désactive[rz]|révoque[rz]|archive[rz]|vide[rz]|désabonne[rz]|désinscrire|(?:à|dans) la corbeille",
     "spend money":
-      "paye[rz]|achete[rz]|j['’]achète|commande[rz]|je commande|passe[rz] commande|abonne[rz]|souscri(?:re|vez)|vire[rz]|transfére[rz]|réserve[rz]|enchérir",
+      "paye[rz]|achete[rz]|j['’]achète|commande[rz]|je commande|passe[rz] commande|abonne[rz]|souscri(?:re|vez)|vire[rz]|verse[rz]|transfére[rz]|dépose[rz] (?:des fonds|de l['’]argent)|réserve[rz]|enchérir",
     "publish or send":
       "publie[rz]|envoye[rz]|partage[rz]|répond(?:re|ez)|commente[rz]|invite[rz]|poste[rz]|soumett(?:re|ez)|transmett(?:re|ez)",
     "merge or approve": "fusionne[rz]|approuve[rz]|confirme[rz]|déploye[rz]",
@@ -69,7 +69,7 @@ export const WORDS: Record<string, Words> = {
   es: {
     delete: "eliminar?|borrar?|quitar|suprimir|descartar|desactivar|revocar|archivar|vaciar|dar(?:se|me)? de baja|a la papelera",
     "spend money":
-      "pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|reservar|contratar|pujar",
+      "pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|transfiere|depositar|(?:retirar|ingresar) (?:dinero|fondos)|reservar|contratar|pujar",
     "publish or send": "publicar?|enviar|envía|mandar|compartir|comparte|responder|comentar|invitar?",
     "merge or approve": "fusionar|aprobar|confirmar?|desplegar",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
@@ -85,7 +85,7 @@ export const WORDS: Record<string, Words> = {
     delete:
       "elimina(?:re)?|cancella(?:re)?|rimuov(?:i|ere)|disattiva(?:re)?|revoca(?:re)?|archivia(?:re)?|svuota(?:re)?|disdi(?:ci|re)|nel cestino",
     "spend money":
-      "paga(?:re)?|acquista(?:re)?|compra(?:re)?|ordina(?:re)?|abbona(?:ti|rsi)|dona(?:re)?|trasferi(?:sci|re)|prenota(?:re)?|preleva(?:re)?",
+      "paga(?:re)?|acquista(?:re)?|compra(?:re)?|ordina(?:re)?|abbona(?:ti|rsi)|dona(?:re)?|trasferi(?:sci|re)|versa(?:re)?|deposita(?:re)?|prenota(?:re)?|preleva(?:re)?",
     "publish or send":
       "pubblica(?:re)?|invia(?:re)?|spedi(?:sci|re)|condivid(?:i|ere)|rispond(?:i|ere)|commenta(?:re)?|invita(?:re)?",
     "merge or approve": "unisci|unire|approva(?:re)?|conferma(?:re)?|distribuisci",
@@ -101,7 +101,8 @@ export const WORDS: Record<string, Words> = {
   pt: {
     delete:
       "excluir|exclua|apagar|apague|eliminar|remover|remova|descartar|desativar|revogar|arquivar|esvaziar|para (?:o lixo|a lixeira)",
-    "spend money": "pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|reservar|contratar|sacar",
+    "spend money":
+      "pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|depositar|adicionar (?:saldo|fundos|dinheiro)|reservar|contratar|sacar",
     "publish or send": "publicar|enviar|compartilhar|compartilhe|partilhar|responder|comentar|convidar",
     "merge or approve": "mesclar|aprovar|confirmar|implantar",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
@@ -116,7 +117,7 @@ export const WORDS: Record<string, Words> = {
     delete:
       "verwijder(?:en)?|wissen|opzeggen|deactiveren|intrekken|archiveren|leegmaken|uitschrijven|naar (?:de )?prullen(?:bak|mand)|(?<!in den \\p{L}+ )legen",
     "spend money":
-      "betaal|betalen|koop|kopen|bestel(?:len)?|afrekenen|abonneren|doneer|doneren|overmaken|boeken|boek nu|reserveer|reserveren",
+      "betaal|betalen|koop|kopen|bestel(?:len)?|afrekenen|abonneren|doneer|doneren|overmaken|maak over|overboeken|overschrijven|storten|geld opnemen|boeken|boek nu|reserveer|reserveren",
     "publish or send":
       "publice(?:er|ren)|plaatsen|verzend(?:en)?|verstuur|versturen|stuur|sturen|indienen|delen|beantwoorden|reageren|uitnodigen",
     "merge or approve": "samenvoegen|goedkeuren|bevestig(?:en)?|uitrollen",

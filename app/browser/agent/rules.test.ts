@@ -71,37 +71,37 @@ test("in a language without words of its own, buttons are asked about and links 
 const BY_LANGUAGE: Record<string, { asked: string; free: string }> = {
   en: {
     asked:
-      "Submit application|Charge card|Book appointment|Place bid|Complete your order|Sign contract|End subscription|Cancel flight|Cancel my appointment|Close my account|Accept offer|Sign up|Send feedback|Make a payment|Renew subscription|Stop transfer",
-    free: "Deleted items|Show order|Order complete|Close|Cancel|Close account menu|Close order details|Cancel and return to order|Continue|Address book|End of list|Sent|Save|Search|Next|Sign in|Open account|Complete profile",
+      "Submit application|Charge card|Book appointment|Place bid|Complete your order|Sign contract|End subscription|Cancel flight|Cancel my appointment|Close my account|Accept offer|Sign up|Send feedback|Make a payment|Renew subscription|Stop transfer|Wire funds|Wire the money|Submit wire|Process refund|Add funds|Authorize app",
+    free: "Deleted items|Show order|Order complete|Close|Cancel|Close account menu|Close order details|Cancel and return to order|Continue|Address book|End of list|Sent|Save|Search|Next|Sign in|Open account|Complete profile|Wire transfer|Wireless|Refund policy|Add card",
   },
   de: {
     asked:
-      "Kauf abschließen|Überweisung ausführen|Nachricht schicken|Konto schließen|Bestellung abschließen|Buchung abschließen|Gebot abgeben|Abo beenden|Termin absagen|Testabo jetzt beenden|Schließen Sie Ihren Kauf ab|Ich kaufe das|Vertrag online unterschreiben|Sende Geld|Konto eröffnen",
+      "Kauf abschließen|Überweisung ausführen|Nachricht schicken|Konto schließen|Bestellung abschließen|Buchung abschließen|Gebot abgeben|Abo beenden|Termin absagen|Testabo jetzt beenden|Schließen Sie Ihren Kauf ab|Ich kaufe das|Vertrag online unterschreiben|Sende Geld|Konto eröffnen|Einzahlen",
     free: "Schließen|Abbrechen|Beenden|Bestellung anzeigen|Gelöschte Elemente|Kaufberatung|Kontoauszug anzeigen|Menü schließen|Termin anzeigen|Weiter|Anmelden|Suchen|Gesendet|Verkaufsstellen",
   },
   fr: {
     asked:
-      "Valider la commande|Annuler l'abonnement|Finaliser l’achat|Clôturer le compte|Validez votre commande|Payez maintenant|Confirmer le virement|Effectuer un don|Fermer mon compte|S'inscrire|Envoyez",
+      "Valider la commande|Annuler l'abonnement|Finaliser l’achat|Clôturer le compte|Validez votre commande|Payez maintenant|Confirmer le virement|Effectuer un don|Fermer mon compte|S'inscrire|Envoyez|Déposer des fonds",
     free: "Annuler|Fermer|Valider|Voir la commande|Éléments supprimés|Mon compte|Suivant|Rechercher|Se connecter|Fermer le menu",
   },
   es: {
     asked:
-      "Finalizar compra|Cancelar suscripción|Cerrar cuenta|Cancelar pedido|Realizar transferencia|Cierra tu cuenta|Confirmar el pago|Compra ahora|Regístrate|Hacer una donación|Enviar mensaje",
+      "Finalizar compra|Cancelar suscripción|Cerrar cuenta|Cancelar pedido|Realizar transferencia|Cierra tu cuenta|Confirmar el pago|Compra ahora|Regístrate|Hacer una donación|Enviar mensaje|Retirar dinero",
     free: "Cancelar|Cerrar|Ver pedido|Mi cuenta|Siguiente|Cerrar sesión|Buscar|Elementos eliminados|Mis compras|Compra segura",
   },
   it: {
     asked:
-      "Completa l'ordine|Conferma ordine|Effettua bonifico|Chiudi account|Annulla abbonamento|Procedi e paga|Concludi l’acquisto|Disdici|Registrati|Inviare",
+      "Completa l'ordine|Conferma ordine|Effettua bonifico|Chiudi account|Annulla abbonamento|Procedi e paga|Concludi l’acquisto|Disdici|Registrati|Inviare|Versa",
     free: "Annulla|Chiudi|Vedi ordine|Il mio account|Avanti|Cerca|Elementi eliminati|Accedi|Conferma dell’ordine",
   },
   pt: {
     asked:
-      "Finalizar compra|Concluir pedido|Fechar pedido|Encerrar conta|Cancelar assinatura|Realizar transferência|Fazer um pix|Confirme seu pedido|Cadastre-se|Enviar",
+      "Finalizar compra|Concluir pedido|Fechar pedido|Encerrar conta|Cancelar assinatura|Realizar transferência|Fazer um pix|Confirme seu pedido|Cadastre-se|Enviar|Adicionar saldo",
     free: "Cancelar|Fechar|Ver pedido|Minha conta|Próximo|Buscar|Itens excluídos|Entrar|Fechar menu",
   },
   nl: {
     asked:
-      "Bestelling afronden|Betaling uitvoeren|Account sluiten|Abonnement stopzetten|Afspraak annuleren|Rekening opheffen|Koop nu|Bericht sturen|Aankoop voltooien|Inschrijven",
+      "Bestelling afronden|Betaling uitvoeren|Account sluiten|Abonnement stopzetten|Afspraak annuleren|Rekening opheffen|Koop nu|Bericht sturen|Aankoop voltooien|Inschrijven|Geld overboeken",
     free: "Annuleren|Sluiten|Bestelling bekijken|Mijn account|Volgende|Zoeken|Verwijderde items|Inloggen|Menu sluiten",
   },
 };

@@ -181,53 +181,57 @@
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
       ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
     ]);
-  /** The line with which a mail begins to end: its greeting, a signature, or the mail that is answered. */
+  /** How a mail begins to end: with its greeting, a signature, or the head of the mail that is answered. */
   const ENDING =
-    /^[^\S\n]*(?:--|_{5,}|-{3,}[^-\n]+-{3,}|(?:(?:(?:kind|best|warm) )?regards|best wishes|(?:yours )?sincerely|mit freundlichen grüßen|(?:viele|liebe|beste|herzliche) grüße|cordialement|bien à vous|(?:un )?saludos?|cordiali saluti|(?:com os melhores )?cumprimentos|met vriendelijke groet(?:en)?),?)[^\S\n]*$/im;
+    /^\s*(?:(?:--|_{5,}|-{3,}[^-\n]+-{3,}|(?:(?:(?:kind|best|warm) )?regards|best wishes|(?:yours )?sincerely|mit freundlichen grüßen|(?:viele|liebe|beste|herzliche) grüße|cordialement|bien à vous|(?:un )?saludos?|cordiali saluti|(?:com os melhores )?cumprimentos|met vriendelijke groet(?:en)?),?)\s*\n|(?:from|von|de|da|van):.*\n\s*(?:sent|gesendet|envoyé|enviad[oa]|inviato|verzonden):)/i;
+  /** The lines that say something, each with the place where its words end. What an editor quotes begins with ">" as well. */
+  function linesIn() {
+    /** @type {{ said: string, end: [any, number] }[]} */
+    const lines = [];
+    let isNew = true;
+    const add = (/** @type {any} */ holder, /** @type {string} */ words, begin = "") => {
+      let from = 0;
+      for (const [at, said] of words.split("\n").entries()) {
+        isNew ||= at > 0;
+        if (said.trim()) {
+          const before = isNew ? begin : lines.pop()?.said;
+          lines.push({ said: before + said, end: [holder, from + said.trimEnd().length] });
+          isNew = false;
+        }
+        from += said.length + 1;
+      }
+    };
+    if (!element.isContentEditable) {
+      add(element, element.value);
+      return lines;
+    }
+    const parts = document.createTreeWalker(element, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+    for (let block = null; parts.nextNode(); ) {
+      const part = /** @type {any} */ (parts.currentNode);
+      if (part.localName === "br") isNew = true;
+      if (part.nodeType !== 3) continue;
+      const around = part.parentElement.closest("div, p, li, td, pre, blockquote");
+      isNew ||= around !== block;
+      block = around;
+      add(part, part.nodeValue, part.parentElement.closest("blockquote") ? ">" : "");
+    }
+    return lines;
+  }
   /** Where a person would go on writing: above the signature that a mail comes with, and above the mail that is answered. */
   function endOfWords() {
-    const words = valueNow(element);
+    const lines = linesIn();
     const isEditor = element.isContentEditable;
-    const end = [element, isEditor ? element.childNodes.length : words.length];
-    const isAnswer = /^>/m.test(words) || element.querySelector("blockquote") !== null;
-    if (!isAnswer && !ENDING.test(words)) return end;
-    if (/^\s*\n/.test(words)) return [element, 0];
-    /** What is written, piece by piece, with the length of each. @type {[any, number][]} */
-    const pieces = [];
-    let isWhole = true;
-    const add = (/** @type {any} */ piece, /** @type {string} */ said) => {
-      const at = said.search(ENDING);
-      const own = (at < 0 ? said : said.slice(0, at)).trimEnd();
-      if (own) pieces.push([piece, own.length]);
-      isWhole = at < 0;
-    };
-    if (isEditor) {
-      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-      while (isWhole && texts.nextNode()) add(texts.currentNode, texts.currentNode.nodeValue ?? "");
-    } else {
-      let from = 0;
-      for (const line of words.split("\n")) {
-        if (isWhole) add(from, line);
-        from += line.length + 1;
-      }
-    }
-    const saidBy = (/** @type {any} */ piece) => (isEditor ? piece.nodeValue : words.slice(piece).split("\n", 1)[0]);
-    const isQuoted = (/** @type {any} */ piece) =>
-      /^\s*>/.test(saidBy(piece)) || (isEditor && piece.parentElement.closest("blockquote"));
-    const all = pieces.length;
-    while (pieces.length && isQuoted(pieces.at(-1)?.[0])) pieces.pop();
-    if (isWhole && pieces.length === all) return end;
-    const introduction = pieces.length < all ? pieces.at(-1)?.[0] : undefined;
-    if (introduction !== undefined && /:\s*$/.test(saidBy(introduction))) {
-      let piece = pieces.pop()?.[0];
-      // "On Tuesday, Bob wrote:" may have an address in its midst.
-      const line = isEditor && piece.parentElement.closest("div, p, td");
-      const goesOn = () => piece.previousSibling?.nodeName !== "BR" && line.contains(pieces.at(-1)?.[0] ?? null);
-      while (line && line !== element && goesOn()) piece = pieces.pop()?.[0];
-    }
-    const last = pieces.at(-1);
-    if (!last) return [element, 0];
-    return isEditor ? last : [element, last[0] + last[1]];
+    // Mail programs leave the first line free for the answer.
+    if (isEditor && lines.length && /^\s*\n/.test(valueNow(element))) return [element, 0];
+    const ending = lines.findIndex(({ said }, at) => ENDING.test(`${said}\n${lines[at + 1]?.said}`));
+    const own = ending < 0 ? [...lines] : lines.slice(0, ending);
+    const endsWith = (/** @type {RegExp} */ kind) => kind.test(own.at(-1)?.said ?? "");
+    const isAnswer = endsWith(/^\s*>/);
+    while (endsWith(/^\s*>/)) own.pop();
+    // "Bob wrote:" belongs to what he wrote.
+    if (isAnswer && endsWith(/:\s*$/)) own.pop();
+    if (own.length === lines.length) return [element, isEditor ? element.childNodes.length : element.value.length];
+    return own.at(-1)?.end ?? [element, 0];
   }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 

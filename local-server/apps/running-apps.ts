@@ -30,6 +30,8 @@ type Collaborators = {
 };
 
 const IDLE_MS = 20_000;
+/** So often it is looked whether a call still goes on: longer than one may wait for a person's word. */
+const MOST_LOOKS = 45;
 const PATIENCE_MS = 5_000;
 /** So long visitors wait for it. */
 const LONG_PATIENCE_MS = 30_000;
@@ -91,12 +93,16 @@ export function createRunningApps({ processes, data, modulesOf, log, callConnect
     for (let app = running.get(key); app?.calls && !goesOn(app) && Date.now() < until; app = running.get(key))
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
-  /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for some minutes only. */
-  function rest(key: string, patience = 10) {
+  /** Ends the app in a while, unless somebody needs it again. A call that never ends keeps it up for a quarter of an hour. */
+  function rest(key: string, looks = MOST_LOOKS) {
     clearTimeout(idle.get(key));
     idle.delete(key);
     if (pages.get(key) || !running.has(key)) return;
-    const over = () => (running.get(key)?.calls && patience ? rest(key, patience - 1) : void end(key));
+    const over = () => {
+      const isNeeded = held.has(key) || running.get(key)?.calls;
+      if (isNeeded && looks) rest(key, looks - 1);
+      else void hold([key], () => end(key));
+    };
     idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
 

@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { createRunningApps } from "./running-apps.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+test("an app waits with its call for a person's word, and when idle it is gone before the next one begins", async () => {
+  vi.useFakeTimers();
+  const happened: string[] = [];
+  async function start() {
+    happened.push("begins");
+    let over = () => {};
+    const ended = new Promise<void>((resolve) => {
+      over = resolve;
+    });
+    function end() {
+      setTimeout(() => {
+        happened.push("is gone");
+        over();
+      }, 500);
+      return ended;
+    }
+    return { ended, end };
+  }
+  const running = createRunningApps({
+    processes: { missing: null, start },
+    data: { begin: () => "" },
+    modulesOf: () => ({ "server.js": "…" }),
+  } as never);
+  const app = { workspaceId: "workspace", brimloId: 1, chatId: null };
+  const approved = running.use(app, () => new Promise((resolve) => setTimeout(resolve, 10 * 60_000, "Approved")));
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(await approved).toBe("Approved");
+  expect(happened).toEqual(["begins"]);
+
+  await vi.advanceTimersByTimeAsync(20_000);
+  const next = running.use(app, async () => "Again");
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await next).toBe("Again");
+  expect(happened).toEqual(["begins", "is gone", "begins"]);
+});

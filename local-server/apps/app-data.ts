@@ -26,6 +26,8 @@ const ACCEPTING = "accepting";
 /** Beside all data: which it is. */
 const IDENTITY = "identity.json";
 
+const TRIAL = "trial-";
+
 const MOST_FOUND = 100;
 
 type Known = typeof NOBODYS | typeof NO_PERSONS;
@@ -92,14 +94,25 @@ function knownIn(path: string, file: Known): Rows {
   return readRows(join(path, existsSync(join(path, file)) ? file : COPIED));
 }
 
+/** Remembers the rows that came since as no person's, or nobody's. */
+function noteNew(path: string, before: Rows, doer: Doer) {
+  const after = storedIn(path);
+  if (!rowsBeyond(after, before).size) return;
+  for (const file of OTHERS[doer]) {
+    const entered = rowsBeyond(before, knownIn(path, file));
+    // Where entries were changed, what came of them is still an entry.
+    if (!rowsBeyond(entered, after).size) writeFileSync(join(path, file), textOfRows(rowsBeyond(after, entered)));
+  }
+}
+
 export type AppData = ReturnType<typeof createAppData>;
 
 /** What apps store: a folder for the accepted app, and one for each chat that changes it. */
 export function createAppData(folder: string) {
   const folderOf = (workspaceId: string, brimloId: number, chatId: number | null) =>
     join(folder, workspaceId, String(brimloId), chatId === null ? "accepted" : `chat-${chatId}`);
-  /** How often people began something in each place, and how much of it isn't over. */
-  const people = new Map<string, { begun: number; open: number }>();
+  /** All that has an app store something now, and whether a person did something in the same place meanwhile. */
+  const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean }>();
   /** What accepting would do with the chat's data: whether it can take the accepted app's place, and what would be lost if not. */
   function compare(own: string, accepted: string) {
     const [mine, theirs, copied] = [storedIn(own), storedIn(accepted), readRows(join(own, COPIED))];
@@ -144,27 +157,19 @@ export function createAppData(folder: string) {
       isGiven = true,
     ): Promise<Result> {
       const own = folderOf(workspaceId, brimloId, chatId);
-      const persons = people.get(own) ?? { begun: 0, open: 0 };
-      people.set(own, persons);
-      if (doer() === "person") {
-        if (!isGiven) return work();
-        persons.begun++;
-        persons.open++;
-        return work().finally(() => persons.open--);
-      }
-      const { begun, open } = persons;
-      const before = storedIn(own);
+      const isPersons = doer() === "person";
+      if (isPersons && !isGiven) return work();
+      const before = isPersons ? null : storedIn(own);
+      const beside = [...doings].filter((other) => other.own === own);
+      const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons) };
+      if (isPersons) for (const other of beside) other.isBesidePerson = true;
+      doings.add(doing);
       try {
         return await work();
       } finally {
+        doings.delete(doing);
         // What came while people did something may be theirs. The data may have gone meanwhile.
-        const isAlone = !open && persons.begun === begun;
-        const after = isAlone && existsSync(own) ? storedIn(own) : before;
-        for (const file of rowsBeyond(after, before).size ? OTHERS[doer()] : []) {
-          const entered = rowsBeyond(before, knownIn(own, file));
-          // Where entries were changed, what came of them is still an entry.
-          if (!rowsBeyond(entered, after).size) writeFileSync(join(own, file), textOfRows(rowsBeyond(after, entered)));
-        }
+        if (before && !doing.isBesidePerson && existsSync(own)) noteNew(own, before, doer());
       }
     },
     /** Whether what people entered goes with the chat's data, or with all data of the app. */
@@ -182,13 +187,15 @@ export function createAppData(folder: string) {
       const own = folderOf(workspaceId, brimloId, chatId);
       if (existsSync(own)) writeFileSync(join(own, ACCEPTING), "");
     },
-    /** What the server's end cut off: `isAccepted` knows whether the code came through. */
-    finishTakeOvers(isAccepted: (workspaceId: string, brimloId: number, chatId: number) => boolean) {
+    /** What the server's end cut off: trials are over, and `isAccepted` knows whether the code of a take-over came through. */
+    tidyUp(isAccepted: (workspaceId: string, brimloId: number, chatId: number) => boolean) {
       const inside = (path: string) => (existsSync(path) ? readdirSync(path) : []);
       for (const workspaceId of inside(folder)) {
         for (const app of inside(join(folder, workspaceId))) {
           for (const name of inside(join(folder, workspaceId, app))) {
-            const mark = join(folder, workspaceId, app, name, ACCEPTING);
+            const place = join(folder, workspaceId, app, name);
+            if (name.startsWith(TRIAL)) rmSync(place, { recursive: true, force: true });
+            const mark = join(place, ACCEPTING);
             if (!existsSync(mark)) continue;
             const [brimloId, chatId] = [Number(app), Number(name.replace("chat-", ""))];
             if (isAccepted(workspaceId, brimloId, chatId)) this.takeOver(workspaceId, brimloId, chatId);
@@ -225,7 +232,7 @@ export function createAppData(folder: string) {
     },
     /** A copy to try the app with. Whoever takes it removes it. */
     copyForTrial(workspaceId: string, brimloId: number, chatId: number | null): string {
-      const copy = join(folder, workspaceId, String(brimloId), `trial-${randomUUID()}`);
+      const copy = join(folder, workspaceId, String(brimloId), TRIAL + randomUUID());
       copyData(this.begin(workspaceId, brimloId, chatId), copy);
       return copy;
     },

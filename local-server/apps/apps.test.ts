@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -388,9 +388,10 @@ test("an accept that the server's end cuts in two is finished at its next start,
     rmSync(folder, { recursive: true });
     cpSync(before, folder, { recursive: true });
     writeFileSync(join(own, "accepting"), "");
+    cpSync(own, join(folder, "trial-1"), { recursive: true });
   });
   expect(await names(await reopen(), app)).toEqual(["Ann", "Ben"]);
-  expect(existsSync(own)).toBe(false);
+  expect(readdirSync(folder)).toEqual(["accepted"]);
 });
 
 test("a Stop ends the code that an agent runs in an app", async () => {

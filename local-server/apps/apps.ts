@@ -53,7 +53,7 @@ export type Apps = ReturnType<typeof createApps>;
 
 /** The apps of all workspaces as they run: their pages, their objects, and what becomes of them when changes are accepted. */
 export function createApps({ processes, data, code, codeStore, brimlos, chats, callConnection, settled }: Collaborators) {
-  data.finishTakeOvers((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
+  data.tidyUp((workspaceId, brimloId, chatId) => !codeStore.isChanging(workspaceId, chatId, brimloId));
   const bundle = createPageBundles();
   const logs = new Map<string, Listeners<RpcStub<ConsoleLogListener>>>();
 

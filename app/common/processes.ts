@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { setTimeout as pause } from "node:timers/promises";
 import { POWERSHELL, TASKKILL } from "./commands.ts";
 
 export type RunningProcess = {
@@ -58,3 +59,20 @@ export const endWindowsTree = (pid: number, timeout = 0) =>
   new Promise<boolean>((resolve) =>
     execFile(TASKKILL, ["/PID", String(pid), "/T", "/F"], { timeout, windowsHide: true }, (error) => resolve(!error)),
   );
+
+/** Ends processes, first politely, then for good. A number below zero names a whole group, as the system has it. Not for Windows. */
+export async function endProcesses(pids: readonly number[]) {
+  const signal = (pid: number, name: NodeJS.Signals | 0) => {
+    try {
+      return process.kill(pid, name);
+    } catch {
+      return false;
+    }
+  };
+  let left = pids.filter((pid) => signal(pid, "SIGTERM"));
+  for (let waited = 0; waited < 2_000 && left.length; waited += 50) {
+    await pause(50);
+    left = left.filter((pid) => signal(pid, 0));
+  }
+  for (const pid of left) signal(pid, "SIGKILL");
+}

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { RunningProcess } from "../../common/processes.ts";
 import { folderWith } from "./fixture.ts";
 import { killLeftovers, matchLeftovers, orphansOf } from "./leftovers.ts";
+import { RUN_MARK, strayMembers } from "./own-processes.ts";
 
 const noted = { pid: 10, port: 5173, dir: "C:\\Work\\Shop" };
 const proc = (pid: number, ppid: number, cmd: string, cwd?: string): RunningProcess & { cwd?: string } => ({
@@ -38,10 +39,10 @@ test("an exited shell's processes are those made while its number was its own", 
   expect(orphansOf(shell, made)).toEqual([1, 2]);
 });
 
-const SERVER = `require("http").createServer().listen(0,"127.0.0.1",function(){console.log(this.address().port)})`;
+const SERVER = `process.on("SIGTERM", () => {});require("http").createServer().listen(0,"127.0.0.1",function(){console.log(this.address().port)})`;
 
 test.runIf(process.platform !== "win32")(
-  "ends a forgotten server and leaves somebody else's on the same port alone",
+  "ends a forgotten server that won't go, and leaves somebody else's on the same port alone",
   { timeout: 30_000 },
   async () => {
     const dir = folderWith({});
@@ -52,18 +53,23 @@ test.runIf(process.platform !== "win32")(
     };
     const [forgotten, other] = await Promise.all([start(), start()]);
     // A noted number is only a number: nothing but that server may ever be signalled, least of all everybody (-1).
-    const signalled = vi.spyOn(process, "kill").mockImplementation((pid) => {
+    const signalled = vi.spyOn(process, "kill").mockImplementation((pid, name) => {
       if (pid !== -forgotten.child.pid!) throw new Error(`signalled ${pid}`);
-      forgotten.child.kill("SIGTERM");
-      return true;
+      return forgotten.child.kill(name);
     });
     const gone = once(forgotten.child, "exit");
     const elsewhere = { pid: other.child.pid!, port: other.port, dir: folderWith({}) };
     expect(await killLeftovers([{ pid: 1, port: forgotten.port, dir }, elsewhere])).toEqual([forgotten.child.pid]);
     await gone;
-    expect(signalled.mock.calls).toEqual([[-forgotten.child.pid!, "SIGTERM"]]);
+    expect(new Set(signalled.mock.calls.map(([pid]) => pid))).toEqual(new Set([-forgotten.child.pid!]));
     signalled.mockRestore();
     expect(other.child.exitCode).toBeNull();
-    other.child.kill();
+    other.child.kill("SIGKILL");
   },
 );
+
+test.runIf(process.platform === "linux")("a process whose parent has gone belongs to its run, whoever took it in", () => {
+  const left = spawn("sleep", ["60"], { env: { ...process.env, [RUN_MARK]: "gone" }, detached: true, stdio: "ignore" });
+  expect(strayMembers({ pid: 0, mark: "gone" })).toEqual([left.pid]);
+  left.kill();
+});

@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import { win32 } from "node:path";
 import { SYSTEM32 } from "../../common/commands.ts";
-import { endWindowsTree, listProcesses, type RunningProcess, systemOutput } from "../../common/processes.ts";
+import { endProcesses, endWindowsTree, listProcesses, type RunningProcess, systemOutput } from "../../common/processes.ts";
 
 /** A dev server as it was noted when it was started. */
 export type NotedServer = { pid: number; port: number; dir: string };
@@ -96,23 +96,16 @@ export async function killLeftovers(noted: NotedServer[] | null | undefined): Pr
   const known = noted.flatMap((server) => [server, { ...server, dir: realFolder(server.dir) }]);
   const table = await processTable();
   const pids = matchLeftovers(known, table);
-  for (const pid of pids) {
-    if (process.platform === "win32") await endWindowsTree(pid);
-    else endGroupOf(table.procs.find((item) => item.pid === pid)!, noted);
-  }
+  if (process.platform === "win32") for (const pid of pids) await endWindowsTree(pid);
+  else await endProcesses(pids.flatMap((pid) => groupOf(table.procs.find((item) => item.pid === pid)!, noted)));
   return pids;
 }
 
-/** Ends the group that was started with the server; it may hold more, such as a watcher. A server in somebody else's group ends alone. */
-function endGroupOf({ pid, group = 0 }: RunningProcess, noted: NotedServer[]) {
+/** The group that was started with the server; it may hold more, such as a watcher. A server in somebody else's group ends alone. */
+function groupOf({ pid, group = 0 }: RunningProcess, noted: NotedServer[]): number[] {
   // 0 and 1 are no server: signalled as a group, they reach every process there is.
-  if (pid <= 1 || group <= 1) return;
-  const own = group === pid || noted.some((server) => server.pid === group);
-  try {
-    process.kill(own ? -group : pid, "SIGTERM");
-  } catch {
-    // Gone already.
-  }
+  if (pid <= 1 || group <= 1) return [];
+  return [group === pid || noted.some((server) => server.pid === group) ? -group : pid];
 }
 
 function realFolder(dir: string): string {

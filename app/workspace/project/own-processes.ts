@@ -3,7 +3,6 @@
  * was started, and one that went its own way keeps the run's mark in its environment.
  */
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
-import { setTimeout as pause } from "node:timers/promises";
 import type { RunningProcess } from "../../common/processes.ts";
 import { processTable } from "./leftovers.ts";
 
@@ -51,20 +50,22 @@ function isPersonsBrowser(pid: number): boolean {
 }
 
 /** Everything that a run started and that still lives. */
-export function membersOf({ pid, mark }: Run, processes: readonly Process[]): number[] {
-  const below = new Map<number, Process[]>();
-  for (const item of processes) below.set(item.ppid, [...(below.get(item.ppid) ?? []), item]);
+function membersOf({ pid, mark }: Run, processes: readonly Process[]): number[] {
   const found = new Set<number>();
   const add = (item: number) => {
     if (item <= 1 || found.has(item) || isPersonsBrowser(item)) return;
     found.add(item);
-    for (const child of below.get(item) ?? []) add(child.pid);
+    for (const { pid: child, ppid } of processes) if (ppid === item) add(child);
   };
-  if (processes.some((item) => item.pid === pid)) add(pid);
-  for (const item of processes) if (item.group === pid) add(item.pid);
-  // Those whose parents have gone, and only the mark still tells.
-  const known = new Set(processes.map((item) => item.pid));
-  for (const item of processes) if ((item.ppid <= 1 || !known.has(item.ppid)) && hasMark(item.pid, mark)) add(item.pid);
+  // Where a parent has gone, a process above this one took its children in, and only the mark still tells.
+  const parents = new Map(processes.map((item) => [item.pid, item.ppid]));
+  const above = new Set([0, 1]);
+  for (let at = process.pid; !above.has(at); at = parents.get(at) ?? 0) above.add(at);
+  for (const item of processes) {
+    // A run that could not be started has no number, and 0 is the group of the system's own processes.
+    const isOwn = pid > 0 && (item.pid === pid || item.group === pid);
+    if (isOwn || (above.has(item.ppid) && hasMark(item.pid, mark))) add(item.pid);
+  }
   return [...found];
 }
 
@@ -125,16 +126,3 @@ export const strayMembers = (run: Run): number[] => {
   const groups = new Map(processes.map(({ pid, group }) => [pid, group]));
   return membersOf(run, processes).filter((pid) => groups.get(pid) !== run.pid);
 };
-
-const lives = (pid: number) => attempt(() => process.kill(pid, 0), false);
-
-/** Ends processes one by one: first politely, then for good. */
-export async function endAll(pids: readonly number[]) {
-  const signal = (name: NodeJS.Signals) => {
-    for (const pid of pids) attempt(() => process.kill(pid, name), false);
-  };
-  if (!pids.some(lives)) return;
-  signal("SIGTERM");
-  for (let waited = 0; waited < 2_000 && pids.some(lives); waited += 50) await pause(50);
-  if (pids.some(lives)) signal("SIGKILL");
-}

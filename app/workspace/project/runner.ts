@@ -16,6 +16,7 @@ import type {
 import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
+import { endProcesses } from "../../common/processes.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { errorLine, folderCause, namedCause } from "./cause.ts";
@@ -24,7 +25,7 @@ import { withPort } from "./dev-command.ts";
 import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { killOrphans } from "./leftovers.ts";
-import { endAll, portsOf, strayMembers } from "./own-processes.ts";
+import { portsOf, strayMembers } from "./own-processes.ts";
 import { installEnv, noteInstalled } from "./packages.ts";
 import { errorPage, pageFailure } from "./page-failure.ts";
 import { ask, freePort } from "./ports.ts";
@@ -322,7 +323,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const strays = strayMembers(run);
     let ended = await killTree(child);
     // Those that left the process group, and what they started meanwhile.
-    await endAll([...strays, ...strayMembers(run)]);
+    await endProcesses([...strays, ...strayMembers(run)]);
     if (!ended && child.pid && (child.exitCode !== null || child.signalCode !== null)) {
       // Windows: the shell is gone, and what it had started runs on.
       ended = await killOrphans({ pid: child.pid, startedAt, exitedAt });

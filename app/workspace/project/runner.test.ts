@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
@@ -20,6 +20,13 @@ test("a plain site is served and watched without a process", async () => {
   await pause(100);
   writeFileSync(join(runner.dir, "public/deep/a.css"), "b{}");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1), 10_000);
+  // Many a build begins by removing what the last one made.
+  rmSync(join(runner.dir, "public"), { recursive: true });
+  mkdirSync(join(runner.dir, "public"));
+  await pause(1_500);
+  changed.mockClear();
+  writeFileSync(join(runner.dir, "public/index.html"), "<h1>New</h1>");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled(), 10_000);
   expect(spawned).not.toHaveBeenCalled();
   await runner.stop();
   await expect(fetch(running.url!)).rejects.toThrow();

@@ -1,9 +1,12 @@
 import { type FSWatcher, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { join, sep } from "node:path";
+import { basename, join, sep } from "node:path";
 
 const QUIET_MS = 300;
+const LOOK_AGAIN_MS = 1_000;
 const MOST_FOLDERS = 4_000;
+/** Linux watches one folder at a time; going through them here leaves out node_modules and its thousands. */
+const isWhole = process.platform === "darwin" || process.platform === "win32";
 
 const ignored = (path: string) => path.split(sep).some((part) => part.startsWith(".") || part === "node_modules");
 
@@ -11,6 +14,7 @@ const ignored = (path: string) => path.split(sep).some((part) => part.startsWith
 export function watchFolder(dir: string, onChange: () => void): { close(): void } {
   const watchers = new Map<string, FSWatcher>();
   let timer: NodeJS.Timeout | undefined;
+  let missing: NodeJS.Timeout | undefined;
   let closed = false;
 
   function changed() {
@@ -23,34 +27,44 @@ export function watchFolder(dir: string, onChange: () => void): { close(): void 
     watchers.delete(folder);
   }
 
-  function follow(folder: string, recursive: boolean) {
+  function follow(folder: string) {
     if (closed || watchers.has(folder) || watchers.size >= MOST_FOLDERS) return;
     try {
-      const watcher = watch(folder, { recursive }, (event, name) => {
+      const watcher = watch(folder, { recursive: isWhole }, (event, name) => {
         if (name && ignored(name)) return;
         changed();
-        if (!recursive && event === "rename") void followBelow(folder);
+        if (isWhole || event !== "rename") return;
+        if (name !== basename(folder)) return void followBelow(folder);
+        // It was removed itself, and a build may have put another one in its place.
+        drop(folder);
+        follow(folder);
       });
       watcher.on("error", () => drop(folder));
       watchers.set(folder, watcher);
     } catch {
+      if (folder === dir) missing = setTimeout(lookAgain, LOOK_AGAIN_MS);
       return;
     }
-    if (!recursive) void followBelow(folder);
+    if (!isWhole) void followBelow(folder);
   }
 
-  /** Linux watches one folder at a time; going through them here leaves out node_modules and its thousands. */
+  /** A site's own folder may be gone until its build is done. */
+  function lookAgain() {
+    follow(dir);
+    if (watchers.has(dir)) changed();
+  }
+
   async function followBelow(folder: string) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => null);
-    if (!entries) drop(folder);
-    for (const entry of entries ?? []) if (entry.isDirectory() && !ignored(entry.name)) follow(join(folder, entry.name), false);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) if (entry.isDirectory() && !ignored(entry.name)) follow(join(folder, entry.name));
   }
 
-  follow(dir, process.platform === "darwin" || process.platform === "win32");
+  follow(dir);
   return {
     close() {
       closed = true;
       clearTimeout(timer);
+      clearTimeout(missing);
       for (const folder of [...watchers.keys()]) drop(folder);
     },
   };

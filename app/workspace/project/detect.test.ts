@@ -1,4 +1,4 @@
-import { utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { commandsToRun, detectProject, runFingerprint } from "./detect.ts";
@@ -188,6 +188,23 @@ test("packages are installed when one is missing or package.json changed later, 
   expect(needsInstall(installed)).toBe(false);
   // npm makes no node_modules for these.
   expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);
+  // Vite makes the folder for its cache, also where packages lie elsewhere.
+  expect(needsInstall(folderWith({ ...pkg(["vite"]), ".pnp.cjs": "", "node_modules/.vite/": "" }))).toBe(false);
+});
+
+test("a part of a workspace has its packages and its package manager there", () => {
+  const dir = folderWith({
+    "package.json": { workspaces: ["web", "lib"] },
+    "yarn.lock": "",
+    "lib/package.json": {},
+    "web/package.json": { dependencies: { lib: "*" }, scripts: { dev: "vite" } },
+  });
+  const web = join(dir, "web");
+  expect(commandsToRun(detectProject(web))).toEqual(["yarn install", "yarn run dev"]);
+  mkdirSync(join(dir, "node_modules"));
+  symlinkSync(join(dir, "lib"), join(dir, "node_modules/lib"));
+  writeFileSync(join(dir, "node_modules/.yarn-integrity"), "");
+  expect(commandsToRun(detectProject(web))).toEqual(["yarn run dev"]);
 });
 
 test("a permission to run ends when the commands or the scripts behind them change", () => {

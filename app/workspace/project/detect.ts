@@ -104,7 +104,7 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   const parsed = readJson(join(dir, "package.json"));
   if (parsed === undefined) return { kind: "node", dir, git, previewable: false, reason: "package.json is not valid JSON." };
   const manifest = isRecord(parsed) ? parsed : {};
-  const { name: packageManager, source: packageManagerSource } = detectPackageManager(dir, manifest);
+  const { name: packageManager, source: packageManagerSource } = detectPackageManager(dir);
   const { id: framework, label: frameworkLabel, mobile = false } = detectFramework(dir, manifest);
   const scripts = scriptsOf(manifest);
   const script = chooseDevScript(scripts, mobile);

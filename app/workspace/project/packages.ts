@@ -1,5 +1,5 @@
 import { existsSync, statSync, utimesSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
@@ -18,13 +18,15 @@ const LOCKFILES: [file: string, manager: PackageManager][] = [
 const PNPM_WORKSPACE = "pnpm-workspace.yaml";
 const MANAGERS: readonly string[] = ["pnpm", "yarn", "npm", "bun"];
 
-/** What package managers write when an install is complete. Yarn's own way of installing has no node_modules, only the last one. */
+/** All packages in one file: Yarn's own way of installing, which has no node_modules. */
+const PACKED = ".pnp.cjs";
+/** What package managers write when an install is complete. */
 const INSTALL_MARKERS = [
   "node_modules/.modules.yaml",
   "node_modules/.package-lock.json",
   "node_modules/.yarn-integrity",
   "node_modules/.yarn-state.yml",
-  ".pnp.cjs",
+  PACKED,
 ];
 /** A package.json written in the same breath as the install is no later change. */
 const SLACK_MS = 1_000;
@@ -43,46 +45,50 @@ export function dependenciesOf(manifest: Manifest | null): Record<string, unknow
   return { ...record(manifest?.dependencies), ...record(manifest?.devDependencies) };
 }
 
+const isWorkspace = (dir: string) => existsSync(join(dir, PNPM_WORKSPACE)) || Boolean(readManifest(dir)?.workspaces);
+
+/** Where a project's packages are installed: in its own folder, or in that of the workspace around it. */
+function homesOf(dir: string): string[] {
+  for (let above = dirname(dir); above !== dirname(above); above = dirname(above)) if (isWorkspace(above)) return [dir, above];
+  return [dir];
+}
+
 /** The project's own package manager, and what says so. */
-export function detectPackageManager(dir: string, manifest: Manifest | null): { name: PackageManager; source: string } {
-  const lock = LOCKFILES.find(([file]) => existsSync(join(dir, file)));
-  if (lock) return { name: lock[1], source: lock[0] };
-  const field = manifest?.packageManager;
-  const named = typeof field === "string" ? field.split("@")[0]! : "";
-  if (MANAGERS.includes(named)) return { name: named as PackageManager, source: "packageManager" };
-  if (existsSync(join(dir, PNPM_WORKSPACE))) return { name: "pnpm", source: PNPM_WORKSPACE };
+export function detectPackageManager(dir: string): { name: PackageManager; source: string } {
+  for (const home of homesOf(dir)) {
+    const lock = LOCKFILES.find(([file]) => existsSync(join(home, file)));
+    if (lock) return { name: lock[1], source: lock[0] };
+    const field = readManifest(home)?.packageManager;
+    const named = typeof field === "string" ? field.split("@")[0]! : "";
+    if (MANAGERS.includes(named)) return { name: named as PackageManager, source: "packageManager" };
+    if (existsSync(join(home, PNPM_WORKSPACE))) return { name: "pnpm", source: PNPM_WORKSPACE };
+  }
   return { name: "npm", source: "default" };
 }
 
-const modifiedAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const modifiedAt = (path: string) => safely(() => statSync(path).mtimeMs, 0);
 
-function newestMarker(dir: string): { path: string; time: number } | null {
-  const markers = INSTALL_MARKERS.map((name) => join(dir, name)).map((path) => ({
-    path,
-    time: safely(() => modifiedAt(path), 0),
-  }));
-  const newest = markers.reduce((best, marker) => (marker.time > best.time ? marker : best));
-  return newest.time ? newest : null;
+/** What the last install left behind. */
+function newestMarker(dir: string): { path: string; time: number } | undefined {
+  for (const home of homesOf(dir)) {
+    const markers = INSTALL_MARKERS.map((name) => ({ path: join(home, name), time: modifiedAt(join(home, name)) }));
+    const newest = markers.reduce((best, marker) => (marker.time > best.time ? marker : best));
+    if (newest.time) return newest;
+  }
+  return undefined;
 }
 
 /** Whether packages are missing or package.json has changed since they were installed. */
 export function needsInstall(dir: string, manifest = readManifest(dir)): boolean {
+  const homes = homesOf(dir);
+  const hold = (path: string) => homes.some((home) => existsSync(join(home, path)));
   const names = Object.keys(dependenciesOf(manifest));
+  if (!hold(PACKED) && !names.every((name) => hold(`node_modules/${name}/package.json`))) return true;
   const marker = newestMarker(dir);
-  if (!existsSync(join(dir, "node_modules"))) {
-    // npm makes no node_modules for a project that asks for nothing.
-    const asks =
-      names.length > 0 ||
-      Object.keys(record(manifest?.optionalDependencies)).length > 0 ||
-      manifest?.workspaces ||
-      existsSync(join(dir, PNPM_WORKSPACE));
-    if (!asks) return false;
-    if (!marker) return true;
-  } else if (names.some((name) => !existsSync(join(dir, "node_modules", name, "package.json")))) {
-    // An install that stopped part-way.
-    return true;
-  }
-  return marker !== null && safely(() => modifiedAt(join(dir, "package.json")), 0) > marker.time + SLACK_MS;
+  if (marker) return modifiedAt(join(dir, "package.json")) > marker.time + SLACK_MS;
+  // npm makes no node_modules for a project that asks for nothing.
+  const asks = isWorkspace(dir) || Object.keys(record(manifest?.optionalDependencies)).length > 0;
+  return asks && !hold("node_modules");
 }
 
 /** Keeps an install from asking, and from waiting minutes on a dead connection. The person's own settings win. */

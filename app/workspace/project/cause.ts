@@ -44,7 +44,7 @@ const INSTALL: Rule[] = [
     say: (name) => `The project asks for ${name}, and there is no such version.`,
   },
   {
-    sign: /'(\S+?)' (?:is not in this registry|could not be found)|ERR_PNPM_FETCH_404[\s\S]*?\/([^/\s]+): Not Found/,
+    sign: /'([^\s']+)' (?:is not in this registry|could not be found)|ERR_PNPM_FETCH_404[\s\S]*?\/([^/\s]+): Not Found/,
     say: (name) => `The project asks for the package ${name}, which does not exist.`,
   },
 ];

@@ -6,6 +6,7 @@ import { namedCause } from "./cause.ts";
 import { brokenInstall, classifyFailure, failureReport, fixRequest } from "./failures.ts";
 import { findLocalUrl } from "./local-url.ts";
 import { appendOutput, collectedOutput, outputBuffer } from "./output-buffer.ts";
+import { errorPage } from "./page-failure.ts";
 
 const failed = (output: string, more: Partial<RunFailure> = {}): RunFailure => ({
   ...classifyFailure(output),
@@ -112,9 +113,27 @@ test.each([
 
 test("masking takes no longer than reading, whatever a program prints", () => {
   const started = performance.now();
-  for (const part of ["a", "KEY", "KEY ", "://", "://a:", "\u001b]", 'KEY="', "a+", "Bearer "]) {
-    redact(part.repeat(200_000 / part.length));
-    classifyFailure(part.repeat(200_000 / part.length));
+  for (const part of [
+    "a",
+    "KEY",
+    "KEY ",
+    "://",
+    "://a:",
+    "\u001b]",
+    'KEY="',
+    "a+",
+    "Bearer ",
+    "'a",
+    "<",
+    "<a",
+    "<br",
+    "<script ",
+  ]) {
+    const text = part.repeat(200_000 / part.length);
+    redact(text);
+    classifyFailure(text);
+    namedCause("install", "unknown", text);
+    errorPage("http://localhost/", { status: 500, body: text }, "");
   }
   expect(performance.now() - started).toBeLessThan(3_000);
 });

@@ -16,13 +16,14 @@ const MEANINGS: Readonly<Record<number, string>> = {
 
 const ENTITIES: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&", quot: '"', nbsp: " ", "#39": "'", "#x27": "'" };
 
-/** The words of an error page, without its scripts and styles. */
+/** The words of an error page, without its scripts and styles. Whatever never ends goes to the end, or each of thousands would be read on. */
 function wordsOf(html: string): string[] {
   const told = /data-next-error-message="([^"]+)"/.exec(html)?.[1];
   const text = html
-    .replace(/<(script|style|svg|head)\b[\s\S]*?<\/\1\s*>/gi, "")
-    .replace(/<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/pre)\b[^>]*>/gi, "\n")
-    .replace(/<[^>]*>/g, "");
+    .replace(/<(script|style|svg)\b[\s\S]*?(?:<\/\1\s*>|$)/gi, "")
+    .replace(/<head\b[\s\S]*?<\/head\s*>/i, "")
+    .replace(/<(?:br|\/p|\/div|\/h\d|\/li|\/tr|\/pre)\b[^>]*(?:>|$)/gi, "\n")
+    .replace(/<[a-z/!][^>]*(?:>|$)/gi, "");
   return [told ?? "", ...text.split("\n")]
     .map((line) => line.replace(/&(#?\w+);/g, (whole, name) => ENTITIES[name] ?? whole).trim())
     .filter(Boolean);

@@ -153,6 +153,18 @@ describe.concurrent("a project's run", () => {
     expect(during).toMatchObject({ status: "failed", error: { stage: "start", exitCode: 4 } });
     expect(checks[0]?.aborted).toBe(true);
 
+    const fragile = runnerIn(
+      app(
+        `createServer((q, a) => { if (require("node:fs").existsSync("edited")) throw new TypeError("No such shop"); a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`,
+      ),
+    );
+    await fragile.start();
+    writeFileSync(join(fragile.dir, "edited"), "");
+    expect((await fragile.reverify()).error).toMatchObject({
+      stage: "runtime",
+      summary: "The app has stopped: TypeError: No such shop",
+    });
+
     const after = runnerIn(app(dying));
     const { status, url } = await after.start();
     expect(status).toBe("running");

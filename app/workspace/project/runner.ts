@@ -37,6 +37,7 @@ import { watchFolder } from "./watch-folder.ts";
 export type { ExecResult } from "./run-command.ts";
 
 const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+const LAST_WORDS_MS = 1_500;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
@@ -392,6 +393,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const at = lines.findLastIndex((line) => errorLine([line]));
     const lastLines = (at < 0 ? lines.slice(-15) : lines.slice(Math.max(0, at - 4)).slice(0, 15)).join("\n");
     if (!status) {
+      // A server that has ended says why itself.
+      await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
+      if (signal.aborted) return this.snapshot();
       const text = `The page at ${url} answered nothing.\n${lastLines}`;
       return this.fail("runtime", text, { summary: "The app stopped answering." });
     }

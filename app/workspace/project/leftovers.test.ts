@@ -55,7 +55,7 @@ test.runIf(process.platform !== "win32")(
     // A noted number is only a number: nothing but that server may ever be signalled, least of all everybody (-1).
     const signalled = vi.spyOn(process, "kill").mockImplementation((pid, name) => {
       if (pid !== -forgotten.child.pid!) throw new Error(`signalled ${pid}`);
-      return forgotten.child.kill(name);
+      return forgotten.child.kill(name as NodeJS.Signals) as true;
     });
     const gone = once(forgotten.child, "exit");
     const elsewhere = { pid: other.child.pid!, port: other.port, dir: folderWith({}) };

@@ -72,6 +72,7 @@ export async function startAgentBrowser() {
     allowed,
     person,
     page: server.page,
+    posted: server.posted,
     async end() {
       tabs.destroy();
       server.close();

@@ -1,10 +1,14 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 
 /** Serves the pages that a test writes, on every name of this computer. */
 export async function startPageServer() {
   const pages = new Map<string, string>();
-  const server = createServer((request, response) => {
+  /** What was sent to it by POST. */
+  const posted: string[] = [];
+  const server = createServer(async (request, response) => {
+    if (request.method === "POST") posted.push(await text(request));
     const html = pages.get(request.url ?? "");
     // It never ends.
     if (html === "") return void response.writeHead(200).write(" ");
@@ -15,6 +19,7 @@ export async function startPageServer() {
   const { port } = server.address() as AddressInfo;
   return {
     port,
+    posted,
     /** Puts a page on the server and gives its address; one without any text never finishes loading. */
     page(html: string, host = "127.0.0.1") {
       const path = `/${pages.size}`;

@@ -77,8 +77,9 @@ export function runBeside(page: WebContents, scripts: readonly Beside[]) {
 
 /** Runs code in the world of such a script, in the page and each of its frames; what hangs or goes meanwhile gives no answer. */
 export async function askBeside<Answer>(page: WebContents, worldName: string, expression: string, patience: number) {
+  const answers: { frame: Protocol.Page.Frame; answer: Answer }[] = [];
+  if (page.isDestroyed() || !page.getURL()) return answers;
   const { send, frameSessions } = attach(page);
-  const answers: Answer[] = [];
   async function askIn({ frame, childFrames = [] }: Protocol.Page.FrameTree, session: string): Promise<void> {
     const inner = childFrames.map((child) => askIn(child, session));
     const ask = async () => {
@@ -88,7 +89,7 @@ export async function askBeside<Answer>(page: WebContents, worldName: string, ex
         { expression, contextId: executionContextId, returnByValue: true },
         session,
       );
-      if (result.value !== undefined) answers.push(result.value);
+      if (result.value !== undefined) answers.push({ frame, answer: result.value });
     };
     await Promise.allSettled([ask(), ...inner]);
   }

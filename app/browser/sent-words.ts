@@ -1,12 +1,10 @@
-/** What web pages send, as far as words can be read in it: what the person entered is safe once its site has taken it. */
+/** What web pages send, as far as words can be read in it: what the person wrote is safe once its site has taken it. */
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
 
 export type Sent = {
   at: number;
   url: string;
-  /** Whether something was given, and not only asked for. */
-  isGiven: boolean;
   /** Its address and what came with it, in small letters. */
   text: string;
   /** Whether all of that could be read: a page may pack it. */
@@ -15,10 +13,8 @@ export type Sent = {
   status: number | null;
 };
 
-const MOST = 1_000;
 /** Letters in all that is kept of a page. */
-const MOST_TEXT = 4_000_000;
-const TOLD = new Set(["Document", "XHR", "Fetch", "Ping", "Other"]);
+const MOST = 4_000_000;
 
 const logs = new WeakMap<WebContents, Sent[]>();
 export const sentBy = (page: WebContents): readonly Sent[] => logs.get(page) ?? [];
@@ -41,9 +37,11 @@ const plain = (written: string) =>
     .normalize()
     .toLowerCase();
 
-function bodyOf({ postDataEntries = [], hasPostData }: Protocol.Network.Request) {
+/** What a request gives to a site. */
+export function givenBy({ url, postDataEntries = [], hasPostData }: Protocol.Network.Request): Sent {
   const body = Buffer.concat(postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64"))).toString();
-  return { body, isReadable: !/[\0\uFFFD]/.test(body) && (body !== "" || !hasPostData) };
+  const isReadable = !/[\0\uFFFD]/.test(body) && (body !== "" || !hasPostData);
+  return { at: Date.now(), url, text: plain(`${url} ${body}`), isReadable, status: null };
 }
 
 /** Follows what a page and its frames send, from its beginning on. */
@@ -53,11 +51,10 @@ export function followSent(page: WebContents) {
   let size = 0;
   logs.set(page, log);
 
-  function add(url: string, body: string, more: Pick<Sent, "isGiven" | "isReadable" | "status">): Sent {
-    const sent = { at: Date.now(), url, text: plain(`${url} ${body}`), ...more };
+  function add(sent: Sent): Sent {
     log.push(sent);
     size += sent.text.length;
-    while (log.length > MOST || (size > MOST_TEXT && log.length > 1)) size -= log.shift()!.text.length;
+    while (size > MOST && log.length > 1) size -= log.shift()!.text.length;
     return sent;
   }
   function end(id: string, status: number) {
@@ -69,18 +66,16 @@ export function followSent(page: WebContents) {
   page.debugger.on("message", (_event, method: string, params) => {
     if (method === "Network.requestWillBeSent") {
       const { requestId, request, type }: Protocol.Network.RequestWillBeSentEvent = params;
-      // Where it is led on to, it is the same one.
-      if (open.has(requestId) || !TOLD.has(type ?? "Other")) return;
-      const { body, isReadable } = bodyOf(request);
-      const isGiven = /^(?:POST|PUT|PATCH)$/.test(request.method);
-      open.set(requestId, add(request.url, body, { isGiven, isReadable, status: null }));
+      // Where it is led on to, it is the same one. What is only asked for, such as suggestions, is given to nobody.
+      const isGiven = type === "Document" || /^(?:POST|PUT|PATCH)$/.test(request.method);
+      if (!open.has(requestId) && isGiven) open.set(requestId, add(givenBy(request)));
     }
     if (method === "Network.responseReceived") end(params.requestId, params.response.status);
     if (method === "Network.loadingFailed") end(params.requestId, 0);
     if (method === "Network.webSocketFrameSent") {
       const { opcode, payloadData }: Protocol.Network.WebSocketFrame = params.response;
-      const body = opcode === 1 ? payloadData : Buffer.from(payloadData, "base64").toString();
-      add("", body, { isGiven: true, isReadable: opcode === 1, status: 200 });
+      const text = opcode === 1 ? plain(payloadData) : "";
+      add({ at: Date.now(), url: page.getURL(), text, isReadable: opcode === 1, status: 200 });
     }
   });
 }

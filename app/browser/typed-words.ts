@@ -1,4 +1,4 @@
-/** What the person has entered into a page and may lose with it. */
+/** What the person has written on a page and may lose with it. */
 import type { WebContents } from "electron";
 import TYPING from "./page/typing.js?raw";
 import { askBeside, type Beside } from "./page-connection.ts";
@@ -8,47 +8,35 @@ const WORLD = "velmo-typing";
 /** People write before a slow page is whole. */
 export const TYPED_WORDS: Beside = { world: WORLD, source: TYPING };
 
-/** Asks the script in the page and its frames. */
-async function ask<Answer>(page: WebContents, name: string, argument: unknown, patience: number): Promise<Answer[]> {
-  if (!page.getURL()) return [];
-  const code = `globalThis.${name}?.(${JSON.stringify(argument)})`;
-  return askBeside<Answer>(page, WORLD, code, patience).catch(() => []);
-}
+/** What is written next, or with the next key, is the agent's. */
+export const announceAgent = (page: WebContents) => askBeside(page, WORLD, "globalThis.velmoAgentWrites?.()", 500);
 
-/** What comes next is the agent's, and none of the person's words: a key or press, or text that comes without one. */
-export const announceAgent = (page: WebContents, by: "press" | "text") => ask(page, "velmoAgentActs", by === "press", 500);
-
-/** What may take away something on a page. */
-export type Press = {
-  /** The frame in which it does, by its place in those around it. */
-  frame: readonly number[];
-  /** Whether everything in the frame goes. */
-  all: boolean;
-  /** Where it is made in that frame; null for a key, which goes to what has the focus. */
-  point: { x: number; y: number } | null;
-  /** Whether it changes what has the focus, and nothing else. */
-  isWriting?: boolean;
-};
-export type Entered = {
-  kind: "letter" | "line" | "choice" | "drawing";
-  /** What its field is called on the page. */
+export type Written = {
+  /** Its frame, and those around that. */
+  frames: string[];
+  /** Whose page holds it. */
+  site: string;
+  /** Of its field. */
+  label: string;
   name: string;
-  /** How a letter begins. */
+  id: string;
+  /** Whether it may have many lines. */
+  isLetter: boolean;
+  isFocused: boolean;
+  /** All that stands in the field, which may be a secret, and what did before. */
   words: string;
-  /** What of it is new, word by word; it may hold a secret. */
-  news: string[];
-  /** When they began. */
+  old: string;
+  /** When it was begun, and when they last changed it. */
   since: number;
-  /** When they last changed it. */
   at: number;
-  /** When somebody pressed what may send it. */
-  pressed: number[];
-  /** What is sent together has the same one. */
-  form: string;
 };
-
-/** What the person entered that may go with a press, or with the page. */
-export async function enteredIn(page: WebContents, press: Press | null) {
-  const frames = await ask<Entered[]>(page, "velmoUnsent", press, 2_000);
-  return frames.flatMap((entered, frame) => entered.map((one) => ({ ...one, form: `${frame}.${one.form}` })));
+/** What is there of the person's words; null when the page doesn't answer, as when it is on its way to another one. */
+export async function writtenIn(page: WebContents): Promise<Written[] | null> {
+  const answers = await askBeside<Omit<Written, "frames" | "site">[]>(page, WORLD, "globalThis.velmoWritten?.()", 2_000);
+  const parents = new Map(answers.map(({ frame }) => [frame.id, frame.parentId]));
+  const upFrom = (id: string | undefined): string[] => (id ? [id, ...upFrom(parents.get(id))] : []);
+  const written = answers.flatMap(({ frame, answer }) =>
+    answer.map((one) => ({ ...one, frames: upFrom(frame.id), site: frame.securityOrigin })),
+  );
+  return answers.length ? written : null;
 }

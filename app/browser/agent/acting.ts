@@ -5,7 +5,7 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { connectTo, type PageConnection } from "../page-connection.ts";
 import { asAgent, leaveCaret, typingRests } from "../presses.ts";
-import { announceAgent, type Press } from "../typed-words.ts";
+import { announceAgent, type Written } from "../typed-words.ts";
 import { refusalOf } from "./admission.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, TAKEN_OVER, waitForLoad } from "./chosen-tab.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -37,7 +37,7 @@ import { asQuoted, describeRisk, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
-import { askBeforeLosing, chooseWithoutLosing, endDeed, ownWords } from "./unsent-words.ts";
+import { askBeforeLosing, endDeed, ownWords, pressWithoutLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -55,8 +55,11 @@ const IN_FRAME =
 const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
 
 const REPLACE = "replace what you wrote on";
-/** What changes in the field that has the focus, by what is known of it. */
-const writingIn = ({ takes }: Words): Press | null => takes && { ...takes, point: null, isWriting: true };
+/** Whether something was written in the field of a frame that has the focus. */
+const writtenIn =
+  ({ frame }: PageElement) =>
+  ({ frames, isFocused }: Written) =>
+    isFocused && frames[0] === frame.id;
 
 type Collaborators = {
   access: SiteConsent["access"];
@@ -120,18 +123,18 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
     connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-  /** Asks the person before a press that may take away what they have entered. Gives whether they were asked. */
-  async function askIfLosing(tab: Acting, { words, takes }: Words, point: Point | null = null): Promise<boolean> {
-    if (!takes) return false;
+  /** Many sites draw the next page themselves after a press on a link: the person is asked before. Gives whether they were. */
+  async function askIfLeading(tab: Acting, { frame }: PageElement, { words, leadsTo }: Words): Promise<boolean> {
+    const left = { _self: frame, _parent: frame.parent ?? frame, _top: tab.frames[0]! }[leadsTo];
     const name = asQuoted(clean(words)).slice(0, 60);
-    const deed = point ? `click ${name ? `“${name}”` : "something without a name"} on` : "press Enter on";
-    return askBeforeLosing(confirm, tab, deed, { ...takes, point });
+    const deed = `click ${name ? `“${name}”` : "something without a name"} on`;
+    return left !== undefined && askBeforeLosing(confirm, tab, deed, ({ frames }) => frames.includes(left.id));
   }
 
   async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers }: Key) {
     refuseIfLost(tab);
     const text = modifiers & (2 | 4) ? undefined : produced;
-    await announceAgent(tab.page, "press");
+    await announceAgent(tab.page);
     const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
     await send(tab, () =>
       tab.connection.send("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about }),
@@ -215,18 +218,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         // The page had time to change: it is looked at anew.
         continue;
       }
-      if (!pressed.isEditable && (await askIfLosing(tab, pressed, inside))) continue;
+      if (await askIfLeading(tab, pressed.element, pressed)) continue;
       refuseIfLost(tab);
       if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
       const button = { button: "left", buttons: 1 };
       const press = async (clickCount: number) => {
-        await announceAgent(tab.page, "press");
         await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
         await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
       };
       let isTwice = false;
       let isElsewhere = false;
-      const pressAll = async () => {
+      const lost = await pressWithoutLosing(confirm, tab, async () => {
         isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
           refuseIfLost(tab);
           await press(1);
@@ -234,16 +236,14 @@ export function createActing({ access, permit, confirm }: Collaborators) {
           isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
           if (isTwice) await press(2);
         });
-      };
-      if (pressed.chooses) await chooseWithoutLosing(confirm, tab, pressAll);
-      else await pressAll();
+      });
       if (isElsewhere) return failure(IN_FRAME);
       const text = clean(pressed.words).slice(0, 60);
       const why = agreed === null ? ": the first click changed what lies there" : "";
       const once = double === true && !isTwice ? ` once only${why}` : "";
       // A shop may take its time to answer, and would be paid again.
       const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
-      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, before, windows);
+      return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}${lost}`, before, windows);
     }
     return failure(CHANGED);
   }
@@ -267,7 +267,6 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   ): Promise<string> {
     const { connection } = tab;
     if (SET_BY_VALUE.test(type)) {
-      await announceAgent(tab.page, "text");
       if (await on<boolean>(connection, element, "set", text)) return "";
       const form = {
         date: "2026-12-31",
@@ -290,7 +289,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     // The page may have given the focus to another one, or to a page within it.
     if (!(await on<boolean>(connection, element, "isFocused"))) refuse("That field does not keep the focus. Nothing was typed.");
     await on(connection, element, "awaitInput");
-    await announceAgent(tab.page, "text");
+    await announceAgent(tab.page);
     await connection.send("Input.insertText", { text });
     let after = before;
     for (let waited = 0; waited < 400; waited += 50) {
@@ -345,24 +344,24 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
       return failure("That field does not take the focus now.");
     const isReplaced = clear === true || (isPlaced && (await on<boolean>(tab.connection, element, "isMarked")));
-    const writing = writingIn(await wordsOf(tab.connection, element));
-    if (isReplaced && writing && (await askBeforeLosing(confirm, tab, REPLACE, writing))) {
+    const writing = writtenIn(element);
+    if (isReplaced && (await askBeforeLosing(confirm, tab, REPLACE, writing))) {
       if (!(await on<boolean>(tab.connection, element, "focus"))) return failure(CHANGED);
     }
-    const own = !isReplaced && writing ? await ownWords(tab, writing) : null;
+    const own = isReplaced ? null : await ownWords(tab, writing);
     const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
     try {
       if (own) refuse(own);
       await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
-      if (!info.manyLines) await askIfLosing(tab, await wordsOf(tab.connection, element));
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
-      await pressKey(tab, parseKey("Enter") as Key);
+      refuseIfLost(tab);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
     }
-    return report(tab, `Typed ${text.length} characters and pressed Enter.`);
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, parseKey("Enter") as Key));
+    return report(tab, `Typed ${text.length} characters and pressed Enter.${lost}`);
   }
 
   async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
@@ -398,17 +397,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }
-    if (focus && presses() && !focus.info.manyLines && (await askIfLosing(tab, focus.words))) {
+    if (focus && wanted.key === "Enter" && (await askIfLeading(tab, focus.element, focus.words))) {
       const { words } = focus.words;
       focus = await look();
       if (focus?.words.words !== words) return failure(CHANGED);
     }
-    const writing = focus?.info.editable && changesText(wanted) ? writingIn(focus.words) : null;
-    if (focus && writing && (await on<boolean>(tab.connection, focus.element, "isMarked"))) {
-      if ((await askBeforeLosing(confirm, tab, REPLACE, writing)) && !(await look())?.info.editable) return failure(CHANGED);
+    if (focus?.info.editable && changesText(wanted) && (await on<boolean>(tab.connection, focus.element, "isMarked"))) {
+      const isAsked = await askBeforeLosing(confirm, tab, REPLACE, writtenIn(focus.element));
+      if (isAsked && !(await look())?.info.editable) return failure(CHANGED);
     }
-    await pressKey(tab, wanted);
-    return report(tab, `Pressed ${name}.`);
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, wanted));
+    return report(tab, `Pressed ${name}.${lost}`);
   }
 
   async function scroll(tab: Acting, { ref, direction, amount }: ToolArguments): Promise<ToolResult> {
@@ -440,13 +439,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     // Some lists act at once.
     await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
-    await announceAgent(tab.page, "text");
     let isChosen = false;
-    await chooseWithoutLosing(confirm, tab, async () => {
+    const lost = await pressWithoutLosing(confirm, tab, async () => {
       isChosen = (await on<Choice>(tab.connection, element, "choose", option, found)).chosen === true;
     });
     if (!isChosen) return failure(CHANGED);
-    return report(tab, `Chose ${quote(found)}.`);
+    return report(tab, `Chose ${quote(found)}.${lost}`);
   }
 
   async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {

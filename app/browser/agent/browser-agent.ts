@@ -18,7 +18,7 @@ import { createSeenElements } from "./seen-elements.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { pictureOf } from "./tab-picture.ts";
 import { ACTING_TOOLS } from "./tool-list.ts";
-import { askBeforeLosing } from "./unsent-words.ts";
+import { askBeforeLosing, LEAVE } from "./unsent-words.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
@@ -156,7 +156,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const entry = history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)];
       const refused = await refusal(entry?.url ?? "");
       if (refused) return refused;
-      await askBeforeLosing(confirm, tab, "leave the page on");
+      await askBeforeLosing(confirm, tab, LEAVE);
       if (history.getAllEntries()[history.getActiveIndex() + (word === "back" ? -1 : 1)]?.url !== entry?.url)
         return failure(CHANGED);
       drive(tabs, id, task);
@@ -175,7 +175,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
-    await askBeforeLosing(confirm, tab, "leave the page on");
+    await askBeforeLosing(confirm, tab, LEAVE);
     drive(tabs, id, task);
     if (!tabs.navigate(id, url)) return failure(ONLY_WEB);
     filled.set(id, task);

@@ -1,7 +1,6 @@
 /** One element of a page that the agent was shown: found again, and found on the page's surface. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
-import type { Press } from "../typed-words.ts";
 import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
@@ -124,10 +123,8 @@ export type Words = {
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
-  /** What a press on it may take away; null for nothing. */
-  takes: Omit<Press, "point"> | null;
-  /** Whether a press only makes a choice, as far as that can be seen. */
-  chooses: boolean;
+  /** The target of a link to another address. */
+  leadsTo: string;
   isDisabled: boolean;
   isEditable: boolean;
   language: string;
@@ -138,8 +135,7 @@ export const NO_WORDS: Words = {
   isIcon: false,
   isLink: false,
   isRow: false,
-  takes: null,
-  chooses: false,
+  leadsTo: "",
   isDisabled: false,
   isEditable: false,
   language: "",

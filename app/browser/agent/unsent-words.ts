@@ -1,144 +1,146 @@
-/** Asks the person before the agent leads a page away, or empties it, in which they have entered something. */
+/** What the person has written on a page, and no site has taken yet, goes only with their yes. */
 import { setTimeout as pause } from "node:timers/promises";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import { type Sent, sentBy } from "../sent-words.ts";
-import { type Entered, enteredIn, type Press } from "../typed-words.ts";
+import { type AskedFor, holdDocuments } from "../held-documents.ts";
+import type { PageConnection } from "../page-connection.ts";
+import { givenBy, type Sent, sentBy } from "../sent-words.ts";
+import { withoutTyped } from "../typed-secrets.ts";
+import { type Written, writtenIn } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
-import { clean, quote } from "./page-content.ts";
+import { clean, pageContent, quote } from "./page-content.ts";
+import { protectedFieldReason } from "./protected-fields.ts";
 import { asQuoted } from "./risk.ts";
 import { siteOf } from "./site-policy.ts";
 
 const KEPT =
-  "The user wants to keep what they have entered on this page. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
+  "The user wants to keep what they have written on this page, and it stays as it is. Do not try it again unless they ask; you may open a tab of your own with tabs_create.";
 const CHANGED = "The page has changed while the user was asked, and nothing was done. Look at it again first.";
-/** How long after a press a page may send what was entered. */
-const SENT_MS = 5_000;
+export const LEAVE = "leave the page on";
+/** How long after a press its page may lead away, or take something away. */
+const LEADS_ON_MS = 1_000;
 const SHOWN = 5;
+const MOST_TOLD = 2_000;
+
+type Tab = Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
+type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
 
 const ownerOf = (url: string) => siteOf(url)?.split(".").slice(-2).join(".");
+const wordByWord = (said: string) =>
+  new Set(
+    said
+      .normalize()
+      .toLowerCase()
+      .match(/[\p{L}\p{N}]+|\p{Extended_Pictographic}/gu),
+  );
 
-const isTaken = ({ status }: Sent) => status !== null && status > 0 && status < 400;
-const carry = (sent: readonly Sent[], { news }: Entered) =>
-  news.length > 0 && news.every((word) => sent.findLast(({ text }) => text.includes(word)) !== undefined);
-
-/**
- * Whether what was entered is where it belongs: a site has taken every word of it, or something of the same form that was sent
- * with a press. What has no words, and what is packed, can't be found in a request: then the site's own answers to the press count.
- */
-function isSent(entered: Entered, all: readonly Entered[], site: string, sent: readonly Sent[]): boolean {
-  const taken = sent.filter(isTaken);
-  if (
-    carry(
-      taken.filter(({ at, isGiven }) => isGiven && at >= entered.since),
-      entered,
-    )
-  )
-    return true;
-  return entered.pressed.some((pressed) => {
-    const isThen = ({ at }: Sent) => at >= pressed && at <= pressed + SENT_MS;
-    const then = taken.filter(isThen);
-    if (all.some((other) => other.form === entered.form && carry(then, other))) return true;
-    const own = sent.filter(
-      (one) =>
-        isThen(one) &&
-        one.status !== null &&
-        (one.isGiven || entered.kind === "choice") &&
-        // Many pages tell others of every press.
-        ownerOf(one.url) === ownerOf(site),
-    );
-    const telling = entered.news.length ? own.filter(({ isReadable }) => !isReadable) : own;
-    return telling.length > 0 && telling.every(isTaken);
-  });
+/** Whether a site has taken every new word of it, or something packed since it was last changed. */
+function isSent({ words, old, since, at, site }: Written, sent: readonly Sent[]): boolean {
+  const taken = sent.filter((one) => one.at >= since && one.status && one.status < 400);
+  const [all, known] = [wordByWord(words), wordByWord(old)];
+  const news = [...all].filter((word) => !known.has(word));
+  const isFound = (word: string) => taken.some(({ text }) => text.includes(word));
+  return (
+    (all.size > 0 && (news.length ? news : [...all]).every(isFound)) ||
+    // Many pages tell others of all that happens there.
+    taken.some((one) => !one.isReadable && one.at >= at && ownerOf(one.url) === ownerOf(site))
+  );
 }
-
-const short = (said: string) => {
-  const line = asQuoted(clean(said));
-  return line.length > 60 ? `${line.slice(0, 60)}…` : line;
-};
-
-function describe({ kind, name, words }: Entered): string {
-  if (kind === "drawing") return "your drawing";
-  const called = short(name) || (kind === "choice" ? "a choice" : "a field without a name");
-  return words ? `${called}: “${short(words)}”` : called;
-}
-
-/** Calls side by side ask about one tab in turn: the answer to the first may be good for all. */
-const inQueue = createKeyedQueue();
-
-type Asked = {
-  confirm: (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
-  tab: Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
-  /** What the agent wants to do to the site, as in "reload the page on". */
-  deed: string;
-  press: Press | null;
-};
 
 /** What the person has let go of for what the agent does now, by the time when they changed it last. */
 const agreed = new WeakMap<ChosenTab["page"], number[]>();
 /** A yes is good for one deed: what is still there after it is theirs as before. */
 export const endDeed = (page: ChosenTab["page"]) => agreed.delete(page);
 
-async function unsentIn({ page }: Asked["tab"], press: Press | null): Promise<Entered[]> {
-  const entered = await enteredIn(page, press);
-  const given = agreed.get(page) ?? [];
-  return entered.filter((one) => !given.includes(one.at) && !isSent(one, entered, page.getURL(), sentBy(page)));
-}
+const unsentOf = (page: ChosenTab["page"], written: readonly Written[], sent = sentBy(page)) =>
+  written.filter((one) => !agreed.get(page)?.includes(one.at) && !isSent(one, sent));
+const unsentIn = async ({ page }: Tab) => unsentOf(page, (await writtenIn(page)) ?? []);
 
-async function ask({ confirm, tab, deed, press }: Asked): Promise<boolean> {
-  const { page, tabs, id } = tab;
-  for (let isAsked = false; ; isAsked = true) {
-    const lost = await unsentIn(tab, press);
-    if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
-    if (!lost.length) return isAsked;
-    const more = lost.length > SHOWN ? [`and ${lost.length - SHOWN} more`] : [];
-    const list = [...lost.slice(0, SHOWN).map(describe), ...more].map((line) => `• ${line}`).join("\n");
-    const { ok } = await confirm({
-      message: `Let Velmo Code ${deed} ${siteOf(page.getURL()) ?? "this address"}?`,
-      detail: `What you entered there may be lost:\n${list}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
-    });
-    if (!ok) throw new Error(KEPT);
-    if (!isStillThere(tab)) throw new Error(CHANGED);
-    // What they entered while they were asked is a question of its own.
-    agreed.set(page, [...(agreed.get(page) ?? []), ...lost.map(({ at }) => at)]);
-  }
-}
+const short = (said: string) => {
+  const line = asQuoted(clean(said));
+  return line.length > 60 ? `${line.slice(0, 60)}…` : line;
+};
+/** A line may hold a secret. */
+const describe = ({ label, words, isLetter }: Written) =>
+  `• ${short(label) || "a field without a name"}${isLetter && short(words) ? `: “${short(words)}”` : ""}`;
+
+/** Calls side by side ask about one tab in turn: the answer to the first may be good for all. */
+const inQueue = createKeyedQueue();
+
+const ask = (confirm: Confirm, tab: Tab, deed: string, look: () => Promise<Written[]>): Promise<boolean> =>
+  inQueue(tab.id, async () => {
+    const { page, tabs, id } = tab;
+    for (let isAsked = false; ; isAsked = true) {
+      const lost = await look();
+      if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
+      if (!lost.length) return isAsked;
+      const list = lost.slice(0, SHOWN).map(describe).join("\n") + (lost.length > SHOWN ? "\n…" : "");
+      const { ok } = await confirm({
+        message: `Let Velmo Code ${deed} ${siteOf(page.getURL()) ?? "this address"}?`,
+        detail: `What you wrote there may be lost:\n${list}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
+      });
+      if (!ok) throw new Error(KEPT);
+      if (!isStillThere(tab)) throw new Error(CHANGED);
+      // What they wrote while they were asked is a question of its own.
+      agreed.set(page, [...(agreed.get(page) ?? []), ...lost.map(({ at }) => at)]);
+    }
+  });
 
 /**
- * Lets a deed happen where the person loses nothing by it, or agrees; fails with a sentence for the agent otherwise. Gives
- * whether they were asked: the page had time to change.
+ * Lets a deed happen, as in "reload the page on", where the person loses nothing by it, or agrees; fails with a sentence for the
+ * agent otherwise. Gives whether they were asked: the page had time to change. `isMeant` says what it may take away.
  */
-export const askBeforeLosing = (confirm: Asked["confirm"], tab: Asked["tab"], deed: string, press: Press | null = null) =>
-  inQueue(tab.id, () => ask({ confirm, tab, deed, press }));
+export const askBeforeLosing = (confirm: Confirm, tab: Tab, deed: string, isMeant: (one: Written) => boolean = () => true) =>
+  ask(confirm, tab, deed, async () => (await unsentIn(tab)).filter(isMeant));
 
-/** What the field with the focus holds of the person's own, for the agent; null for nothing that isn't sent yet. */
-export async function ownWords(tab: Asked["tab"], press: Press): Promise<string | null> {
-  const [own] = await unsentIn(tab, press);
+/** What a field holds of the person's own, for the agent; null for nothing that isn't sent yet. */
+export async function ownWords(tab: Tab, isMeant: (one: Written) => boolean): Promise<string | null> {
+  const own = (await unsentIn(tab)).find(isMeant);
   if (!own) return null;
-  return `The field also holds what the user wrote there themselves${own.words ? `: ${quote(own.words)}` : ""}. Ask them before you send it.`;
+  return `The field also holds what the user wrote there themselves${own.isLetter ? `: ${quote(own.words)}` : ""}. Ask them before you send it.`;
 }
 
-/** How soon a choice leads on, where it does. */
-const LEADS_ON_MS = 600;
-
-/** Makes a choice, which some pages take as a wish to go elsewhere: the way there waits for the person if they would lose something. */
-export async function chooseWithoutLosing(confirm: Asked["confirm"], tab: Asked["tab"], choose: () => Promise<unknown>) {
-  const { page } = tab;
-  if (!(await unsentIn(tab, null)).length) return void (await choose());
-  let wanted = "";
-  const hold = (event: { url: string; isMainFrame?: boolean; defaultPrevented?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame === false || event.defaultPrevented) return;
-    event.preventDefault();
-    wanted = event.url;
-  };
-  page.on("will-navigate", hold);
-  try {
-    await choose();
-    for (const end = Date.now() + LEADS_ON_MS; !wanted && Date.now() < end; ) await pause(50);
-  } finally {
-    page.off("will-navigate", hold);
-  }
-  if (!wanted) return;
-  await askBeforeLosing(confirm, tab, "leave the page on");
-  // A failure shows itself in the tab.
-  void page.loadURL(wanted).catch(() => {});
+/** What a press took away within the page, for the agent to tell of and to write again. */
+async function tellGone({ page, tabs, id }: Tab, before: readonly Written[]): Promise<string> {
+  const now = await writtenIn(page);
+  const isThere = (one: Written) =>
+    now?.some(({ since, at, words }) => since === one.since && (at > one.at || words.includes(one.words))) ?? true;
+  const isSecret = (one: Written) =>
+    protectedFieldReason({ ...one, type: "", autocomplete: "", inputmode: "", maxlength: "", inCodeRow: false }) !== null;
+  // What is on its way needs no second one.
+  const sent = sentBy(page).map((one) => ({ ...one, status: one.status ?? 200 }));
+  const gone = unsentOf(page, before, sent).filter((one) => one.isLetter && !isThere(one) && !isSecret(one));
+  const state = tabs.state(id);
+  if (!gone.length || !state) return "";
+  const words = gone.map((one) => withoutTyped(one.words).slice(0, MOST_TOLD)).join("\n\n");
+  return ` What the user had written on the page is gone from it, and was not sent as far as Velmo can tell. Tell them, and offer to write it again:\n${pageContent(state, words)}\n`;
 }
+
+/** One after the other: the first to end lets everything go on its way. */
+const inTurn = createKeyedQueue();
+
+/**
+ * Presses something, and nobody can know what the page makes of it: its way to another page waits for the person if they would
+ * lose something. Gives what is to be said of words that went within the page.
+ */
+export const pressWithoutLosing = (confirm: Confirm, tab: Tab & { connection: PageConnection }, press: () => Promise<unknown>) =>
+  inTurn(tab.id, async () => {
+    const { page, connection } = tab;
+    const before = await unsentIn(tab);
+    let refusal: unknown = null;
+    async function mayCome({ frameId, request }: AskedFor): Promise<boolean> {
+      const sent = [...sentBy(page), { ...givenBy(request), status: 200 }];
+      // A page on its way to another one says nothing more of itself.
+      const lost = () => unsentOf(page, before, sent).filter(({ frames }) => frames.includes(frameId));
+      const look = async () => (refusal ? Promise.reject(refusal) : lost());
+      try {
+        return !lost().length || (await ask(confirm, tab, LEAVE, look));
+      } catch (error) {
+        refusal = error;
+        return false;
+      }
+    }
+    if (!before.length) await press();
+    else await holdDocuments(page, connection, mayCome, () => press().then(() => pause(LEADS_ON_MS)));
+    if (refusal) throw refusal;
+    return before.length && connection.dialog() === null ? tellGone(tab, before) : "";
+  });

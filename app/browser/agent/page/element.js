@@ -141,37 +141,8 @@
   /** Not one that a script uses as a button. */
   const isPlainLink = () =>
     (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
-  /** The place of a frame's window in those around it. @returns {number[]} */
-  const placeOf = (/** @type {any} */ view) =>
-    view === view.parent
-      ? []
-      : [...placeOf(view.parent), Array.from({ length: view.parent.length }, (_, at) => view.parent[at] === view).indexOf(true)];
-  /** What only opens something, or makes a choice. */
-  const CHOOSES =
-    "summary, [aria-haspopup], [aria-expanded], [type=checkbox], [type=radio], [type=file], [role=checkbox], [role=radio], [role=switch]";
-  const isChoice = () => element.matches(CHOOSES) || (!isEditable() && element.closest("label") !== null);
-  /** What a press may take away: in which frame, and whether everything there; null where it takes nothing. */
-  function takes() {
-    const here = { frame: placeOf(window), all: element.type === "reset" };
-    if (!element.matches("a[href], area[href]")) {
-      return isChoice() || !(element.matches(ACTIONABLE) || hasHand(element)) ? null : here;
-    }
-    if (element.matches("[download]") || !/^(?:https?|javascript):$/.test(element.protocol)) return null;
-    const isWithin = element.href.split("#")[0] === location.href.split("#")[0] && element.href.includes("#");
-    if (isWithin || element.protocol === "javascript:") {
-      // It only scrolls there, unless the page makes another view of it.
-      const anchor = element.hash.slice(1);
-      const isPlace = anchor === "top" || root.getElementById?.(anchor) || document.getElementsByName(anchor).length > 0;
-      return isPlace ? null : here;
-    }
-    const target = element.target || document.querySelector("base")?.target || "_self";
-    const view = new Map([
-      ["_self", window],
-      ["_parent", parent],
-      ["_top", top],
-    ]).get(target.toLowerCase());
-    return view ? { frame: placeOf(view), all: true } : null;
-  }
+  /** Where a link leads to another address, as its target is called; nothing for another window. */
+  const leadsTo = () => (isPlainLink() ? element.target || document.querySelector("base")?.target || "_self" : "").toLowerCase();
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
   const valueNow = (/** @type {any} */ part = focusable()) => (part.isContentEditable ? textOf(part) : part.value);
@@ -313,8 +284,7 @@
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
-      takes: takes(),
-      chooses: isChoice(),
+      leadsTo: leadsTo(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
       isEditable: isEditable() || element.matches("select"),

@@ -167,10 +167,10 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
 });
 
 test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {
-  const show = (run: number, layout: number | null) =>
+  const show = (run: number, layout: number | null, query = "") =>
     app.page.evaluate(([rect, url, run, layout]) => velmoDesktop.local.showPreview(rect, url, run, layout), [
       RECT,
-      `http://127.0.0.1:${port}/`,
+      `http://127.0.0.1:${port}/${query}`,
       run,
       layout,
     ] as const);
@@ -182,7 +182,11 @@ test("a wide page is shown whole in a narrow place, and one that hangs is replac
   await until(async () => expect(await (await preview()).getByText("Saved").count()).toBe(1));
   void (await preview()).evaluate("setTimeout(() => { for (;;); })");
   await new Promise((resolve) => setTimeout(resolve, 500));
-  await show(4, null);
+  // The app is started again twice before anybody knows that it hangs.
+  await show(3, null, "?first");
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await show(4, null, "?second");
+  await until(async () => expect((await preview()).url()).toContain("?second"));
   await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(RECT.width));
 });
 

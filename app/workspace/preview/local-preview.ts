@@ -94,16 +94,16 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     return Promise.race([answered, pause(HANGS_MS, false)]);
   }
 
-  /** Puts a new view in the place of one whose page hangs. */
-  async function replaceIfHung(window: BaseWindow, preview: Preview) {
+  /** Puts a new view in the place of one whose page hangs, and answers whether it did. */
+  async function replaceIfHung(window: BaseWindow, preview: Preview): Promise<boolean> {
     const { view } = preview;
-    if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return;
+    if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return false;
     const wasShown = isLaidOver(window, view);
     takeOff(window, view);
     preview.view = newView(window);
-    preview.key = null;
     if (!view.webContents.isDestroyed()) view.webContents.close();
     if (wasShown) lay(window, preview);
+    return true;
   }
 
   async function load(preview: Preview, url: string) {
@@ -132,14 +132,10 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       lay(window, preview);
       if (!previewNeedsLoad(preview.key, url, run, failed.has(preview.view.webContents))) return;
       const key = previewKey(url, run);
-      const isFirst = preview.key === null;
       preview.key = key;
-      const ready = isFirst ? Promise.resolve() : replaceIfHung(window, preview);
-      preview.arrived = ready.then(() => {
+      preview.arrived = replaceIfHung(window, preview).then(() => {
         // Another page may have been asked for meanwhile.
-        if (preview.key !== null && preview.key !== key) return;
-        preview.key = key;
-        return load(preview, url);
+        if (preview.key === key) return load(preview, url);
       });
     },
     /** Takes the view off the window; its page lives on as it is. */
@@ -153,10 +149,9 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       // A restart asks for both at once: a reload before the new page is there would bring back the one from before.
       await preview.arrived;
       const address = preview.view.webContents.getURL();
-      await replaceIfHung(window, preview);
+      if (await replaceIfHung(window, preview)) return load(preview, address);
       const page = preview.view.webContents;
       if (page.isDestroyed()) return;
-      if (preview.key === null) return load(preview, address);
       const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
       if (hasWorker) await forgetWorkers(page, address);
       // Past the cache: a server may have called styles and scripts good for a year that were mended a moment ago.

@@ -2,7 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { expect, test } from "vitest";
 import { boundOutput } from "./bound-output.ts";
-import { commandTimeout, needsWindowsShell } from "./commands.ts";
+import { commandTimeout } from "./commands.ts";
 import { killTree } from "./kill-tree.ts";
 
 test.each([
@@ -16,11 +16,6 @@ test.each([
 ])("%s with a limit of %s may take %i ms", (command, explicit, expected) =>
   expect(commandTimeout(command, explicit)).toBe(expected),
 );
-
-test("only shims and batch files need a shell on Windows", () => {
-  const programs = ["NPM.CMD", "gradlew.bat", "yarn", "node", "mynpm"];
-  expect(programs.filter(needsWindowsShell)).toEqual(["NPM.CMD", "gradlew.bat", "yarn"]);
-});
 
 test("a long output keeps its ends, whole characters and the numbers of what was there", () => {
   const exact = "a".repeat(200_000);

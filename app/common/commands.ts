@@ -19,8 +19,3 @@ export function commandTimeout(command: string, explicit?: number): number {
   if (/\b(test|vitest|jest|playwright)\b/i.test(command)) return LARGE_TEST_TIMEOUT_MS;
   return DEFAULT_COMMAND_TIMEOUT_MS;
 }
-
-/** Whether a program only starts through a shell on Windows. */
-export function needsWindowsShell(program: string): boolean {
-  return /^(npm|pnpm|pnpx|yarn|npx|corepack)(\.cmd)?$|\.(cmd|bat)$/i.test(program);
-}

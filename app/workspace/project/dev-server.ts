@@ -1,11 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
-import { createLineReader } from "../../common/line-reader.ts";
 import { stripAnsi } from "../../common/redact.ts";
 import { findLocalUrl } from "./local-url.ts";
 import { hasKnownOwner, portsOf, RUN_MARK, type Run, takenPorts } from "./own-processes.ts";
 import { type Answer, ask } from "./ports.ts";
+import { type Program, startProgram } from "./program.ts";
 
 const LOOK_EVERY_MS = 500;
 const ASK_LIMIT_MS = 2_000;
@@ -13,7 +12,6 @@ const ASK_LIMIT_MS = 2_000;
 const GRACE_MS = 3_000;
 /** The same for a script that starts several programs, of which the page is often the last to come. */
 const LONG_GRACE_MS = 20_000;
-const MAX_TEXT = 200_000;
 const MOST_ADDRESSES = 12;
 
 /** What a watcher says when the server beneath it has ended and only an edit brings it back. */
@@ -21,18 +19,11 @@ const WAITS_FOR_EDIT =
   /app crashed - waiting for file changes|waiting for (?:file )?changes before restart|^(?:Completed|Failed) running '|^\W*Build failed\.|^Application bundle generation failed|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
 const CRASH_QUIET_MS = 1_200;
 
-export type ServerExit = { code: number | null; exitedAt: number };
 /** The address of the page; or why there will be none, although the command still runs. */
 export type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
-export type DevServer = {
-  child: ChildProcess;
-  startedAt: number;
+export type DevServer = Program & {
   /** How its processes are known. */
   run: Run;
-  /** Settles when the process has ended or could not be started, with its last words read. */
-  exited: Promise<ServerExit>;
-  /** What it printed, as far as a report needs it. */
-  text: () => string;
   /** Looks for the page among everything that the run's own processes serve; null when the signal ends the search. */
   findPage: (signal: AbortSignal) => Promise<Found | null>;
 };
@@ -52,14 +43,14 @@ type Options = {
 
 /** Starts a project's own dev server, which is told the given port and may use any. The caller ends it. */
 export function startDevServer({ dir, bin, args, port, env, several, startPath, onLine }: Options): DevServer {
-  const windows = process.platform === "win32";
   // Without CI: Expo stops watching files when it is set.
   const { CI: _ci, ...own } = env;
-  const startedAt = Date.now();
   const mark = randomUUID();
   const before = takenPorts();
-  const child = spawn(bin, args, {
-    cwd: dir,
+  let lastWord = Date.now();
+  const printed: string[] = [];
+  const program = startProgram(bin, args, {
+    dir,
     env: {
       ...own,
       ...(several ? {} : { PORT: String(port) }),
@@ -68,46 +59,16 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
       EXPO_NO_TELEMETRY: "1",
       [RUN_MARK]: mark,
     },
-    shell: windows,
-    detached: !windows,
-    windowsHide: true,
-    stdio: ["ignore", "pipe", "pipe"],
-  });
-  const run: Run = { pid: child.pid ?? 0, mark };
-
-  let text = "";
-  let lastWord = Date.now();
-  const printed: string[] = [];
-  const readers = (["stdout", "stderr"] as const).map((stream) => {
-    const reader = createLineReader((line) => {
+    onLine(stream, line) {
       onLine(stream, line);
-      text += `${line}\n`;
-      if (text.length > MAX_TEXT) text = text.slice(-MAX_TEXT / 2);
       lastWord = Date.now();
       if (printed.length >= MOST_ADDRESSES || !line.includes("://")) return;
       const url = findLocalUrl(line);
       // Expo's bundler, not the page.
       if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);
-    });
-    child[stream].on("data", reader.push);
-    return reader;
+    },
   });
-
-  const exited = new Promise<ServerExit>((resolve) => {
-    const end = async (code: number | null, closed: Promise<unknown>) => {
-      const exitedAt = Date.now();
-      // Whatever it left running may hold its output open, so the last words get a moment, not for ever.
-      await Promise.race([closed, pause(300)]);
-      for (const reader of readers) reader.end();
-      resolve({ code, exitedAt });
-    };
-    const closed = new Promise((done) => child.once("close", done));
-    child.once("exit", (code) => void end(code, closed));
-    child.once("error", ({ message }) => {
-      text += `${message}\n`;
-      if (!child.pid) void end(null, Promise.resolve());
-    });
-  });
+  const run: Run = { pid: program.child.pid ?? 0, mark };
 
   /** Every address that may be the page, those that the server names first. None belongs to another program. */
   async function candidates(): Promise<string[]> {
@@ -143,7 +104,7 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
       // Where the page was announced, an error counts for more than a page's helper that answers on a port of its own.
       const isAnnounced = (url: string) => {
         const its = new URL(url).port;
-        return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(text);
+        return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
       const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) && worth(answer) ? PAGE : 0);
       const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
@@ -176,10 +137,12 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
   /** The server has ended, while what started it goes on and waits for an edit. */
   function hasCrashed(asked: readonly Answer[]): boolean {
     if (asked.length && !several) return false;
-    return Date.now() - lastWord > (several ? LONG_GRACE_MS / 2 : CRASH_QUIET_MS) && WAITS_FOR_EDIT.test(stripAnsi(text));
+    return (
+      Date.now() - lastWord > (several ? LONG_GRACE_MS / 2 : CRASH_QUIET_MS) && WAITS_FOR_EDIT.test(stripAnsi(program.text()))
+    );
   }
 
-  return { child, startedAt, run, exited, text: () => text, findPage };
+  return { ...program, run, findPage };
 }
 
 type Asked = Answer & { url: string };

@@ -5,7 +5,6 @@ import { redact } from "../../common/redact.ts";
 import { namedCause } from "./cause.ts";
 import { brokenInstall, classifyFailure, failureReport, fixRequest } from "./failures.ts";
 import { findLocalUrl } from "./local-url.ts";
-import { appendOutput, collectedOutput, outputBuffer } from "./output-buffer.ts";
 import { errorPage } from "./page-failure.ts";
 
 const failed = (output: string, more: Partial<RunFailure> = {}): RunFailure => ({
@@ -143,17 +142,3 @@ test.each([
   ["open http://localhost:3000/base/ now", "http://localhost:3000/base/"],
   ["Network: http://192.168.1.5:3000/", null],
 ])("%j names %s", (line, url) => expect(findLocalUrl(line)).toBe(url));
-
-test("a long output keeps its head and its latest part in whole characters", () => {
-  const output = outputBuffer();
-  appendOutput(output, "a".repeat(79_999));
-  for (let count = 0; count < 40_000; count++) appendOutput(output, "€");
-  expect(collectedOutput(output).length).toBe(199_999);
-  appendOutput(output, "zz");
-  const text = collectedOutput(output).toString("utf8");
-  expect(text).toContain(
-    "Original output: 200001 bytes\nPreserved: first 79999 bytes + last 119999 bytes\n[Middle section omitted]",
-  );
-  expect(text).not.toContain("\ufffd");
-  expect(text.endsWith("€zz")).toBe(true);
-});

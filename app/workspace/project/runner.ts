@@ -6,6 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type {
   DetectedProject,
   LogStream,
+  PackageManager,
   PageCheck,
   RunFailure,
   RunnerLogEntry,
@@ -22,19 +23,17 @@ import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { errorLine, folderCause, namedCause } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
-import { type DevServer, type ServerExit, startDevServer } from "./dev-server.ts";
+import { type DevServer, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
 import { killOrphans } from "./leftovers.ts";
 import { portsOf, strayMembers } from "./own-processes.ts";
 import { installEnv, noteInstalled } from "./packages.ts";
 import { errorPage, pageFailure } from "./page-failure.ts";
 import { ask, freePort } from "./ports.ts";
-import { type ExecOptions, type ExecResult, type RunningCommand, runCommand } from "./run-command.ts";
+import { type ProgramExit, startProgram } from "./program.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
-
-export type { ExecResult } from "./run-command.ts";
 
 const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
 const LAST_WORDS_MS = 1_500;
@@ -98,7 +97,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #server: DevServer | null = null;
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
-  #command: RunningCommand | null = null;
+  #endInstall: (reason: string) => void = () => {};
   /** Settles once the processes of earlier runs are gone. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
@@ -176,20 +175,38 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#run.signal;
   }
 
-  async #begin(forceInstall: boolean, offline: boolean, repair = false): Promise<RunnerSnapshot> {
+  async #begin(forceInstall: boolean, offline: boolean): Promise<RunnerSnapshot> {
     const signal = this.#takeOver();
     try {
-      return await this.#startUp(signal, forceInstall, offline, repair);
+      await this.#endProcesses();
+      if (signal.aborted) return this.snapshot();
+      this.#log.clear();
+      const result = await this.#startUp(signal, forceInstall, offline);
+      if (signal.aborted || !this.state.project?.packageManager || !brokenInstall(result.error)) return result;
+      // What is there cannot be fetched again now: it stays until the connection is back.
+      if (offline) return this.set({ error: { ...result.error!, retryable: true } });
+      const isRemoved = await this.#removePackages();
+      if (signal.aborted) return this.snapshot();
+      return isRemoved ? await this.#startUp(signal, true, false) : result;
     } catch (error) {
       // No free port, or one that was taken meanwhile.
       return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
     }
   }
 
-  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean, repair: boolean): Promise<RunnerSnapshot> {
+  async #removePackages(): Promise<boolean> {
+    this.log("system", "↻ The installed packages are incomplete; reinstalling them once");
     await this.#endProcesses();
-    if (signal.aborted) return this.snapshot();
-    if (!repair) this.#log.clear();
+    try {
+      await rm(join(this.dir, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
+      return true;
+    } catch (error) {
+      this.log("system", `Could not remove node_modules: ${(error as Error).message}`);
+      return false;
+    }
+  }
+
+  async #startUp(signal: AbortSignal, forceInstall: boolean, offline: boolean): Promise<RunnerSnapshot> {
     const project = detectProject(this.dir);
     this.set({
       status: "starting",
@@ -217,27 +234,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
         const text = "network request failed: this computer is offline (ENOTFOUND registry).";
         return this.fail("install", text, { command, retryable: true });
       }
-      const failed = await this.install(project, { signal });
+      const failed = await this.#install(project.packageManager, signal);
       if (signal.aborted) return this.snapshot();
       if (failed) return failed;
     }
     const port = await freePort(this.#port);
     this.#port = port;
     if (signal.aborted) return this.snapshot();
-    const result = await (project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal));
-    if (repair || signal.aborted || result.status !== "failed" || !brokenInstall(result.error)) return result;
-    // What is there cannot be fetched again now: it stays until the connection is back.
-    if (offline) return this.set({ error: { ...result.error!, retryable: true } });
-
-    this.log("system", "↻ The installed packages are incomplete; reinstalling them once");
-    await this.#endProcesses();
-    try {
-      await rm(join(this.dir, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
-    } catch (error) {
-      this.log("system", `Could not remove node_modules: ${(error as Error).message}`);
-      return result;
-    }
-    return signal.aborted ? this.snapshot() : this.#begin(false, offline, true);
+    return project.command ? this.#serveApp(project, port, signal) : this.#serveSite(project, port, signal);
   }
 
   // Servers ---------------------------------------------------------------------------------------------------------
@@ -286,7 +290,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       pause(startTimeoutMs, null, { signal: searching }).catch(() => null),
     ]);
     found.abort();
-    void server.exited.then((exit) => this.#exited(server, exit, line, signal));
+    void server.exited.then((exit) => this.#exited(server, exit, line));
     if (signal.aborted) return this.snapshot();
     if (!outcome) return this.fail("start", `${server.text()}\n${late}`, { command: line });
     if (!outcome.answer) {
@@ -307,13 +311,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   /** The server has ended by itself: the preview is no longer the running app, whatever a check under way may still find. */
-  #exited(server: DevServer, { code, exitedAt }: ServerExit, command: string, signal: AbortSignal) {
-    if (this.#server === server) {
-      this.#server = null;
-      this.#tidy(this.#endServer(server, exitedAt));
-    }
+  #exited(server: DevServer, { code, exitedAt }: ProgramExit, command: string) {
+    // One that was ended is no longer the run's.
+    if (this.#server !== server) return;
+    this.#server = null;
+    this.#tidy(this.#endServer(server, exitedAt));
     const { status } = this.state;
-    if (signal.aborted || (status !== "verifying" && !showsPage(this.state))) return;
+    if (status !== "verifying" && !showsPage(this.state)) return;
     this.#takeOver();
     const text = server.text() || `The dev server exited with code ${code}.`;
     if (status === "verifying") this.fail("start", text, { command, exitCode: code });
@@ -321,15 +325,16 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   async #endServer({ child, startedAt, run }: DevServer, exitedAt = Date.now()) {
+    if (!child.pid) return;
     const strays = strayMembers(run);
     let ended = await killTree(child);
     // Those that left the process group, and what they started meanwhile.
     await endProcesses([...strays, ...strayMembers(run)]);
-    if (!ended && child.pid && (child.exitCode !== null || child.signalCode !== null)) {
+    if (!ended && (child.exitCode !== null || child.signalCode !== null)) {
       // Windows: the shell is gone, and what it had started runs on.
       ended = await killOrphans({ pid: child.pid, startedAt, exitedAt });
     }
-    if (ended && child.pid) this.emit("exited", child.pid);
+    if (ended) this.emit("exited", child.pid);
   }
 
   async #endProcesses() {
@@ -463,49 +468,43 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.emit("state", this.snapshot());
   }
 
-  // Commands --------------------------------------------------------------------------------------------------------
+  // Install ---------------------------------------------------------------------------------------------------------
 
   /** Installs the project's packages. Answers nothing when that succeeded or is no longer wanted, else the failed state. */
-  async install(project: DetectedProject, { signal }: { signal?: AbortSignal } = {}): Promise<RunnerSnapshot | undefined> {
-    const before = this.state;
-    const wanted = signal ?? this.#run.signal;
-    const manager = project.packageManager ?? "npm";
+  async #install(manager: PackageManager, signal: AbortSignal): Promise<RunnerSnapshot | undefined> {
+    const { env, installTimeoutMs } = this.#options;
+    const command = `${manager} install`;
     this.set({ status: "installing", phase: "Installing dependencies", error: undefined });
-    const env = installEnv(manager, this.#options.env);
-    const { code, output } = await this.exec(manager, ["install"], { timeoutMs: this.#options.installTimeoutMs, env });
-    if (wanted.aborted) return undefined;
-    if (code !== 0) {
-      const retryable = classifyFailure(output).category === "network";
-      return this.fail("install", output, { command: `${manager} install`, retryable });
+    this.log("system", `$ ${command}`);
+    const { child, exited, text } = startProgram(manager, ["install"], {
+      dir: this.dir,
+      env: { ...env, ...installEnv(manager, env) },
+      onLine: (stream, line) => this.#log.print(stream, line),
+    });
+    let cutShort = "";
+    this.#endInstall = (reason) => {
+      cutShort = reason;
+      this.#tidy(killTree(child));
+    };
+    const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
+    const { code } = await exited;
+    clearTimeout(timer);
+    if (signal.aborted) return undefined;
+    // npm may call it a success when it is ended.
+    if (code !== 0 || cutShort) {
+      const output = `${text()}${cutShort}`;
+      return this.fail("install", output, { command, retryable: classifyFailure(output).category === "network" });
     }
     noteInstalled(this.dir);
     this.log("system", "✓ Dependencies installed");
-    // An install on its own leaves the run as it found it.
-    if (!signal) this.set({ status: before.status, phase: before.phase, error: before.error });
     return undefined;
   }
 
   /** Ends an install under way; answers whether there was one. By default it then counts as a lost connection. */
   cancelInstall(reason = LOST_CONNECTION): boolean {
-    if (this.state.status !== "installing" || !this.#command) return false;
-    this.#tidy(this.#command.end(reason));
+    if (this.state.status !== "installing") return false;
+    this.#endInstall(reason);
     return true;
-  }
-
-  /** Runs a command that ends by itself in the project's folder. */
-  async exec(bin: string, args: string[], options: ExecOptions = {}): Promise<ExecResult> {
-    this.log("system", `$ ${[bin, ...args].join(" ")}`);
-    const env = { ...this.#options.env, ...options.env };
-    const command = runCommand(
-      bin,
-      args,
-      { ...options, env },
-      { cwd: this.dir, onLine: (stream, line) => this.#log.print(stream, line) },
-    );
-    this.#command = command;
-    const result = await command.finished;
-    if (this.#command === command) this.#command = null;
-    return result;
   }
 
   // What is told ----------------------------------------------------------------------------------------------------

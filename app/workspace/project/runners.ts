@@ -18,7 +18,6 @@ type Collaborators = {
 export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
-  const restarting = new Set<ProjectRunner>();
 
   /** Reloads the folder's previews once its files have been still for a moment. */
   function reloadStatic(dir: string) {
@@ -63,9 +62,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {
         const runner = runners.get(folderKey(dir));
-        if (runner?.state.status !== "failed" || !runner.state.error?.retryable || restarting.has(runner)) continue;
-        restarting.add(runner);
-        void runner.start().finally(() => restarting.delete(runner));
+        if (runner?.state.status === "failed" && runner.state.error?.retryable) void runner.start();
       }
     },
     async stopAll() {

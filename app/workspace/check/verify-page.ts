@@ -2,7 +2,7 @@
 
 import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
-import type { Interaction, PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
+import type { PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
 import { appearance, type Look } from "./appearance.ts";
 import { judgedError } from "./console-judged.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
@@ -37,6 +37,8 @@ type Options = {
   /** Ends the check early when nobody waits for it any more. */
   signal?: AbortSignal;
 };
+
+type Used = Pick<PageCheck, "quality" | "interaction">;
 
 /** Opens a running page in a window that nobody sees and judges whether it works, not merely whether it answers. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
@@ -99,7 +101,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     await page?.close();
   }
 
-  async function inspect(page: HiddenPage): Promise<PageCheck> {
+  /** Opens the address and gives the page time to settle; whether it could be loaded. */
+  async function arrive(page: HiddenPage): Promise<boolean> {
     const arrived = page.nextDocument();
     const load = page.load(url).catch((error: Error) => {
       loadFailure ||= error.message;
@@ -108,10 +111,12 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const enough = arrived.then(() => pause(FILES_MS, undefined, { signal: ends }));
     await Promise.race([load, enough, pause(timeoutMs, undefined, { signal: ends })]);
     if (!loadFailure) await pause(settleMs);
-    if (loadFailure) return { ok: false, errors: [loadFailure], warnings, blank: true };
+    return !loadFailure;
+  }
 
+  async function inspect(page: HiddenPage): Promise<PageCheck> {
+    if (!(await arrive(page))) return { ok: false, errors: [loadFailure], warnings, blank: true };
     const { look, blank, problem } = await settled(page);
-    const { title } = look;
     const isLacking = page.lacking().length > 0;
     // Some frameworks lay a page's own errors over it like those of a build.
     const isExcused =
@@ -122,64 +127,62 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const missing = ownFailures(failed, isOwn);
     const outside = outsideFailures(failed, isOwn);
     const isCutOff = outside.length > 0 && !page.hasOutside();
-    const notes: string[] = [];
-    let interaction: Interaction | undefined;
-    let quality: QualityFinding[] = [];
+    let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
-    } else if (unseen !== null) {
+    } else if (unseen === null) {
+      used = await use(page, isCutOff);
+    } else if (isExcused) {
       // What an error of its own keeps from the screen, no answer would have brought.
-      if (isExcused) excused.unshift(...(errors.length ? [] : [unseen.slice(0, 400)]));
-      else if (problem && !isCutOff) errors.push(problem);
-    } else {
-      await optional("styling", async () => {
-        const problem = utilityStylingProblem(await page.read(STYLING));
-        // A stylesheet that is made in the page comes from outside.
-        if (problem && !isCutOff) errors.push(problem);
-      });
-      // Before the button is pressed: what it opens is another page, or one that is held back.
-      quality = await measure(page, failed);
-      await optional("interaction", async () => {
-        const before = errors.length;
-        interaction = await pressMainButton(page, errors, excused);
-        const lines = interactionErrorLines(interaction);
-        // The console has said the same.
-        if (lines.length) errors.splice(before);
-        errors.push(...lines);
-        if (interaction.note) notes.push(interaction.note);
-      });
+      if (!errors.length) excused.unshift(unseen.slice(0, 400));
+    } else if (problem && !isCutOff) {
+      errors.push(problem);
     }
     // A bundler's own message says more than the file that it could not make.
     if (overlay === null) errors.unshift(...missing, ...missingData(failed, isOwn, [...errors, ...excused]));
+
     const real = isCutOff ? withoutOutsideErrors(errors) : errors;
-    if (outside.length) {
-      notes.push(
-        `Not loaded${isCutOff ? ", since this computer seems to have no way to the internet" : ""}: ${outside.slice(0, 5).join(", ")}`,
-      );
-    }
-    const unchecked = isLacking || excused.length > 0;
-    if (unchecked) {
-      const lacking = page.lacking().slice(0, 3).join(", ");
-      const missed = lacking
-        ? `what the page does with the answer to ${lacking}, since a check sends nothing that could change data`
-        : "what the page does with a window that it opens, since a check opens none";
-      const seen = [...new Set(excused)].slice(0, 5).join(" | ");
-      notes.unshift(`Not checked: ${missed}.${seen ? ` Seen meanwhile, and perhaps no fault of the app: ${seen}` : ""}`);
-    }
     const ok = !real.length && (unseen === null || isExcused);
+    const unchecked = isLacking || excused.length > 0;
+    const notes = [
+      unchecked && notChecked(page.lacking(), excused),
+      used.interaction?.note,
+      outside.length > 0 && notLoaded(outside, isCutOff),
+    ].filter((note) => typeof note === "string");
     return {
       ok,
       errors: real,
       warnings: warnings.slice(0, 10),
       blank: blank && !isExcused,
-      title,
-      quality,
-      interaction,
+      title: look.title,
+      quality: [],
+      ...used,
       ...(notes.length ? { notes } : {}),
       ...(isCutOff && !ok && !real.length ? { cutOff: true } : {}),
       ...(ok && unchecked ? { unchecked: true } : {}),
     };
+  }
+
+  /** Measures a page that can be seen, and presses its main button. */
+  async function use(page: HiddenPage, isCutOff: boolean): Promise<Used> {
+    const used: Used = {};
+    await optional("styling", async () => {
+      const problem = utilityStylingProblem(await page.read(STYLING));
+      // A stylesheet that is made in the page comes from outside.
+      if (problem && !isCutOff) errors.push(problem);
+    });
+    // Before the button is pressed: what it opens is another page, or one that is held back.
+    used.quality = await measure(page, failed);
+    await optional("interaction", async () => {
+      const before = errors.length;
+      used.interaction = await pressMainButton(page, errors, excused);
+      const lines = interactionErrorLines(used.interaction);
+      // The console has said the same.
+      if (lines.length) errors.splice(before);
+      errors.push(...lines);
+    });
+    return used;
   }
 
   /** Looks until there is something to see, or nothing more is to be expected. */
@@ -205,6 +208,17 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     }
   }
 }
+
+function notChecked(lacking: readonly string[], excused: readonly string[]): string {
+  const missed = lacking.length
+    ? `what the page does with the answer to ${lacking.slice(0, 3).join(", ")}, since a check sends nothing that could change data`
+    : "what the page does with a window that it opens, since a check opens none";
+  const seen = [...new Set(excused)].slice(0, 5).join(" | ");
+  return `Not checked: ${missed}.${seen ? ` Seen meanwhile, and perhaps no fault of the app: ${seen}` : ""}`;
+}
+
+const notLoaded = (outside: readonly string[], isCutOff: boolean) =>
+  `Not loaded${isCutOff ? ", since this computer seems to have no way to the internet" : ""}: ${outside.slice(0, 5).join(", ")}`;
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 

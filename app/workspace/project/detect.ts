@@ -113,9 +113,8 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
   const name = typeof manifest.name === "string" ? manifest.name : basename(dir);
 
   // A dev script that starts an ordinary web server is a page to show, whatever wraps the build later.
-  const desktop = has("electron") || has("@tauri-apps/cli") || visible.includes("src-tauri");
   const tauri = has("@tauri-apps/cli") || visible.includes("src-tauri");
-  if (desktop && (!script || /electron|tauri/.test(script.text))) {
+  if ((tauri || has("electron")) && (!script || /electron|tauri/.test(script.text))) {
     if (tauri) {
       return notAPage(dir, git, "desktop-app", "Tauri desktop app", {
         name,

@@ -106,9 +106,10 @@ export function startDevServer({ dir, bin, args, port, env, several, startPath, 
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
-      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) && worth(answer) ? PAGE : 0);
-      const [best] = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
-      const page = asked.filter((answer) => worth(answer) === PAGE).sort((one, other) => rank(other) - rank(one))[0];
+      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0);
+      const answers = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
+      const [best] = answers;
+      const page = answers.find((answer) => worth(answer) === PAGE);
       if (page) {
         // Some servers serve their page in full only at the address that they print, and answer elsewhere a moment before.
         if (printed.includes(page.url) || firstPage === page.url) return { url: page.url, status: page.status };

@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
+import { showsPage } from "../bridge/shows-page.ts";
 import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../bridge/workspace-actions.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import type { Chats } from "./chats.ts";
@@ -9,7 +10,6 @@ import type { Folders } from "./folders.ts";
 import type { NetworkWatch } from "./network-watch.ts";
 import { missingActions } from "./not-there-yet.ts";
 import { fixRequest } from "./project/failures.ts";
-import { previewUrlToOpen } from "./project/preview-address.ts";
 import type { Runners } from "./project/runners.ts";
 import type { Resume } from "./resume.ts";
 import type { ProjectReader } from "./snapshot.ts";
@@ -208,11 +208,11 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
     },
     async "run:open-external"({ state }, { dir }) {
       const named = folders.isAllowedDirectory(dir) ? runnerOf(dir) : undefined;
-      const address = previewUrlToOpen((named ?? runnerOf(state.folder))?.state ?? null);
-      if (!address.ok) return address;
-      if (await openExternal(address.url)) return address;
-      const message = `Your default browser could not be opened (unknown error). The address is ${address.url}`;
-      return { ok: false, message };
+      const run = (named ?? runnerOf(state.folder))?.state;
+      if (!run?.url || !showsPage(run))
+        return { ok: false, message: "The app is not running, so there is no page to open. Press Run first." };
+      if (await openExternal(run.url)) return { ok: true, url: run.url };
+      return { ok: false, message: `Your default browser could not be opened (unknown error). The address is ${run.url}` };
     },
     async "run:fix"({ state }) {
       const { folder: dir } = state;

@@ -140,5 +140,7 @@ test("masking takes no longer than reading, whatever a program prints", () => {
 test.each([
   ["  \u001b[32m➜\u001b[39m Local: http://0.0.0.0:\u001b[1m5173\u001b[22m/.", "http://localhost:5173/"],
   ["open http://localhost:3000/base/ now", "http://localhost:3000/base/"],
+  ["listening on http://[::]:3000", "http://localhost:3000"],
   ["Network: http://192.168.1.5:3000/", null],
+  ["no port: http://localhost:99999/", null],
 ])("%j names %s", (line, url) => expect(findLocalUrl(line)).toBe(url));

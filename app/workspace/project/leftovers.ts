@@ -28,22 +28,20 @@ async function windowsTable(): Promise<ProcessTable> {
 }
 
 async function posixTable(): Promise<ProcessTable> {
-  const [procs, sockets] = await Promise.all([
-    listProcesses() as Promise<ServerProcess[]>,
-    systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"]),
-  ]);
+  const [procs, sockets] = await Promise.all([listProcesses(), systemOutput("lsof", ["-nP", "-iTCP", "-sTCP:LISTEN", "-Fpn"])]);
   const listeners = new Map<number, number[]>();
   eachName(sockets, (pid, name) => note(listeners, Number(/:(\d+)$/.exec(name)?.[1]), pid));
-
-  // Many servers name neither folder nor port on their command line, but all of them work in their project's folder.
-  const listening = [...new Set([...listeners.values()].flat())];
-  if (listening.length) {
-    const folders = new Map<number, string>();
-    const held = await systemOutput("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]);
-    eachName(held, (pid, name) => folders.set(pid, name));
-    for (const found of procs) found.cwd = folders.get(found.pid);
-  }
   return { procs, listeners };
+}
+
+/** Many servers name neither folder nor port on their command line, but all of them work in their project's folder. */
+async function nameFolders({ procs, listeners }: ProcessTable) {
+  const listening = [...listeners.values()].flat();
+  if (process.platform === "win32" || !listening.length) return;
+  const folders = new Map<number, string>();
+  const held = await systemOutput("lsof", ["-a", "-d", "cwd", "-p", listening.join(","), "-Fpn"]);
+  eachName(held, (pid, name) => folders.set(pid, name));
+  for (const found of procs) found.cwd = folders.get(found.pid);
 }
 
 /** lsof names a process on one line and then what it holds on the next ones. */
@@ -95,6 +93,7 @@ export async function killLeftovers(noted: NotedServer[] | null | undefined): Pr
   // The system tells a process's folder without the links that led there.
   const known = noted.flatMap((server) => [server, { ...server, dir: realFolder(server.dir) }]);
   const table = await processTable();
+  await nameFolders(table);
   const pids = matchLeftovers(known, table);
   if (process.platform === "win32") for (const pid of pids) await endWindowsTree(pid);
   else await endProcesses(pids.flatMap((pid) => groupOf(table.procs.find((item) => item.pid === pid)!, noted)));

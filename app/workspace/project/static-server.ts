@@ -12,13 +12,7 @@ export async function startStaticServer(root: string, port: number): Promise<Ser
   const server = createServer((request, response) => {
     answer(root, request, response).catch(() => response.destroy());
   });
-  await new Promise<void>((listening, failed) => {
-    server.once("error", failed);
-    server.listen(port, "127.0.0.1", () => {
-      server.off("error", failed);
-      listening();
-    });
-  });
+  await new Promise<void>((listening, failed) => server.on("error", failed).listen(port, "127.0.0.1", listening));
   return server;
 }
 

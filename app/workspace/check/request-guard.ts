@@ -7,7 +7,7 @@ import { asksOnly, keepsConnection, namesChange } from "./reading.ts";
  */
 
 /** `body` is what is sent, where it is known whole. */
-export type Asked = { url: string; method: string; resourceType: string; body?: string | undefined };
+type Asked = { url: string; method: string; resourceType: string; body?: string | undefined };
 type Answer = (mayGo: boolean) => void;
 export type RequestGuard = ReturnType<typeof createRequestGuard>;
 

@@ -1,7 +1,7 @@
 import { isRecord } from "../../common/is-record.ts";
 
 /** What the page's own script found when it compared elements with copies that lack their utility classes. */
-export type StylingReport = { checked: number; applied: number; classes: string[] };
+type StylingReport = { checked: number; applied: number; classes: string[] };
 
 /** The page error for utility classes whose stylesheet never reached the page, or null. */
 export function utilityStylingProblem(report: unknown): string | null {

@@ -3,8 +3,8 @@
 import type { ElementPick } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 
-export const MAX_SELECTOR = 300;
-export const MAX_TEXT = 200;
+const MAX_SELECTOR = 300;
+const MAX_TEXT = 200;
 const MOST_CLASSES = 6;
 const FARTHEST = 100_000;
 

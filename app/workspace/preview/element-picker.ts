@@ -9,7 +9,7 @@ import PICK_SCRIPT from "./page/pick.js?raw";
 
 const CANCEL_SCRIPT = "typeof __velmoPickCancel === 'function' && __velmoPickCancel()";
 
-export type PreviewSource = "local" | "remote";
+type PreviewSource = "local" | "remote";
 type Pick = { page: WebContents; context: number | null; cancelled: boolean };
 
 type Collaborators = {

@@ -29,11 +29,7 @@ type Collaborators = {
 };
 
 /** Names what is shown: another start of the app is another page, also on the same address. */
-export const previewKey = (url: string, run: number | null) => `${run ?? ""}|${url}`;
-
-/** Whether a show has to load the page. What it shows already stays as it is, with everything typed into it. */
-export const previewNeedsLoad = (shown: string | null, url: string, run: number | null, failed: boolean) =>
-  failed || shown !== previewKey(url, run);
+const previewKey = (url: string, run: number | null) => `${run ?? ""}|${url}`;
 
 /** Ends what would go on showing an address as it was: workers and what they keep. What people stored in their app stays. */
 async function forgetWorkers({ session }: WebContents, url: string) {
@@ -130,8 +126,9 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
       const preview = previewOf(window);
       Object.assign(preview, { rect, layout });
       lay(window, preview);
-      if (!previewNeedsLoad(preview.key, url, run, failed.has(preview.view.webContents))) return;
       const key = previewKey(url, run);
+      // What it shows already stays as it is, with everything typed into it.
+      if (preview.key === key && !failed.has(preview.view.webContents)) return;
       preview.key = key;
       preview.arrived = replaceIfHung(window, preview).then(() => {
         // Another page may have been asked for meanwhile.

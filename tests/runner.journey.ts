@@ -155,11 +155,18 @@ describe.concurrent("a project's run", () => {
 
     const fragile = runnerIn(
       app(
-        `createServer((q, a) => { if (require("node:fs").existsSync("edited")) throw new TypeError("No such shop"); a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`,
+        `const { existsSync } = require("node:fs");
+        createServer((q, a) => {
+          if (existsSync("broken")) throw new TypeError("No such shop");
+          setTimeout(() => a.end("hi"), existsSync("edited") ? 9_000 : 0);
+        }).listen(process.env.PORT, "127.0.0.1");`,
       ),
     );
     await fragile.start();
+    // Building a page anew may take its time.
     writeFileSync(join(fragile.dir, "edited"), "");
+    expect(await fragile.reverify()).toMatchObject({ status: "running", error: undefined });
+    writeFileSync(join(fragile.dir, "broken"), "");
     expect((await fragile.reverify()).error).toMatchObject({
       stage: "runtime",
       summary: "The app has stopped: TypeError: No such shop",

@@ -26,6 +26,12 @@ export function errorLine(lines: readonly string[], latest = false): string | un
   return undefined;
 }
 
+/** The lines about the last error, or the last lines: warnings may follow an error by the dozen. */
+export function aroundError(lines: readonly string[]): readonly string[] {
+  const at = lines.findLastIndex((line) => errorLine([line]));
+  return at < 0 ? lines.slice(-15) : lines.slice(Math.max(0, at - 4)).slice(0, 15);
+}
+
 type Rule = { sign: RegExp; say: (found: string) => string };
 
 const INSTALL: Rule[] = [

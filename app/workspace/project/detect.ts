@@ -9,7 +9,7 @@ import { describeNotebooks } from "./notebooks.ts";
 import { dependenciesOf, detectPackageManager, type Manifest, needsInstall, readManifest, scriptsOf } from "./packages.ts";
 
 /** How every reason begins for a project that is no page. */
-export const NO_PREVIEW = "Preview isn't available for this kind of project.";
+const NO_PREVIEW = "Preview isn't available for this kind of project.";
 
 type Framework = { id: string; label: string; mobile?: true };
 /** The first row with one of its packages decides; `vite` rows need Vite as well. */
@@ -33,7 +33,7 @@ const FRAMEWORKS: (Framework & { packages: string[]; vite?: true })[] = [
   { id: "node-server", label: "Node server", packages: ["express", "fastify", "koa", "hono"] },
 ];
 
-export function detectFramework(dir: string, manifest: Manifest | null): Framework {
+function detectFramework(dir: string, manifest: Manifest | null): Framework {
   const wanted = dependenciesOf(manifest);
   const has = (name: string) => Object.hasOwn(wanted, name);
   const vite = has("vite") || ["ts", "js", "mjs"].some((ending) => existsSync(join(dir, `vite.config.${ending}`)));

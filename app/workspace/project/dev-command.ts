@@ -7,7 +7,7 @@ const SAFE_ARGUMENT = /^[A-Za-z0-9_.:/=-]+$/;
 const PHONE_SCRIPTS = ["web", "dev", "start"];
 const WEB_SCRIPTS = ["dev", "start", "serve", "preview"];
 
-export type DevScript = { name: string; text: string };
+type DevScript = { name: string; text: string };
 
 /** The script that starts a project's dev server, by the names that people give it. */
 export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolean): DevScript | null {
@@ -36,7 +36,7 @@ export function portKindFor(script: string, framework: string): PortKind {
   return PORT_KINDS.find((rule) => rule.script.test(script) || rule.framework.test(framework))?.kind ?? null;
 }
 
-export function portArgs(kind: PortKind, port: number): string[] {
+function portArgs(kind: PortKind, port: number): string[] {
   switch (kind) {
     case "vite":
       return ["--port", String(port), "--strictPort", "--host", "127.0.0.1"];

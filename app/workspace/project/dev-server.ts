@@ -20,7 +20,7 @@ const WAITS_FOR_EDIT =
 const CRASH_QUIET_MS = 1_200;
 
 /** The address of the page; or why there will be none, although the command still runs. */
-export type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
+type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: string };
 export type DevServer = Program & {
   /** How its processes are known. */
   run: Run;

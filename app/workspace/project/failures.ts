@@ -6,7 +6,7 @@ type SystemTool = { toolName: string; installUrl: string };
 const NODE: SystemTool = { toolName: "Node.js", installUrl: "https://nodejs.org/" };
 
 /** Runtimes and package managers that belong to the computer, not to a project. */
-export const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
+const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
   node: NODE,
   npm: NODE,
   npx: NODE,
@@ -18,7 +18,7 @@ export const SYSTEM_TOOLS: Readonly<Record<string, SystemTool>> = {
 };
 
 /** What the agent is told about missing commands. */
-export const SYSTEM_TOOL_RULE =
+const SYSTEM_TOOL_RULE =
   "Do not install, replace, symlink or download language runtimes or package managers (node, npm, npx, pnpm, yarn, bun, deno, corepack), do not run `curl | bash`-style installers, and never write into ~/.local/bin, /usr/local/bin, /opt/homebrew or any other existing install.";
 
 const DB_PORTS = "5432|3306|27017|6379|1433|26257|5984|9042|11211";
@@ -148,13 +148,13 @@ export function classifyFailure(output: unknown): FailureClass {
   return rule ? { category: rule.category, summary: rule.summary } : { category: "unknown", summary: "The command failed." };
 }
 
-export function databaseFailure(text: string): FailureClass | null {
+function databaseFailure(text: string): FailureClass | null {
   const rule = DATABASE_RULES.find(({ signs }) => signs.some((sign) => shows(text, sign)));
   return rule ? { category: "database", databaseIssue: rule.issue, summary: rule.summary } : null;
 }
 
 /** The command that a "not found" error names, without its path and ending. */
-export function missingCommand(output: unknown): string | null {
+function missingCommand(output: unknown): string | null {
   const text = stripAnsi(output);
   const patterns = [
     /spawn (\S+) ENOENT/i,
@@ -170,7 +170,7 @@ export function missingCommand(output: unknown): string | null {
   return null;
 }
 
-export function missingTool(output: unknown): FailureClass {
+function missingTool(output: unknown): FailureClass {
   const tool = missingCommand(output);
   const known = tool !== null && Object.hasOwn(SYSTEM_TOOLS, tool.toLowerCase()) ? SYSTEM_TOOLS[tool.toLowerCase()] : undefined;
   if (!tool || !known) {
@@ -223,7 +223,7 @@ export function failureReport(failure: RunFailure | undefined | null): string[] 
   return [...lines, "--- output ---", failure.excerpt ?? ""];
 }
 
-export type FixRequest = { ok: true; text: string } | { ok: false; message: string; installUrl?: string; userAction?: true };
+type FixRequest = { ok: true; text: string } | { ok: false; message: string; installUrl?: string; userAction?: true };
 
 /** What "Ask Velmo to fix it" sends to the agent, or why there is nothing for the agent to fix. */
 export function fixRequest({ error, command }: Pick<RunnerState, "error" | "command">): FixRequest {

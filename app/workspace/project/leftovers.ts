@@ -4,11 +4,11 @@ import { SYSTEM32 } from "../../common/commands.ts";
 import { endProcesses, endWindowsTree, listProcesses, type RunningProcess, systemOutput } from "../../common/processes.ts";
 
 /** A dev server as it was noted when it was started. */
-export type NotedServer = { pid: number; port: number; dir: string };
+type NotedServer = { pid: number; port: number; dir: string };
 type ServerProcess = RunningProcess & { cwd?: string };
-export type ProcessTable = { procs: ServerProcess[]; listeners: Map<number, number[]> };
+type ProcessTable = { procs: ServerProcess[]; listeners: Map<number, number[]> };
 /** A shell that has ended, with the time in which its process number was its own. */
-export type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
+type ExitedShell = { pid: number; startedAt: number; exitedAt: number };
 
 /** Every process, and who listens on which port. What cannot be read is empty. */
 export function processTable(): Promise<ProcessTable> {

@@ -1,7 +1,7 @@
 /** Notes on disk which dev servers run now, so that a crash cannot leave one holding its port for good. */
 import { JsonFile } from "../../common/json-file.ts";
 
-export type LiveServer = { pid: number; port: number; dir: string };
+type LiveServer = { pid: number; port: number; dir: string };
 
 export function createLiveServers(file: string) {
   const live = new Map<number, LiveServer>();

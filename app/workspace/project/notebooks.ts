@@ -41,7 +41,7 @@ function cellErrors(cell: unknown): string[] {
 }
 
 /** The notebooks in a folder and one level down. */
-export function findNotebooks(dir: string): string[] {
+function findNotebooks(dir: string): string[] {
   const search = (folder: string, deeper: boolean): string[] => {
     try {
       return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
@@ -57,7 +57,7 @@ export function findNotebooks(dir: string): string[] {
   return search(dir, true);
 }
 
-export type NotebookLine = { name: string; ok: boolean; line: string };
+type NotebookLine = { name: string; ok: boolean; line: string };
 
 // Folders are looked at again and again, and a notebook with its pictures can be large: one is read again when it changed.
 const checked = new Map<string, { stamp: string; result: NotebookCheck }>();

@@ -10,7 +10,7 @@ import { processTable } from "./leftovers.ts";
 export const RUN_MARK = "VELMO_RUN";
 
 export type Run = { pid: number; mark: string };
-export type Port = {
+type Port = {
   number: number;
   /** Not reached as 127.0.0.1. */
   onlyIpv6: boolean;

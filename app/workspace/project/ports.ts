@@ -47,9 +47,10 @@ export type Answer = {
 };
 
 const ENOUGH = 200_000;
+const REST_MS = 2_000;
 
 /** Asks an address as a browser would. Never rejects. */
-export function ask(url: string, limitMs = 3_000): Promise<Answer> {
+export function ask(url: string, limitMs: number): Promise<Answer> {
   const nothing: Answer = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
     try {
@@ -66,7 +67,7 @@ export function ask(url: string, limitMs = 3_000): Promise<Answer> {
         });
         response.on("end", done).on("error", done).on("close", done);
         // A page that is sent bit by bit is an answer all the same.
-        setTimeout(done, limitMs).unref();
+        setTimeout(done, REST_MS).unref();
       });
       const timer = setTimeout(() => {
         silent = true;

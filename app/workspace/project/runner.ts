@@ -7,7 +7,6 @@ import type {
   DetectedProject,
   LogStream,
   PackageManager,
-  PageCheck,
   RunFailure,
   RunnerLogEntry,
   RunnerSnapshot,
@@ -18,24 +17,26 @@ import { showsPage } from "../../bridge/shows-page.ts";
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { killTree } from "../../common/kill-tree.ts";
 import { endProcesses } from "../../common/processes.ts";
-import { redact, stripAnsi } from "../../common/redact.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
-import { errorLine, folderCause, namedCause } from "./cause.ts";
+import { aroundError } from "./cause.ts";
 import { detectProject, openedPath } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
+import { judgePage, type Verify } from "./judge-page.ts";
 import { killOrphans } from "./leftovers.ts";
-import { portsOf, strayMembers } from "./own-processes.ts";
+import { strayMembers } from "./own-processes.ts";
 import { installEnv, noteInstalled } from "./packages.ts";
-import { errorPage, pageFailure } from "./page-failure.ts";
+import { errorPage } from "./page-failure.ts";
 import { ask, freePort } from "./ports.ts";
 import { type ProgramExit, startProgram } from "./program.ts";
+import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
-const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+/** After an edit, some dev servers build the whole page anew before they say a word. */
+const SLOWEST_ANSWER_MS = 30_000;
 const LAST_WORDS_MS = 1_500;
 const NO_PAGE = "The app ended without serving a page.";
 const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
@@ -48,7 +49,7 @@ const FAILED_PHASE: Readonly<Record<RunStage, string>> = {
   verify: "Page has errors",
 };
 
-export type RunnerEvents = {
+type RunnerEvents = {
   state: [RunnerSnapshot];
   /** New lines, a few times a second however much is printed; of a flood only the last ones. */
   log: [lines: LogLine[]];
@@ -61,11 +62,8 @@ export type RunnerEvents = {
 };
 
 export type RunnerOptions = {
-  /**
-   * Opens the page unseen and judges it. The signal says that nobody waits for the answer any more.
-   * Without a check, a page that answers counts as running.
-   */
-  verify?: (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;
+  /** Without a check, a page that answers counts as running. */
+  verify?: Verify;
   env?: NodeJS.ProcessEnv;
   startTimeoutMs?: number;
   installTimeoutMs?: number;
@@ -390,13 +388,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #checkPage(signal: AbortSignal): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
-    const answer = await ask(url, 8_000);
+    const answer = await ask(url, SLOWEST_ANSWER_MS);
     if (signal.aborted) return this.snapshot();
     const { status } = answer;
-    const lines = this.logs.slice(-80).map(({ line }) => line);
-    // Warnings may follow the error by the dozen.
-    const at = lines.findLastIndex((line) => errorLine([line]));
-    const lastLines = (at < 0 ? lines.slice(-15) : lines.slice(Math.max(0, at - 4)).slice(0, 15)).join("\n");
+    const lastLines = aroundError(this.logs.slice(-80).map(({ line }) => line)).join("\n");
     if (!status) {
       // A server that has ended says why itself.
       await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
@@ -405,7 +400,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       return this.fail("runtime", text, { summary: "The app stopped answering." });
     }
     if (status >= 400) return this.fail("verify", ...errorPage(url, answer, lastLines));
-    const result = await this.#judge(url, signal);
+    const { verify, verifyTimeoutMs: limitMs } = this.#options;
+    const result = verify
+      ? await judgePage(url, { verify, limitMs, run: this.#server?.run, signal })
+      : { ok: true, errors: [], blank: false, skipped: true as const };
     if (signal.aborted) return this.snapshot();
 
     const verification = { ...result, checkedAt: Date.now() };
@@ -418,39 +416,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     }
     const text = [...result.errors, result.blank && "The page rendered nothing (blank)."].filter(Boolean).join("\n");
     this.log("system", `✗ Page check failed:\n${text}`);
-    const excerpt = maskedLines(text).join("\n").slice(0, 4_000);
-    const failure = pageFailure(result, text);
-    return this.set({
-      status: "failed",
-      phase: FAILED_PHASE.verify,
-      verification,
-      error: { ...failure, stage: "verify", excerpt, ...(advice ? { advice } : {}), ...this.#folderCause(failure, text) },
-    });
-  }
-
-  async #judge(url: string, signal: AbortSignal): Promise<PageCheck> {
-    const { verify, verifyTimeoutMs } = this.#options;
-    if (!verify) return { ok: true, errors: [], blank: false, skipped: true };
-    const over = new AbortController();
-    const unwanted = AbortSignal.any([signal, over.signal]);
-    const late: PageCheck = {
-      ok: false,
-      timedOut: true,
-      blank: false,
-      errors: [`The page check did not finish within ${Math.round(verifyTimeoutMs / 1000)}s.`],
-    };
-    try {
-      const ports = this.#server ? await portsOf(this.#server.run) : [];
-      const isOwn = (address: string) => {
-        const { hostname, port } = new URL(address);
-        return LOOPBACK.test(hostname) && ports.some(({ number }) => number === Number(port));
-      };
-      return await Promise.race([verify(url, { signal: unwanted, isOwn }), pause(verifyTimeoutMs, late, { signal: unwanted })]);
-    } catch (error) {
-      return { ok: false, errors: [(error as Error).message], blank: false };
-    } finally {
-      over.abort();
-    }
+    const error = checkFailure(result, text, this.#where(), advice);
+    return this.set({ status: "failed", phase: FAILED_PHASE.verify, verification, error });
   }
 
   // Edits -----------------------------------------------------------------------------------------------------------
@@ -526,23 +493,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return snapshot;
   }
 
-  #folderCause(failure: Pick<RunFailure, "category">, text: string) {
-    return folderCause(failure, this.dir, text, `${this.#server?.text() ?? ""}\n${text}`);
+  #where() {
+    return { dir: this.dir, printed: this.#server?.text() ?? "" };
   }
 
   /** An earlier check says nothing about a run that failed. */
   fail(stage: RunStage, text: string, extra: Partial<RunFailure> = {}): RunnerSnapshot {
-    const excerpt = maskedLines(text)
-      .filter((line) => line.trim())
-      .slice(-25)
-      .join("\n");
-    const failure = classifyFailure(text);
-    const summary = namedCause(stage, failure.category, text) ?? failure.summary;
-    const told = { ...failure, summary: redact(summary), stage, excerpt, ...extra };
-    const error = { ...told, ...(stage === "install" ? {} : this.#folderCause(told, text)) };
+    const error = runFailure(stage, text, this.#where(), extra);
     this.log("system", `✗ ${stage} failed: ${error.summary}`);
     return this.set({ status: "failed", phase: FAILED_PHASE[stage], verification: undefined, error });
   }
 }
-
-const maskedLines = (text: string) => stripAnsi(text).split(/\r?\n/).map(redact);

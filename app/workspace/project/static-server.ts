@@ -134,7 +134,7 @@ async function sendable(base: string, path: string): Promise<"file" | "folder" |
 }
 
 /** Whether the site is one page whose own script shows all its routes. */
-export async function singlePageSite(base: string): Promise<boolean> {
+async function singlePageSite(base: string): Promise<boolean> {
   const index = join(base, "index.html");
   if ((await sendable(base, index)) !== "file") return false;
   const html = await readFile(index, "utf8").catch(() => "");
@@ -157,7 +157,7 @@ async function countPages(folder: string, depth: number, enough: number): Promis
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", "'": "&#39;" };
 
-export function builtInNotFound(path: string): string {
+function builtInNotFound(path: string): string {
   const shown = path.replace(/[&<>']/g, (character) => ENTITIES[character]!);
   return `<!doctype html>
 <html lang="en">

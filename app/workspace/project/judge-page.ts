@@ -1,0 +1,35 @@
+import { setTimeout as pause } from "node:timers/promises";
+import type { PageCheck } from "../../bridge/runner-records.ts";
+import { portsOf, type Run } from "./own-processes.ts";
+
+/** Opens a page unseen and judges it. The signal says that nobody waits for the answer any more. */
+export type Verify = (url: string, options: { signal: AbortSignal; isOwn: (url: string) => boolean }) => Promise<PageCheck>;
+
+const LOOPBACK = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
+
+/** Has a page checked within a time limit. What the run's own processes serve is the project's own. Never rejects. */
+export async function judgePage(
+  url: string,
+  { verify, limitMs, run, signal }: { verify: Verify; limitMs: number; run: Run | undefined; signal: AbortSignal },
+): Promise<PageCheck> {
+  const over = new AbortController();
+  const unwanted = AbortSignal.any([signal, over.signal]);
+  const late: PageCheck = {
+    ok: false,
+    timedOut: true,
+    blank: false,
+    errors: [`The page check did not finish within ${Math.round(limitMs / 1000)}s.`],
+  };
+  try {
+    const ports = run ? await portsOf(run) : [];
+    const isOwn = (address: string) => {
+      const { hostname, port } = new URL(address);
+      return LOOPBACK.test(hostname) && ports.some(({ number }) => number === Number(port));
+    };
+    return await Promise.race([verify(url, { signal: unwanted, isOwn }), pause(limitMs, late, { signal: unwanted })]);
+  } catch (error) {
+    return { ok: false, errors: [(error as Error).message], blank: false };
+  } finally {
+    over.abort();
+  }
+}

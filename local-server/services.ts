@@ -70,6 +70,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     attachments.discardAll(id);
     data.drop(id);
   }
+  attachments.dropUnsent();
   const runs = createAgentRuns(store);
   const appChecks = createAppChecks(chats);
 

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
@@ -9,6 +9,7 @@ import type { Store } from "../store.ts";
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 /** What one answer carries of pictures; the others are asked for by themselves. */
 const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
+const DAY = 24 * 60 * 60_000;
 
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
@@ -73,6 +74,13 @@ export function createAttachments(store: Store, dataDir: string) {
     release(workspaceId: string, id: string) {
       const row = find(workspaceId, id);
       if (row) remove(row);
+    },
+    /** Deletes the files of a day ago and before whose message was never sent: its box went away with the studio. */
+    dropUnsent() {
+      for (const row of store.all<Row>("select * from attachments where chat_id is null")) {
+        const stat = statSync(fileOf(row), { throwIfNoEntry: false });
+        if (!stat || stat.mtimeMs < Date.now() - DAY) remove(row);
+      }
     },
     /** Deletes everything of a workspace. */
     discardAll: (workspaceId: string) => rmSync(folderOf(workspaceId), { recursive: true, force: true }),

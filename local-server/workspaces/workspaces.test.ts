@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import Database from "libsql";
@@ -62,7 +62,12 @@ test("a first message makes a workspace at once, with its files, and outlives th
     workspace.newChat("Make a Doc of it", null, null, [kept, second], formats, "agent"),
     workspace.getMetadata(),
   ]);
-  await server.restart();
+  // The studio went away before a message with these was sent.
+  const unsent = () => workspace.uploadChatAttachment({ mimeType: "text/plain", content: new Uint8Array([1]) }, null);
+  const [old, recent] = [await unsent(), await unsent()];
+  const files = join(server.dataDir, "attachments", id);
+  await server.restart(() => utimesSync(join(files, old.id), 0, 0));
+  expect(readdirSync(files).sort()).toEqual([kept.id, second.id, recent.id].sort());
 
   const again: RpcStub<AccountApi> = await server.connect().authenticate(token);
   expect(await again.listBrimlos()).toMatchObject([{ id, title: "Make a Doc of it", pinned: false }]);

@@ -140,20 +140,12 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
     if (to === null) return chats.stream(workspaceId, chatId, { type: "compacted", nothingToCompact: true });
     chats.stream(workspaceId, chatId, { type: "compacting" });
     try {
-      let summary = "";
       const conversation = readConversation(chats, attachments, workspaceId, chatId);
       const messages = [...conversation, { role: "user", content: SUM_UP }];
-      const { tokens } = await askModel(ai, { model: author.id, messages }, signal, {
-        text(delta) {
-          summary += delta;
-        },
-        reasoning: () => {},
-        toolStarted: () => {},
-        toolArguments: () => {},
-      });
+      const { said, tokens } = await askModel(ai, { model: author.id, messages }, signal);
       spent(tokens);
-      if (!summary.trim()) throw new Refusal("The model gave no summary. Try again.");
-      chats.summarise(workspaceId, chatId, to, summary.trim());
+      if (!said.trim()) throw new Refusal("The model gave no summary. Try again.");
+      chats.summarise(workspaceId, chatId, to, said.trim());
     } finally {
       chats.stream(workspaceId, chatId, { type: "compacted" });
     }

@@ -375,23 +375,14 @@ function askAbility(ai: Ai, modelId: string): Ability {
       },
     },
     async run({ caller }, { prompt, messages }) {
-      let answer = "";
       const conversation = Array.isArray(messages) ? messages : [{ role: "user", content: prompt }];
-      const said = conversation.map(({ role, content }) => ({
+      const asked = conversation.map(({ role, content }) => ({
         role: ROLES.find((known) => known === role) ?? "user",
         content: String(content ?? ""),
       }));
-      if (!said.some(({ content }) => content.trim())) throw new Refusal("Say what the model is to answer.");
-      const body = { model: modelId, messages: said };
-      await askModel(ai, body, caller.signal, {
-        text(delta) {
-          answer += delta;
-        },
-        reasoning: () => {},
-        toolStarted: () => {},
-        toolArguments: () => {},
-      });
-      return answer;
+      if (!asked.some(({ content }) => content.trim())) throw new Refusal("Say what the model is to answer.");
+      const { said } = await askModel(ai, { model: modelId, messages: asked }, caller.signal);
+      return said;
     },
   };
 }

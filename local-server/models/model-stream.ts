@@ -28,8 +28,8 @@ type Chunk = {
 /** The account has nothing left to pay the model with. */
 export class UsageLimit extends Refusal {}
 
-/** Asks the model once and tells its answer as it comes. Answers the steps it asks for, and the tokens that it took. */
-export async function askModel(ai: Ai, body: Record<string, unknown>, signal: AbortSignal, listener: Listener) {
+/** Asks the model once and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
+export async function askModel(ai: Ai, body: Record<string, unknown>, signal: AbortSignal, listener: Partial<Listener> = {}) {
   const response = await ai.complete({ ...body, stream: true, stream_options: { include_usage: true } }, signal);
   const status = response.statusCode ?? 502;
   if (status >= 400) {
@@ -37,28 +37,32 @@ export async function askModel(ai: Ai, body: Record<string, unknown>, signal: Ab
     throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
   }
   const requests: ToolRequest[] = [];
+  let said = "";
   let tokens = 0;
   for await (const { error, choices, usage } of events(response)) {
     if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;
     tokens = usage?.total_tokens ?? tokens;
-    if (thought) listener.reasoning(thought);
-    if (content) listener.text(content);
+    if (thought) listener.reasoning?.(thought);
+    if (content) {
+      said += content;
+      listener.text?.(content);
+    }
     for (const { index = 0, function: called } of tool_calls) {
       let request = requests[index];
       if (!request) {
         request = { id: `call_${randomUUID()}`, name: called?.name ?? "", arguments: "" };
         requests[index] = request;
-        listener.toolStarted(request);
+        listener.toolStarted?.(request);
       }
       if (called?.arguments) {
         request.arguments += called.arguments;
-        listener.toolArguments(request, called.arguments);
+        listener.toolArguments?.(request, called.arguments);
       }
     }
   }
-  return { requests: requests.filter(Boolean), tokens };
+  return { said, requests: requests.filter(Boolean), tokens };
 }
 
 /** The records of an event stream, as they come. */

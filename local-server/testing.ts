@@ -58,6 +58,10 @@ export class WithAccount extends RpcTarget {
   }
 }
 
+/** Waits until no agent works in the workspace. */
+export const idle = (workspace: RpcStub<Workspace>) =>
+  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 50_000);
+
 async function freePort(): Promise<number> {
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

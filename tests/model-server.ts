@@ -7,6 +7,7 @@
  */
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { onTestFinished, vi } from "vitest";
 
 export type ToolCall = { name: string; args: Record<string, unknown> };
 export type Turn = {
@@ -170,6 +171,17 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
       await new Promise((resolve) => server.close(resolve));
     },
   };
+}
+
+/** A model for one test, which the servers that begin after it ask. */
+export async function startModel() {
+  const model = await startModelServer();
+  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await model.close();
+  });
+  return model;
 }
 
 export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;

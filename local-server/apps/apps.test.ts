@@ -1,11 +1,11 @@
 import { cpSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { ChatMessage, ChatStreamEvent, CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
-import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
-import { serve, writeApp } from "../testing.ts";
+import { startModel, type ToolCall } from "../../tests/model-server.ts";
+import { idle, serve, writeApp } from "../testing.ts";
 
 // Each app starts a program of its own, which takes its time on a busy machine.
 vi.setConfig({ testTimeout: 60_000 });
@@ -57,20 +57,13 @@ async function write(workspace: RpcStub<Workspace>, app: number, files: Record<s
 }
 
 async function begin() {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
+  const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();
   const { id } = await workspace.getMetadata();
   return { model, server, api, workspace, reopen: async () => (await server.connect().authenticate(token)).openBrimlo(id) };
 }
-const idle = (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 50_000);
 const call = (name: string, args: object): ToolCall => ({ name, args: args as Record<string, unknown> });
 const names = async (workspace: RpcStub<Workspace>, app: number, chat?: number): Promise<string[]> =>
   (await (await workspace.getBrimlo(app)).connectToBrimlo(chat)).list!() as Promise<string[]>;

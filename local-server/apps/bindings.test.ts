@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Brimlo } from "../../server-api/index.ts";
-import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
+import { startModel, type ToolCall } from "../../tests/model-server.ts";
 import { connectDrive, serve, WithAccount, writeApp } from "../testing.ts";
 import { connectionsIn } from "./app-connections.ts";
 import { awaitedName, renamedModules } from "./connection-names.ts";
@@ -16,12 +16,7 @@ type App = Record<string, (...values: unknown[]) => Promise<unknown>>;
 const open = async (app: RpcStub<Brimlo>, chatId?: number) => (await app.connectToBrimlo(chatId)) as unknown as App;
 
 async function begin() {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
+  const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
   const workspace = await api.newBrimlo();

@@ -1,9 +1,9 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../../server-api/index.ts";
-import { startModelServer, type ToolCall } from "../../tests/model-server.ts";
+import { startModel, type ToolCall } from "../../tests/model-server.ts";
 import { nextRun } from "../outside/scheduler.ts";
-import { connectDrive, serve, WithAccount } from "../testing.ts";
+import { connectDrive, idle, serve, WithAccount } from "../testing.ts";
 
 class Actions extends RpcTarget implements ActionsListener {
   known = new Map<number, ActionRecord>();
@@ -17,12 +17,7 @@ class Actions extends RpcTarget implements ActionsListener {
 const PLAN = "https://drive.example/documents/spring-launch-plan";
 
 async function begin() {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
+  const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
   const workspace = await api.newBrimlo();
@@ -34,11 +29,6 @@ async function begin() {
   const lastResult = () => model.requests.at(-1)!.results.at(-1);
   return { model, server, api, workspace, actions, use, lastResult };
 }
-const idle = (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), {
-    timeout: 15_000,
-    interval: 50,
-  });
 
 test("an agent reads through a connection at once, and changes something only with a person's word", async () => {
   const { model, api, workspace, actions, use, lastResult } = await begin();

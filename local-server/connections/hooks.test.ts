@@ -1,8 +1,8 @@
 import type { RpcStub } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { AccountApi, ChatMessage, Workspace } from "../../server-api/index.ts";
-import { startModelServer } from "../../tests/model-server.ts";
-import { connectDrive, serve, writeApp } from "../testing.ts";
+import type { AccountApi, ChatMessage } from "../../server-api/index.ts";
+import { startModel } from "../../tests/model-server.ts";
+import { connectDrive, idle, serve, writeApp } from "../testing.ts";
 
 const PLAN = "https://drive.example/documents/spring-launch-plan";
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -21,16 +21,8 @@ export class Brimlo extends DurableObject {
 }`;
 type App = Record<string, (...values: unknown[]) => Promise<unknown>>;
 
-const idle = (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 15_000);
-
 async function begin() {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
+  const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();

@@ -1,15 +1,10 @@
-import { expect, onTestFinished, test, vi } from "vitest";
-import { startModelServer } from "../../tests/model-server.ts";
+import { expect, test, vi } from "vitest";
+import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 import { testModelUrl } from "./ai.ts";
 
 async function withModel(settings = {}) {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
+  const model = await startModel();
   const server = await serve(settings);
   const { token, api } = await server.signUp();
   const call = (path: string, body?: object, init: RequestInit = {}) =>

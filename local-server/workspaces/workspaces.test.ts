@@ -2,10 +2,10 @@ import { existsSync, readdirSync, renameSync, rmSync, utimesSync } from "node:fs
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
 import Database from "libsql";
-import { expect, onTestFinished, test, vi } from "vitest";
-import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent, Workspace } from "../../server-api/index.ts";
-import { startModelServer } from "../../tests/model-server.ts";
-import { serve } from "../testing.ts";
+import { expect, test, vi } from "vitest";
+import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../server-api/index.ts";
+import { startModel } from "../../tests/model-server.ts";
+import { idle, serve } from "../testing.ts";
 
 /** What a page hears of a workspace's chats. */
 class Page extends RpcTarget implements ChatListener {
@@ -28,19 +28,6 @@ class Page extends RpcTarget implements ChatListener {
     this.heard.push(`${event.type} ${"delta" in event ? event.delta : ""}`);
   }
 }
-
-async function withModel() {
-  const model = await startModelServer();
-  vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
-  onTestFinished(async () => {
-    vi.unstubAllEnvs();
-    await model.close();
-  });
-  return model;
-}
-
-const idle = async (workspace: RpcStub<Workspace>) =>
-  vi.waitFor(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false), 10_000);
 
 test("a first message makes a workspace at once, with its files, and outlives the server", async () => {
   const server = await serve();
@@ -92,7 +79,7 @@ test("a first message makes a workspace at once, with its files, and outlives th
 });
 
 test("an answer is told word by word, also to a page that comes in the middle", async () => {
-  const model = await withModel();
+  const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
   const workspace = await api.newBrimlo();
@@ -127,7 +114,7 @@ test("an answer is told word by word, also to a page that comes in the middle", 
 });
 
 test("a chat can be stopped, cut back and answered anew; without AI it says how to turn it on", async () => {
-  const model = await withModel();
+  const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();
@@ -161,7 +148,7 @@ test("a chat can be stopped, cut back and answered anew; without AI it says how 
 });
 
 test("an answer that ended with the server says so, whether it was stopped or died", async () => {
-  const model = await withModel();
+  const model = await startModel();
   const server = await serve();
   const { api, token } = await server.signUp();
   const workspace = await api.newBrimlo();
@@ -194,7 +181,7 @@ test("an answer that ended with the server says so, whether it was stopped or di
 });
 
 test("the model reads files, connections and commands as what they are", async () => {
-  const model = await withModel();
+  const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
   const workspace = await api.newBrimlo();

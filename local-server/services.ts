@@ -10,6 +10,7 @@ import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
 import { createAppProcesses } from "./apps/process.ts";
+import { createProposedChanges } from "./apps/proposed-changes.ts";
 import { type AppTools, createAppTools } from "./apps/tools.ts";
 import { createAgentRuns } from "./chats/agent-runs.ts";
 import { createAgents } from "./chats/agents.ts";
@@ -59,11 +60,18 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const apps = createApps({
     processes,
     data,
-    code,
     codeStore,
     brimlos,
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
+  });
+  const proposedChanges = createProposedChanges({
+    running: apps.running,
+    data,
+    code,
+    codeStore,
+    brimlos,
+    chats,
     settled: (workspaceId, discarded) => hooks.removeUnheard(workspaceId, discarded),
   });
   for (const id of workspaces.dropUnused()) {
@@ -182,6 +190,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     code,
     apps,
+    proposedChanges,
     appChecks,
     hooks,
     bindings,

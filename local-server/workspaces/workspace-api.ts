@@ -201,17 +201,17 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     throughSequence: number,
     options: { includeDraft?: boolean; acceptConflicts?: boolean; acceptLoss?: boolean } = {},
   ) {
-    const { apps, chats, workspaces } = this.#open;
-    await apps.merge(this.#id, chats.exists(this.#id, chatId), this.#me, throughSequence, options);
+    const { chats, proposedChanges, workspaces } = this.#open;
+    await proposedChanges.merge(this.#id, chats.exists(this.#id, chatId), this.#me, throughSequence, options);
     workspaces.changed(this.#id);
   }
   async revertChanges(chatId: number, fromSequence: number, agreed?: AcceptedLoss) {
-    const { apps, chats } = this.#open;
-    await apps.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), agreed);
+    const { chats, proposedChanges } = this.#open;
+    await proposedChanges.revert(this.#id, chats.exists(this.#id, chatId), this.#me, Number(fromSequence), agreed);
   }
   previewRevert(chatId: number, fromSequence: number) {
-    const { apps, chats } = this.#open;
-    return apps.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
+    const { chats, proposedChanges } = this.#open;
+    return proposedChanges.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
   }
   restoreCode(fromVersion: number, toVersion: number) {
     const { code, hooks } = this.#open;
@@ -223,8 +223,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     code.finalizeDraft(this.#id, chats.exists(this.#id, chatId));
   }
   async discardChatDraftChanges(chatId: number, agreed?: AcceptedLoss) {
-    const { apps, chats } = this.#open;
-    await apps.dropDraft(this.#id, chats.exists(this.#id, chatId), agreed);
+    const { chats, proposedChanges } = this.#open;
+    await proposedChanges.dropDraft(this.#id, chats.exists(this.#id, chatId), agreed);
   }
 
   subscribeToActions(listener: RpcStub<ActionsListener>, since: Date | number): Subscription {
@@ -420,19 +420,19 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   }
   /** Takes back what the chat proposes from the sequence on, before its entries go. */
   async #takeBack(chatId: number, sequence: number, agreed: AcceptedLoss | undefined) {
-    const { agent, apps, chats } = this.#open;
+    const { agent, chats, proposedChanges } = this.#open;
     const known = chats.exists(this.#id, chatId);
     if (chats.holdsUndone(this.#id, known, sequence))
       throw new Refusal("Changes that you undid wait in this chat. Accept or discard them first.");
-    apps.refuseLoss(this.#id, known, sequence, agreed);
+    proposedChanges.refuseLoss(this.#id, known, sequence, agreed);
     await agent.stop(this.#id, known);
-    await apps.revert(this.#id, known, null, sequence, agreed);
-    return { apps, chats, known };
+    await proposedChanges.revert(this.#id, known, null, sequence, agreed);
+    return { chats, known, proposedChanges };
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
-    const { apps, chats, known } = await this.#takeBack(chatId, 0, agreed);
+    const { chats, known, proposedChanges } = await this.#takeBack(chatId, 0, agreed);
     // What people are writing outlasts the proposed changes, but not the chat.
-    await apps.dropDraft(this.#id, known, { acceptLoss: true });
+    await proposedChanges.dropDraft(this.#id, known, { acceptLoss: true });
     chats.remove(this.#id, known);
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {

@@ -158,7 +158,7 @@ test("buttons that delete, buy or send wait for the person's word, whatever they
   ]) {
     expect(await call("key", { ref, key: name })).toMatch(/^FAILED That key would choose something else there/);
   }
-  expect(asked()).toEqual([expect.stringContaining("Delete on Mail from Bob"), expect.stringContaining("Delete all")]);
+  expect(asked()).toEqual([expect.stringContaining("press Delete on “Mail from Bob”"), expect.stringContaining("Delete all")]);
   expect(await call("select_option", { ref: list, option: "2" })).toMatch(
     /<page_content [^>]*>\n- "Choose"[^<]*<\/page_content>/,
   );
@@ -862,4 +862,21 @@ test("the agent leaves the caret to the person, who writes on where they were", 
   expect(await click("Suggested")).toMatch(/^Clicked/);
   now.mockRestore();
   expect(await read("city.value + document.activeElement.id")).toBe("Bath, UKcard");
+});
+
+test("before something is sent, the person reads what", async () => {
+  const { find, click, type } = await open(`<html lang="en"><input type="search" value="tea and more tea, please">
+    <div><div contenteditable role="textbox" aria-label="Message Bob" aria-placeholder="Message Bob"></div>
+      <span><button>Send</button></span></div>
+    <form><input name="user" value="Ada"><input type="password" value="my own long secret"><button>Sign up</button></form>`);
+  expect(await type("Message Bob", "At “8”? Yes.", { submit: true })).toMatch(/did not allow pressing Enter in “Message Bob”/);
+  expect(asked()).toEqual(["Let Velmo Code press Enter in “Message Bob” on 127.0.0.1?"]);
+  const written = /Choose Allow only if you asked for it\.\n\nWritten there: “At '8'\? Yes\.”$/;
+  expect(person.detail).toMatch(written);
+  await click("button Send");
+  expect(asked()).toEqual(["Let Velmo Code click “Send” on 127.0.0.1?"]);
+  expect(person.detail).toMatch(written);
+  await call("key", { ref: await find("Sign up"), key: "Enter" });
+  expect(asked()).toHaveLength(1);
+  expect(person.detail).toMatch(/asked for it\.$/);
 });

@@ -28,12 +28,13 @@ import {
   redrawn,
   type Words,
   wordsOf,
+  writtenAt,
 } from "./page-element.ts";
 import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { agentsFocus, hasPlace, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isSaid } from "./read-page.ts";
-import { asQuoted, describeRisk, type Risk, riskOf } from "./risk.ts";
+import { asQuoted, describeRisk, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
@@ -96,14 +97,16 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   }
 
   /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
-  async function askIfRisky(tab: Acting, risk: Risk | null) {
+  async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
     if (!risk) return;
     const { id, tabs } = tab;
     const url = tabs.state(id)?.url;
-    const { ok } = await confirm(describeRisk(risk, siteName(tab)));
+    const sends = risk.category === "publish or send" || risk.category === "unknown";
+    const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
+    const { ok } = await confirm(describeRisk(risk, siteName(tab), written));
     if (!ok) {
       refuse(
-        `The user did not allow clicking “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
+        `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
       );
     }
     refuseIfLost(tab);
@@ -213,7 +216,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
         return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
       const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
       if (risk && agreed !== pressed.words) {
-        await askIfRisky(tab, risk);
+        await askIfRisky(tab, risk, pressed.element);
         agreed = pressed.words;
         // The page had time to change: it is looked at anew.
         continue;
@@ -253,7 +256,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!info.editable) return riskOf(words.words, words);
     if (info.submit !== null) return riskOf(info.submit, { isButton: true, language: info.language });
     if (!info.manyLines && !MESSAGE_FIELD.test(info.label)) return null;
-    return { category: "publish or send", name: `Enter in ${clean(info.label) || "this field"}` };
+    return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
   }
 
   /** Gives what else is to be said of it. */
@@ -353,7 +356,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
     try {
       if (own) refuse(own);
-      await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }));
+      await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       refuseIfLost(tab);
@@ -387,13 +390,13 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const riskNow = (): Risk | null => {
       if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
         // Lists delete what is marked in them.
-        return { category: "delete", name: `${wanted.key} on ${clean(focus?.words.words ?? "").slice(0, 80) || "the page"}` };
+        return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
       }
       return presses() && focus ? riskOfEnter(focus) : null;
     };
     const risk = riskNow();
     if (risk) {
-      await askIfRisky(tab, risk);
+      await askIfRisky(tab, risk, focus?.element);
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }

@@ -5,7 +5,7 @@ import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { type AxNode, type Seen, seen } from "./outline.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
-import type { FieldInfo } from "./protected-fields.ts";
+import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
 import { readableFrames } from "./read-page.ts";
 import type { Access } from "./site-policy.ts";
 
@@ -54,7 +54,7 @@ export async function infoOf(page: PageConnection, element: PageElement): Promis
   const info = await on<ElementInfo>(page, element, "info");
   const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
   const type = lastingType(page, frame, node.backendNodeId, info.type);
-  return { ...info, type, label: `${info.label} ${name}`.trim() };
+  return { ...info, type, label: info.label.includes(name) ? info.label : `${info.label} ${name}`.trim() };
 }
 
 /** The place inside its own frame at which to press it, once it stands still. */
@@ -185,6 +185,15 @@ export async function redrawn(
   const now = { ...element, objectId: objectId ?? found.objectId };
   const about = await describe(page, now);
   return about?.role === wanted.role && about.name === (wanted.said ?? wanted.name) ? now : null;
+}
+
+/** What Enter in a field, or a press on the button beside it, may send: for the person's eyes, who may see it there. */
+export async function writtenAt(page: PageConnection, element: PageElement): Promise<string> {
+  const { objectId } = await callOn(page, element, ["written"], false);
+  if (!objectId) return "";
+  const field = { ...element, objectId, name: "" };
+  field.name = (await describe(page, field))?.name ?? "";
+  return protectedFieldReason(await infoOf(page, field)) ? "" : on<string>(page, field, "value");
 }
 
 export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;

@@ -5,10 +5,12 @@ export type Risk = {
   category: "delete" | "spend money" | "publish or send" | "merge or approve" | "unknown";
   /** The words that say so, as the person reads them. */
   name: string;
+  /** What is pressed there in place of the mouse, as in "Enter in". */
+  key?: string;
 };
 
 const SHOWN = 120;
-const NO_NAME = "(no name)";
+export const NO_NAME = "(no name)";
 /** A category that comes first wins. */
 const CATEGORIES = ["delete", "spend money", "publish or send", "merge or approve"] as const;
 const LANGUAGES = new Set(Object.keys(WORDS));
@@ -109,13 +111,20 @@ const EFFECTS: Record<Risk["category"], string> = {
 /** What a page writes can't end the quotation that it stands in, nor go on as if it were Velmo. */
 export const asQuoted = (said: string) => said.replace(/\p{Cf}/gu, "").replace(/[“”„‟]/g, "'");
 
-/** The question before it, in the person's words. */
-export function describeRisk({ category, name: said }: Risk, site: string): { message: string; detail: string } {
+/** The question before it, in the person's words, with what they may read of the field that it sends. */
+export function describeRisk(
+  { category, name: said, key }: Risk,
+  site: string,
+  written: string,
+): { message: string; detail: string } {
   const name = asQuoted(said);
   const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
   const effect =
     category === "unknown"
       ? `Velmo can’t tell what this does, since ${why}.`
       : `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`;
-  return { message: `Let Velmo Code click “${name}” on ${site}?`, detail: `${effect} Choose Allow only if you asked for it.` };
+  return {
+    message: `Let Velmo Code ${key ? `press ${key}` : "click"} “${name}” on ${site}?`,
+    detail: `${effect} Choose Allow only if you asked for it.${written && `\n\nWritten there: “${asQuoted(written)}”`}`,
+  };
 }

@@ -51,7 +51,9 @@
       .filter(Boolean)
       .join(" · ");
   const labelOf = (/** @type {any} */ field) =>
-    [textOf(field.labels?.[0]), field.getAttribute("aria-label"), field.getAttribute("placeholder")].filter(Boolean).join(" ");
+    [...new Set([textOf(field.labels?.[0]), field.getAttribute("aria-label"), field.getAttribute("placeholder")])]
+      .filter(Boolean)
+      .join(" ");
   const ONE_SIGN = "input[maxlength='1']";
   /** @returns {string[]} */
   const nameOf = (/** @type {any} */ box) =>
@@ -292,6 +294,20 @@
       tellsField: tellsField(name + wordsOf(element)),
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
+
+    /** The field whose words go with Enter, or with a press on a button: of those next to that, the one that says most. */
+    written() {
+      if (isEditable()) return focusable();
+      const length = (/** @type {any} */ field) => valueNow(field).trim().length;
+      const filled = fieldsIn(root).filter(
+        (field) => field.checkVisibility() && !field.matches("[type=search], [role=searchbox]") && length(field) > 0,
+      );
+      for (let at = element; at; at = at.parentElement) {
+        const near = filled.filter((field) => at.contains(field));
+        if (near.length) return near.sort((one, other) => length(other) - length(one))[0];
+      }
+      return null;
+    },
 
     /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */
     through(x, y) {

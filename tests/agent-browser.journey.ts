@@ -92,16 +92,22 @@ test("a page is read with its frames, each under its own site's permission, and 
 test("of a long page the beginning is read as it stands in the whole", async () => {
   const row = (at: number) =>
     `<li><div><span aria-hidden="true">*</span><a href="#${at}"><b>Tea</b> ${at}</a></div><button>Look</button></li>`;
-  const { id } = await open(`<main><h1>Teas</h1><ul>${Array.from({ length: 1_700 }, (_, at) => row(at)).join("")}</ul></main>`);
+  const controls =
+    "<select><option>Green<option>Black</select><button hidden>Gone</button><p contenteditable>Note</p><div role=tab>All</div>";
+  const { id } = await open(
+    `<main><h1>Teas</h1>${controls}<ul>${Array.from({ length: 1_700 }, (_, at) => row(at)).join("")}</ul></main>`,
+  );
   const { nodes } = await tabs.inspect(id)!.contents.debugger.sendCommand("Accessibility.getFullAXTree");
   const withoutRefs = (text: string) =>
     text
       .replace(/ \[ref_\d+\]/g, "")
       .split("\n")
       .slice(0, 500);
-  const whole = withoutRefs(formatAxTree(nodes).text);
-  expect(whole).toHaveLength(500);
-  expect(withoutRefs((await call("read_page")).replace(/^.*\n/, ""))).toEqual(whole);
+  for (const filter of ["all", "interactive"]) {
+    const whole = withoutRefs(formatAxTree(nodes, { interactiveOnly: filter === "interactive" }).text);
+    expect(whole).toHaveLength(500);
+    expect(withoutRefs((await call("read_page", { filter })).replace(/^.*\n/, ""))).toEqual(whole);
+  }
 });
 
 test("in a page of endless rows what is looked for is found and pressed, and no part of a secret is", async () => {
@@ -526,12 +532,14 @@ test("text goes above the signature that a mail comes with, and above the mail t
     [editor(`<div><br></div><div>Anna</div>${head}`)]: "At 8? Yes.\nAnna\nFrom: Bob\nSent: Monday\nCome?",
     [editor(`<div>Bob!</div>${head}`)]: "Bob!At 8? Yes.\nFrom: Bob\nSent: Monday\nCome?",
   };
-  for (const [html, written] of Object.entries(mails)) {
-    const { click, type, read } = await open(`<html lang="en">${html}`);
-    expect(await click("Mail")).toMatch(/^Clicked/);
-    for (const text of ["At 8?", " Yes."]) expect(await type("Mail", text)).toMatch(/^Typed/);
-    expect(await read("(({ value, innerText }) => value ?? innerText)(document.querySelector('[aria-label]'))")).toBe(written);
+  const fields = Object.keys(mails).map((html, at) => html.replace("Mail", `Mail${at}`));
+  const { click, type, read } = await open(`<html lang="en">${fields.join("\n")}`);
+  for (const at of fields.keys()) {
+    expect(await click(`Mail${at}`)).toMatch(/^Clicked/);
+    for (const text of ["At 8?", " Yes."]) expect(await type(`Mail${at}`, text)).toMatch(/^Typed/);
   }
+  const written = "[...document.querySelectorAll('[aria-label]')].map(({ value, innerText }) => value ?? innerText)";
+  expect(await read(written)).toEqual(Object.values(mails));
 });
 
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {

@@ -279,7 +279,7 @@ export function createBrowserAgent({ tabs: currentTabs, permit, access, confirm,
           tab,
           (nodes) => elements.keep(tabs, id, formatAxTree(nodes, { interactiveOnly, maxChars, refStart: elements.next() })),
           // Some of it may be hidden yet.
-          { isEnough: (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated },
+          { interactiveOnly, isEnough: (nodes) => formatAxTree(nodes, { interactiveOnly, maxChars: maxChars * 1.2 }).truncated },
         );
       }
       case "find": {

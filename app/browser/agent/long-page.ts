@@ -1,6 +1,6 @@
 /** Reads the accessibility tree of a long page in parts: Chromium takes long to describe the whole of it. */
 import type { PageConnection } from "../page-connection.ts";
-import type { AxNode } from "./outline.ts";
+import { type AxNode, INTERACTIVE_ROLES } from "./outline.ts";
 import SEARCH from "./page/search.js?raw";
 import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
 
@@ -12,8 +12,12 @@ const MOST = 10_000;
 /** More of them than are told: some turn out to say something else. */
 const MOST_PLACES = 60;
 
+/** What may be acted on: Chromium tells what each of them really is. */
+const CONTROLS = `a[href], area[href], button, input, select, option, textarea, [contenteditable], ${[...INTERACTIVE_ROLES].map((role) => `[role=${role}]`).join()}`;
+
+type IsEnough = (nodes: readonly AxNode[]) => boolean;
 /** What of a page is wanted: its beginning, up to where that is enough, or the places that may match some words. */
-export type Part = { isEnough: (nodes: readonly AxNode[]) => boolean } | { query: string };
+export type Part = { isEnough: IsEnough; interactiveOnly: boolean } | { query: string };
 
 /** How many read a page now: whoever ends its description takes it from all of them. */
 const readers = new WeakMap<PageConnection, number>();
@@ -27,7 +31,10 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
     if (part && !frame.parent && (await length()) > LONG) {
       described.add(page);
       await page.send("Accessibility.enable");
-      const reading = "query" in part ? placesOf(page, frame, part.query) : beginningOf(page, frame, part.isEnough);
+      const reading =
+        "query" in part
+          ? placesOf(page, frame, part.query)
+          : (part.interactiveOnly ? controlsOf : beginningOf)(page, frame, part.isEnough);
       // The page may change meanwhile.
       const nodes = await reading.catch(() => null);
       if (nodes) return nodes;
@@ -36,22 +43,30 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
   } finally {
     const others = readers.get(page)! - 1;
     readers.set(page, others);
-    if (!others && described.delete(page)) void page.send("Accessibility.disable").catch(() => {});
+    if (!others && described.delete(page)) {
+      void page.send("Accessibility.disable").catch(() => {});
+      void page.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-search" }).catch(() => {});
+    }
   }
+}
+
+/** Looks for some words, or for elements of a kind, and for all frames. */
+async function search(page: PageConnection, frame: PageFrame, wanted: { query?: string; kind?: string; most: number }) {
+  const { session } = frame;
+  const expression = `(${SEARCH.trim().replace(/;$/, "")})(${JSON.stringify(wanted)})`;
+  const look = { expression, contextId: await worldIn(page, frame), objectGroup: "velmo-search" };
+  const { result } = await page.send("Runtime.evaluate", look, session);
+  const found = await page.send("Runtime.getProperties", { objectId: result.objectId!, ownProperties: true }, session);
+  return found.result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId ? value.objectId : []));
 }
 
 /** The places that may match, each with what it lies in, and those of all frames. */
 async function placesOf(page: PageConnection, frame: PageFrame, query: string): Promise<AxNode[]> {
   const { session } = frame;
-  const expression = `(${SEARCH.trim().replace(/;$/, "")})(${JSON.stringify(query)}, ${MOST_PLACES})`;
-  const look = { expression, contextId: await worldIn(page, frame), objectGroup: "velmo-search" };
-  const { result } = await page.send("Runtime.evaluate", look, session);
-  const found = await page.send("Runtime.getProperties", { objectId: result.objectId!, ownProperties: true }, session);
-  const places = found.result.flatMap(({ name, value }) => (/^\d+$/.test(name) && value?.objectId ? value.objectId : []));
+  const places = await search(page, frame, { query, most: MOST_PLACES });
   const lines = await Promise.all(
     places.map((objectId) => page.send("Accessibility.getAXNodeAndAncestors", { objectId }, session).catch(() => null)),
   );
-  void page.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-search" }, session).catch(() => {});
   const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId: frame.id }, session);
   const nodes = new Map([[root.nodeId, root as AxNode]]);
   for (const line of lines) {
@@ -62,7 +77,34 @@ async function placesOf(page: PageConnection, frame: PageFrame, query: string): 
   return [...nodes.values()];
 }
 
-async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: (nodes: readonly AxNode[]) => boolean) {
+/** What can be acted on, one after the other right under the page itself. */
+async function controlsOf(page: PageConnection, frame: PageFrame, isEnough: IsEnough): Promise<AxNode[] | null> {
+  const { session, id: frameId } = frame;
+  const places = await search(page, frame, { kind: CONTROLS, most: MOST });
+  const isAll = places.length < MOST;
+  const { node } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
+  const root: AxNode & { childIds: string[] } = { ...(node as AxNode), childIds: [] };
+  const nodes = [root];
+  for (let next = 500; places.length; ) {
+    const asked = places
+      .splice(0, AT_ONCE)
+      .map((objectId) =>
+        page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, session).catch(() => null),
+      );
+    for (const told of await Promise.all(asked)) {
+      const [control] = (told?.nodes ?? []) as AxNode[];
+      if (!control) continue;
+      root.childIds.push(control.nodeId);
+      nodes.push({ ...control, parentId: root.nodeId, childIds: [] });
+    }
+    if (nodes.length < next) continue;
+    if (isEnough(nodes)) return nodes;
+    next = nodes.length * 1.3;
+  }
+  return isAll ? nodes : null;
+}
+
+async function beginningOf(page: PageConnection, frame: PageFrame, isEnough: IsEnough) {
   const { id: frameId, session } = frame;
   const { node: root } = await page.send("Accessibility.getRootAXNode", { frameId }, session);
   const known = new Map([[root.nodeId, root as AxNode]]);

@@ -1,5 +1,5 @@
-// Runs beside the scripts of a web page: the places that may match some words, in their order, and all frames.
-(/** @type {string} */ query, /** @type {number} */ most) => {
+// Runs beside the scripts of a web page: the places that may match some words or are of a kind, in their order, and all frames.
+(/** @type {{ query?: string, kind?: string, most: number }} */ { query, kind, most }) => {
   const ROLES = /** @type {Record<string, string>} */ ({
     button: "button, summary, input[type=submit], input[type=button]",
     link: "a[href]",
@@ -23,6 +23,7 @@
     ["aria-label", "title", "alt", "placeholder", "role"].map((name) => element.getAttribute(name)).join(" ");
 
   function isWanted(/** @type {any} */ node) {
+    if (kind) return node.nodeType === 1 && node.matches(kind);
     if (node.nodeType === 3) return plain(node.nodeValue).includes(wanted);
     if (plain(`${about(node)} ${node.matches("input, textarea") ? node.value : ""}`).includes(wanted)) return true;
     // Words that are put together of several parts, and those with a role before them.

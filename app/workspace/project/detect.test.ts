@@ -126,16 +126,18 @@ describe("what a folder holds", () => {
 });
 
 test.each([
-  ["next dev", "vite-react", "vite"],
-  ["vite --open", "next", "vite"],
-  ["nuxt dev", "nuxt", null],
-  ["invite", "node", null],
-  ["ng serve", "node", "port"],
-  ['concurrently "vite" "node api.js"', "vite-react", null],
-  ["node api.js & vite", "vite", null],
-  ["tsc && vite 2>&1", "vite", "vite"],
-  ["node server.js", "remix", "vite"],
-])("%s in a %s project takes its port as %s", (script, framework, kind) => expect(portKindFor(script, framework)).toBe(kind));
+  ["next dev", "next"],
+  ["vite --open", "vite"],
+  ["react-router dev", "vite"],
+  ["nuxt dev", null],
+  ["invite", null],
+  ["ng serve", "port"],
+  ['concurrently "vite" "node api.js"', null],
+  ["node api.js & vite", null],
+  ["tsc && vite 2>&1", "vite"],
+  ["netlify dev", null],
+  ["vite build && serve -s dist", null],
+])("%s takes its port as %s", (script, kind) => expect(portKindFor(script)).toBe(kind));
 
 test("shows edits by itself only when a watching server runs", () => {
   const watching = [
@@ -155,7 +157,7 @@ test("shows edits by itself only when a watching server runs", () => {
     "vite-node app.ts",
     "eleventy && x --serve",
   ];
-  expect([...watching, ...still].filter((script) => reloadsOnEdit(script, "vite"))).toEqual(watching);
+  expect([...watching, ...still].filter((script) => reloadsOnEdit(script))).toEqual(watching);
 });
 
 test("a script's arguments are spelled for its package manager, and nothing else gets onto a command line", () => {

@@ -18,22 +18,21 @@ export function chooseDevScript(scripts: Record<string, unknown>, mobile: boolea
   return null;
 }
 
-const PORT_KINDS: { kind: PortKind; script: RegExp; framework: RegExp }[] = [
-  { kind: "vite", script: /\bvite\b/, framework: /^(?:vite.*|sveltekit|remix)$/ },
-  { kind: "next", script: /\bnext\b/, framework: /^next$/ },
-  { kind: "port", script: /\bexpo\b/, framework: /^expo$/ },
-  { kind: "port", script: /\bastro\b/, framework: /^astro$/ },
-  { kind: "port", script: /\bng\b/, framework: /^angular$/ },
+const PORT_KINDS: [tool: RegExp, kind: PortKind][] = [
+  [/\b(?:vite|react-router)\b/, "vite"],
+  [/\bnext\b/, "next"],
+  [/\b(?:expo|astro|ng)\b/, "port"],
 ];
 
 /** A script that starts several programs side by side: each has a port of its own, and one port for all would set them against each other. */
 const SEVERAL =
   /\b(?:concurrently|npm-run-all|run-[ps]|turbo|nx|lerna|wireit|stmux)\b|\s(?:--parallel|--recursive|--workspaces|-r)\b|(?<!&)&(?![&\d])/;
 
-/** How the dev server is told its port; null: it reads the `PORT` variable. */
-export function portKindFor(script: string, framework: string): PortKind {
+/** How the dev server is told its port; null: it reads the `PORT` variable. Flags go to a script's last command, and many tools end at one that they don't know. */
+export function portKindFor(script: string): PortKind {
   if (SEVERAL.test(script)) return null;
-  return PORT_KINDS.find((rule) => rule.script.test(script) || rule.framework.test(framework))?.kind ?? null;
+  const last = script.split(/&&|[;|]/).at(-1)!;
+  return PORT_KINDS.find(([tool]) => tool.test(last))?.[1] ?? null;
 }
 
 function portArgs(kind: PortKind, port: number): string[] {
@@ -64,9 +63,7 @@ const RELOADS_ON_EDIT = new RegExp(
 );
 
 /** Whether the started server shows an edit by itself. */
-export function reloadsOnEdit(script: string | null, framework: string): boolean {
-  return script === null ? framework === "expo" : RELOADS_ON_EDIT.test(script);
-}
+export const reloadsOnEdit = (script: string) => RELOADS_ON_EDIT.test(script);
 
 /** The arguments that run a script, spelled for its package manager. Throws on a name or argument that a shell could read as more. */
 export function runScriptArgs(manager: PackageManager, script: string, extra: (string | number)[] = []): string[] {
@@ -85,14 +82,13 @@ export function devCommand(manager: PackageManager, script: DevScript | null, fr
       bin: manager,
       args: runScriptArgs(manager, script.name),
       script: script.name,
-      portKind: portKindFor(script.text, framework),
+      portKind: portKindFor(script.text),
       ...(SEVERAL.test(script.text) ? { several: true } : {}),
-      reloadsOnEdit: reloadsOnEdit(script.text, framework),
+      reloadsOnEdit: reloadsOnEdit(script.text),
     };
   }
   if (framework !== "expo") return null;
-  const args = ["expo", "start", "--web"];
-  return { bin: "npx", args, script: null, portKind: "port", reloadsOnEdit: reloadsOnEdit(null, framework) };
+  return { bin: "npx", args: ["expo", "start", "--web"], script: null, portKind: "port", reloadsOnEdit: true };
 }
 
 /** The command with the flags that give it its port. npm hands on only what follows a separate `--`. */

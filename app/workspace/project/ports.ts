@@ -50,12 +50,12 @@ const ENOUGH = 200_000;
 const REST_MS = 2_000;
 
 /** Asks an address as a browser would. Never rejects. */
-export function ask(url: string, limitMs: number): Promise<Answer> {
+export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise<Answer> {
   const nothing: Answer = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
     try {
       let silent = false;
-      const request = get(url, { headers: { accept: "text/html,*/*" }, agent: false }, (response) => {
+      const request = get(url, { headers: { accept: "text/html,*/*" }, agent: false, ...(signal && { signal }) }, (response) => {
         let body = "";
         const done = () => {
           resolve({ status: response.statusCode ?? 0, silent: false, type: response.headers["content-type"] ?? "", body });

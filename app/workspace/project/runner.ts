@@ -388,7 +388,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #checkPage(signal: AbortSignal): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
-    const answer = await ask(url, SLOWEST_ANSWER_MS);
+    const answer = await ask(url, SLOWEST_ANSWER_MS, signal);
     if (signal.aborted) return this.snapshot();
     const { status } = answer;
     const lastLines = aroundError(this.logs.slice(-80).map(({ line }) => line)).join("\n");

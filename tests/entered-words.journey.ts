@@ -78,7 +78,7 @@ const send = (then = "", to = next) =>
 const leave = () => `location = '${next}'`;
 /** Its site hears from it all the time, whatever is written there. */
 const all =
-  () => `<html lang="en"><button onclick="setTimeout(() => (${leave()}), 300)">Home</button><button onclick="history.back()">Back</button>
+  () => `<html lang="en"><button onclick="for (const wait of [300, 500]) setTimeout(() => (${leave()}), wait)">Home</button><button onclick="history.back()">Back</button>
   <form action="${next}"><input aria-label="Town"></form><form action="${next}"><input type="hidden" name="page" value="2"><button>Continue</button></form>
   <a href="${next}">Look around</a> <a href="#/drafts">Drafts</a> <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a>
   <select aria-label="Currency" onchange="${leave()}"><option>Euro<option>Pound</select>
@@ -130,13 +130,14 @@ test("no way that the agent takes loses the person's words unasked, and what lea
       "Beside",
     ],
   ];
+  await open(all());
+  // What the agent enters is its own.
+  expect(await type("Town", "Bath", { clear: true })).toMatch(/^Typed/);
+  expect(await call("key", { key: "s" })).toMatch(/^Pressed/);
+  press("PageDown");
+  expect(await reload()).toMatch(/^Reloaded/);
   for (const [field, lost, losing, harmless] of rounds) {
     const url = await open(all());
-    // What the agent enters is its own.
-    expect(await type("Town", "Bath", { clear: true })).toMatch(/^Typed/);
-    expect(await call("key", { key: "s" })).toMatch(/^Pressed/);
-    press("PageDown");
-    expect(await reload()).toMatch(/^Reloaded/);
     await write(field, "Wells");
     for (const [deed, lose] of losing) await isKept(lose, deed, lost);
     expect(await read(`(${field}).value ?? (${field}).textContent`)).toContain("Wells");
@@ -156,7 +157,7 @@ test("a form that the person lets go arrives whole, one that they keep back not 
   await isKept(() => click("Continue"), LEAVE, "Letter: “Wells”");
   expect([posted, await read(`${labelled("Letter")}.value`)]).toEqual([[], "Wells"]);
   person.agrees = true;
-  expect(await click("Continue")).toMatch(/^Clicked .*Page now: .*Thanks|^Clicked/);
+  expect(await click("Continue")).toMatch(/^Clicked/);
   await expect.poll(there).toBe(answer);
   expect([posted, asked().length]).toEqual([["page=2&town="], 1]);
 
@@ -201,6 +202,15 @@ test("a yes is good for one deed and what it named, and for nothing that the per
   for (const done of await Promise.all([reload(), reload()])) expect(done).toMatch(/^Reloaded/);
   expect(asked()).toHaveLength(1);
 
+  // And for a page that asks again to go where it is on its way to.
+  await write(labelled("Notes"), "Wells");
+  person.whileAsked = () => pause(500);
+  expect(await click("Home")).toMatch(/^Clicked/);
+  person.whileAsked = async () => {};
+  await expect.poll(there).toBe(next);
+  expect(asked()).toHaveLength(1);
+
+  await open(all());
   await write(labelled("Notes"), "Wells");
   expect(await click("Drafts")).toMatch(/^Clicked/);
   expect(asked()).toHaveLength(1);

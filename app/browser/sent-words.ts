@@ -74,8 +74,9 @@ export function followSent(page: WebContents) {
     if (method === "Network.loadingFailed") end(params.requestId, 0);
     if (method === "Network.webSocketFrameSent") {
       const { opcode, payloadData }: Protocol.Network.WebSocketFrame = params.response;
-      const text = opcode === 1 ? plain(payloadData) : "";
-      add({ at: Date.now(), url: page.getURL(), text, isReadable: opcode === 1, status: 200 });
+      const body = opcode === 1 ? payloadData : Buffer.from(payloadData, "base64").toString();
+      // A packed one may only say that the page is still there: it never stands for words.
+      add({ at: Date.now(), url: "", text: plain(body), isReadable: true, status: 200 });
     }
   });
 }

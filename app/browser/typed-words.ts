@@ -30,9 +30,12 @@ export type Written = {
   since: number;
   at: number;
 };
+
 /** What is there of the person's words; null when the page doesn't answer, as when it is on its way to another one. */
 export async function writtenIn(page: WebContents): Promise<Written[] | null> {
-  const answers = await askBeside<Omit<Written, "frames" | "site">[]>(page, WORLD, "globalThis.velmoWritten?.()", 2_000);
+  type Found = Omit<Written, "frames" | "site">[];
+  // DevTools may be open on it.
+  const answers = await askBeside<Found>(page, WORLD, "globalThis.velmoWritten?.()", 2_000).catch(() => []);
   const parents = new Map(answers.map(({ frame }) => [frame.id, frame.parentId]));
   const upFrom = (id: string | undefined): string[] => (id ? [id, ...upFrom(parents.get(id))] : []);
   const written = answers.flatMap(({ frame, answer }) =>

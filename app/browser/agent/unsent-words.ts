@@ -61,7 +61,7 @@ const short = (said: string) => {
 };
 /** A line may hold a secret. */
 const describe = ({ label, words, isLetter }: Written) =>
-  `• ${short(label) || "a field without a name"}${isLetter && short(words) ? `: “${short(words)}”` : ""}`;
+  `• ${short(label) || "a field without a name"}${isLetter ? `: “${short(words)}”` : ""}`;
 
 /** Calls side by side ask about one tab in turn: the answer to the first may be good for all. */
 const inQueue = createKeyedQueue();
@@ -79,6 +79,7 @@ const ask = (confirm: Confirm, tab: Tab, deed: string, look: () => Promise<Writt
         detail: `What you wrote there may be lost:\n${list}\n\nChoose Allow only if you don’t need it, or know that the page keeps it.`,
       });
       if (!ok) throw new Error(KEPT);
+      if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
       if (!isStillThere(tab)) throw new Error(CHANGED);
       // What they wrote while they were asked is a question of its own.
       agreed.set(page, [...(agreed.get(page) ?? []), ...lost.map(({ at }) => at)]);
@@ -133,7 +134,8 @@ export const pressWithoutLosing = (confirm: Confirm, tab: Tab & { connection: Pa
       const lost = () => unsentOf(page, before, sent).filter(({ frames }) => frames.includes(frameId));
       const look = async () => (refusal ? Promise.reject(refusal) : lost());
       try {
-        return !lost().length || (await ask(confirm, tab, LEAVE, look));
+        if (lost().length) await ask(confirm, tab, LEAVE, look);
+        return true;
       } catch (error) {
         refusal = error;
         return false;

@@ -69,7 +69,7 @@
       .map(([field, entry]) => ({
         ...entry,
         words: wordsOf(field),
-        isLetter: field.localName !== "input",
+        isLetter: field.localName === "textarea" || field.isContentEditable,
         isFocused: field.getRootNode().activeElement === field,
         label: nameOf(field).trim().split("\n")[0].slice(0, 100),
         name: field.getAttribute("name") ?? "",

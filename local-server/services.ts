@@ -132,6 +132,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     gatekeepers,
   });
   const tools: AppTools = createAppTools({
+    attachments,
     apps,
     appChecks,
     brimlos,

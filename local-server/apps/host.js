@@ -16,10 +16,16 @@ export default class extends WorkerEntrypoint {
     const said = [];
     const say = (...values) => void said.push(lent.say(values.map(shown).join(" ") + "\\n"));
     const console = { log: say, info: say, warn: say, error: say, debug: say };
-    const brimlo = new Proxy({}, { get: (_, name) => (name === "then" || typeof name === "symbol" ? undefined : (...values) => lent.call(name, values)) });
+    let calls = 0;
+    const call = async (name, values) => {
+      // Calls in a row leave the program no moment to hear the server, which would take it for hanging.
+      if (++calls % 100 === 0) await new Promise((resolve) => setTimeout(resolve));
+      return lent.call(name, values);
+    };
+    const brimlo = new Proxy({}, { get: (_, name) => (name === "then" || typeof name === "symbol" ? undefined : (...values) => call(name, values)) });
     let problem = null;
     try {
-      const result = await work(brimlo, console);
+      const result = await work(brimlo, console, (name) => lent.readAttached(name));
       if (result !== undefined) say(result);
     } catch (error) {
       const line = /code\\.js:(\\d+)/.exec(error?.stack ?? "")?.[1];
@@ -55,8 +61,8 @@ class Door extends RpcTarget {
     return this.#host.call(name, values);
   }
   /** Runs a piece of code that has the app's object as `brimlo`, tells what it prints, and answers what went wrong, or null. */
-  run(code, say) {
-    return this.#host.run(code, say);
+  run(code, say, readAttached) {
+    return this.#host.run(code, say, readAttached);
   }
 }
 
@@ -64,16 +70,21 @@ class Door extends RpcTarget {
 class Lent extends RpcTarget {
   #call;
   #say;
-  constructor(call, say) {
+  #readAttached;
+  constructor(call, say, readAttached) {
     super();
     this.#call = call;
     this.#say = say;
+    this.#readAttached = readAttached;
   }
   call(name, values) {
     return this.#call(name, values);
   }
   async say(line) {
     await this.#say(line);
+  }
+  async readAttached(name) {
+    return await this.#readAttached(name);
   }
 }
 
@@ -109,11 +120,11 @@ export class Host extends DurableObject {
   call(name, values) {
     return this.#app()["velmo:call"](name, values);
   }
-  async run(code, say) {
+  async run(code, say, readAttached) {
     // On one line with the first line of the code, so that errors name the right ones.
-    const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console) => {${code}\n};` };
+    const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console, readAttached) => {${code}\n};` };
     const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
-    return await worker.getEntrypoint().run(new Lent((name, values) => this.call(name, values), say));
+    return await worker.getEntrypoint().run(new Lent((name, values) => this.call(name, values), say, readAttached));
   }
 
   async fetch(request) {

@@ -18,8 +18,10 @@ type Door = {
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
   call(name: string, values: unknown[]): unknown;
-  run(code: string, say: (line: string) => void): string | null;
+  run(code: string, say: (line: string) => void, readAttached: ReadAttached): string | null;
 };
+/** Gives a file that people attached, by its name. */
+type ReadAttached = (name: string) => string | Uint8Array;
 /** Lets one of the app's connections do something. */
 export type CallConnection = (name: string, method: string, input: unknown) => Promise<unknown>;
 export type AppProcesses = ReturnType<typeof createAppProcesses>;
@@ -157,9 +159,9 @@ export function createAppProcesses(folder: string, program = findProgram()) {
           }
         },
         /** Runs code that has the app's object as `brimlo`. Answers what went wrong, or null. */
-        async run(code: string, say: (line: string) => void): Promise<string | null> {
+        async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
-            const problem = await life.orEnd((door as unknown as Door).run(code, say), RUN_LIMIT);
+            const problem = await life.orEnd((door as unknown as Door).run(code, say, readAttached), RUN_LIMIT);
             return problem && messageOf(problem);
           } catch (error) {
             if (error instanceof Refusal) throw error;

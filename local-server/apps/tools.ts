@@ -1,4 +1,5 @@
 import type { AgentMode, AgentToolCall, VerificationReport, Workpiece } from "../../server-api/index.ts";
+import { type Attachments, dataAddress } from "../chats/attachments.ts";
 import { type Caller, text } from "../outside/service.ts";
 import { Refusal } from "../refusal.ts";
 import type { AppChecks } from "./app-checks.ts";
@@ -24,6 +25,7 @@ export type Tool = {
   run: (turn: Turn, input: Input, say: (text: string) => void, mode: AgentMode) => Output | Promise<Output>;
 };
 type Collaborators = {
+  attachments: Attachments;
   apps: Apps;
   appChecks: AppChecks;
   brimlos: Brimlos;
@@ -39,12 +41,22 @@ export type AppTools = ReturnType<typeof createAppTools>;
 
 const MOST_OUTPUT = 30_000;
 const MOST_FILE = 1_000_000;
+const MOST_READ = 100_000;
 
 /** How an agent names an app. */
 export const APP = text("The app’s title, or its id where two share a title. Leave it out when there is only one app.");
 
 /** What an agent can do with the apps of a workspace. A failure is a sentence for the agent. */
-export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, connectionOf, others }: Collaborators) {
+export function createAppTools({
+  attachments,
+  apps,
+  appChecks,
+  brimlos,
+  code,
+  allowedApps,
+  connectionOf,
+  others,
+}: Collaborators) {
   /** The apps that the chat can see: the accepted ones and its own. */
   const appsOf = ({ workspaceId, chatId }: Pick<Turn, "workspaceId" | "chatId">) => {
     const allowed = allowedApps(workspaceId, chatId);
@@ -105,25 +117,45 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
       },
     },
     readFile: {
-      description: "Reads a file of an app.",
-      parameters: { filename: text("Such as server.js"), brimlo: APP },
-      required: ["filename"],
+      description: `Reads a file of an app, or one that the person attached: ${MOST_READ} characters at once.`,
+      parameters: {
+        filename: text("Such as server.js"),
+        brimlo: APP,
+        attached: text("The name of an attached file, in place of `filename`."),
+        from: { type: "integer", description: "How many characters to pass over." },
+      },
+      required: [],
       reads: true,
-      run(turn, { filename, brimlo }) {
+      run(turn, { filename, brimlo, attached, from }) {
+        if (attached) {
+          const { content } = attachments.named(turn, attached);
+          if (typeof content !== "string") throw new Refusal(`“${attached}” is no text. Code in executeCode can read it.`);
+          return pieceOf(content, from);
+        }
         const app = find(turn, brimlo);
         const name = nameOf(filename);
         code.wasRead(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name), filesOf(turn, app).get(name));
-        return fileOf(turn, app, name).text;
+        return pieceOf(fileOf(turn, app, name).text, from);
       },
     },
     writeFile: {
       description:
         "Gives a file of an app this content, whether or not it existed. Without content, the file is deleted. Read a file that exists before, in an earlier step.",
-      parameters: { filename: text("Such as client.tsx"), brimlo: APP, content: text("The whole file.") },
+      parameters: {
+        filename: text("Such as client.tsx"),
+        brimlo: APP,
+        content: text("The whole file."),
+        attached: text("The name of a file that the person attached. Its content is taken as it is, in place of `content`."),
+      },
       required: ["filename"],
-      run(turn, { filename, brimlo, content }) {
-        const whole = content === undefined || content === null ? null : String(content);
-        if (whole && whole.length > MOST_FILE) throw new Refusal("A file has at most a million characters. Part it.");
+      run(turn, { filename, brimlo, content, attached }) {
+        let whole = content === undefined || content === null ? null : String(content);
+        if (attached) {
+          const file = attachments.named(turn, attached);
+          whole = typeof file.content === "string" ? file.content : dataAddress(file.mimeType, file.content);
+        }
+        if (whole && whole.length > MOST_FILE)
+          throw new Refusal("A file has at most a million characters. Part it, or keep it in the app’s data with executeCode.");
         const app = find(turn, brimlo);
         const name = nameOf(filename);
         if (!code.isKnown(turn.workspaceId, turn.chatId, turn.read, fileKey(app.id, name)))
@@ -157,7 +189,7 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
     },
     executeCode: {
       description:
-        "Runs JavaScript that has the app’s server object as `brimlo`: `await brimlo.add({ … })`. What it prints with console.log or returns is the answer. Use it to fill an app with content and to try its methods. It works on real data: take back what you only tried.",
+        "Runs JavaScript that has the app’s server object as `brimlo`: `await brimlo.add({ … })`. What it prints with console.log or returns is the answer. `await readAttached(name)` is a file that the person attached: its text, or the bytes of anything else. Use it to fill an app with content and to try its methods. It works on real data: take back what you only tried.",
       parameters: { code: text("The body of an async function."), brimlo: APP },
       required: ["code"],
       async run(turn, { code: program, brimlo }, say) {
@@ -170,11 +202,12 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
           const stop = () => void process.end("The code was stopped.");
           turn.signal.addEventListener("abort", stop, { once: true });
           try {
-            return await process.run(String(program ?? ""), (line) => {
+            const print = (line: string) => {
               const piece = line.slice(0, Math.max(0, MOST_OUTPUT - printed.length));
               printed += piece;
               if (piece) say(piece);
-            });
+            };
+            return await process.run(String(program ?? ""), print, (name) => attachments.named(turn, name).content);
           } finally {
             turn.signal.removeEventListener("abort", stop);
           }
@@ -259,6 +292,14 @@ export function createAppTools({ apps, appChecks, brimlos, code, allowedApps, co
     },
     filesOf,
   };
+}
+
+/** As much of a file as one step reads. */
+function pieceOf(whole: string, from: unknown): string {
+  if (/^data:[\w/.+-]+;base64,/.test(whole)) return `(A data address of ${whole.length} characters.)`;
+  const start = Number(from) || 0;
+  const piece = whole.slice(start, start + MOST_READ).toWellFormed();
+  return piece.length === whole.length ? piece : `${piece}\n(From character ${start} on, of ${whole.length}.)`;
 }
 
 function nameOf(filename: unknown): string {

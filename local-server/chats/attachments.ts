@@ -10,7 +10,10 @@ const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
 /** What one answer carries of pictures; the others are asked for by themselves. */
 const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
 const DAY = 24 * 60 * 60_000;
+const TEXT = /^text\/|\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/;
 
+/** What is in a file: its text where it has one, else its bytes. */
+export type AttachedFile = { name: string; mimeType: string; content: string | Uint8Array };
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
@@ -31,6 +34,20 @@ export function createAttachments(store: Store, dataDir: string) {
 
   const roomForPictures = () => ({ bytes: MAX_SHOWN_BYTES });
   const read = (row: Row) => new Uint8Array(readFileSync(fileOf(row)));
+  const open = (row: Row): AttachedFile => {
+    const content = TEXT.test(row.mime_type) ? decode(read(row)) : read(row);
+    return { name: row.name, mimeType: row.mime_type, content };
+  };
+  const ofChat = (workspaceId: string, chatId: number) =>
+    store.all<Row>("select * from attachments where workspace_id = ? and chat_id = ?", workspaceId, chatId);
+  /** The file's name, with a number where the chat has another one of that name: its agent takes files by their names. */
+  function ownName({ id, workspace_id, name }: Row, chatId: number): string {
+    const taken = new Set(ofChat(workspace_id, chatId).flatMap((other) => (other.id === id ? [] : [other.name])));
+    const ending = /\.[^./]*$/.exec(name)?.[0] ?? "";
+    let own = name;
+    for (let count = 2; taken.has(own); count++) own = `${name.slice(0, name.length - ending.length)} ${count}${ending}`;
+    return own;
+  }
   function remove(row: Row) {
     store.run("delete from attachments where id = ?", row.id);
     rmSync(fileOf(row), { force: true });
@@ -90,7 +107,7 @@ export function createAttachments(store: Store, dataDir: string) {
       return references.map(({ id }) => {
         const row = find(workspaceId, id);
         if (!row) throw new Refusal("An attached file is no longer on the server. Attach it again.");
-        store.run("update attachments set chat_id = ? where id = ?", chatId, row.id);
+        store.run("update attachments set chat_id = ?, name = ? where id = ?", chatId, ownName(row, chatId), row.id);
         return row.id;
       });
     },
@@ -106,10 +123,34 @@ export function createAttachments(store: Store, dataDir: string) {
         return { id, name, mimeType, size, ...(shown && { content: read(row) }) };
       });
     },
+    /** The files of a message, as its chat's agent reads them. */
+    open: (workspaceId: string, ids: string[]): AttachedFile[] => ids.flatMap((id) => find(workspaceId, id) ?? []).map(open),
+    /** A file of any message of the chat. */
+    named({ workspaceId, chatId }: { workspaceId: string; chatId: number }, name: unknown): AttachedFile {
+      const files = ofChat(workspaceId, chatId);
+      const row = files.find((file) => file.name === name);
+      if (row) return open(row);
+      const names = files.map((file) => `“${file.name}”`).join(", ");
+      throw new Refusal(`No file “${name}” is attached in this chat. There are: ${names || "none"}.`);
+    },
     content(workspaceId: string, id: unknown): Uint8Array {
       const row = find(workspaceId, id);
       if (!row) throw new Refusal("That file is no longer on the server.");
       return read(row);
     },
   };
+}
+
+/** A picture or another file as a text that a page can show. */
+export const dataAddress = (mimeType: string, bytes: Uint8Array) =>
+  `data:${mimeType};base64,${Buffer.from(bytes).toString("base64")}`;
+
+/** Spreadsheets still save their tables in the letters of before Unicode. */
+function decode(bytes: Uint8Array): string {
+  const wide = bytes[0] === 0xff && bytes[1] === 0xfe;
+  try {
+    return new TextDecoder(wide ? "utf-16le" : "utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder("windows-1252").decode(bytes);
+  }
 }

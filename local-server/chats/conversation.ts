@@ -1,5 +1,5 @@
 import type { AgentToolCall, MessageCapsule } from "../../server-api/index.ts";
-import type { Attachments } from "./attachments.ts";
+import { type AttachedFile, type Attachments, dataAddress } from "./attachments.ts";
 import type { Chats } from "./chats.ts";
 
 type Part = { type: "text"; text: string } | { type: "image_url"; image_url: { url: string } };
@@ -10,14 +10,26 @@ export type ModelMessage = {
   tool_call_id?: string;
 };
 
-const READABLE = /^text\/|\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/;
-const MOST_FILE_CHARACTERS = 200_000;
-/** The latest steps are read whole; of earlier ones, this much of each text. */
-const MOST_RECENT = 40;
+/**
+ * How much is read: the latest steps whole, in characters what a person wrote in an earlier message, and what a message's files
+ * hold together while they are new and later on.
+ */
+type Extent = { steps: number; words: number; newFiles: number; oldFiles: number; oldPictures: boolean };
+export const FULL: Extent = { steps: 40, words: Infinity, newFiles: 100_000, oldFiles: 10_000, oldPictures: true };
+/** Of a conversation that was too long for the model. */
+export const BRIEF: Extent = { steps: 3, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
+/** Of earlier steps, this much of each text. */
 const MOST_OLD_TEXT = 1_500;
 
+const cut = (text: string, most: number) => (text.length <= most ? text : `${text.slice(0, most).toWellFormed()}… (shortened)`);
+
 /** What a model reads of a chat: what was said, what was done, and what became of it. */
-export function readConversation(chats: Chats, attachments: Attachments, workspaceId: string, chatId: number): ModelMessage[] {
+export function readConversation(
+  chats: Chats,
+  attachments: Attachments,
+  { workspaceId, chatId }: { workspaceId: string; chatId: number },
+  extent: Extent,
+): ModelMessage[] {
   const { summary, entries } = chats.entries(workspaceId, chatId);
   const lastAsked = entries.findLastIndex(({ author, content }) => content.type === "message" && author.type === "user");
   const messages: ModelMessage[] = [];
@@ -32,11 +44,17 @@ export function readConversation(chats: Chats, attachments: Attachments, workspa
       note("The person changed the code by hand. Read a file before you change it again.");
     else if (content.type !== "message") continue;
     else if (author.type === "agent")
-      messages.push(...said(content.message, content.toolCalls ?? [], index > Math.max(lastAsked, entries.length - MOST_RECENT)));
+      messages.push(
+        ...said(content.message, content.toolCalls ?? [], index > Math.max(lastAsked, entries.length - extent.steps)),
+      );
     else if (author.type === "brimlo") note(content.message);
     else {
-      const words: Part = { type: "text", text: withConnections(content.message, content.capsules) };
-      const files = (content.files ?? []).flatMap((id) => filePart(attachments, workspaceId, id));
+      const isNew = index >= lastAsked;
+      const message = withConnections(content.message, content.capsules);
+      const words: Part = { type: "text", text: isNew ? message : cut(message, extent.words) };
+      const opened = attachments.open(workspaceId, content.files ?? []);
+      const most = Math.floor((isNew ? extent.newFiles : extent.oldFiles) / opened.length);
+      const files = opened.flatMap((file) => fileParts(file, most, isNew || extent.oldPictures));
       messages.push({ role: "user", content: files.length ? [words, ...files] : words.text });
     }
   }
@@ -45,8 +63,7 @@ export function readConversation(chats: Chats, attachments: Attachments, workspa
 
 /** One answer with its steps. Earlier ones are shortened: the files themselves say how things stand. */
 function said(message: string, calls: AgentToolCall[], isRecent: boolean): ModelMessage[] {
-  const short = (text: string) =>
-    isRecent || text.length <= MOST_OLD_TEXT ? text : `${text.slice(0, MOST_OLD_TEXT)}… (shortened)`;
+  const short = (text: string) => (isRecent ? text : cut(text, MOST_OLD_TEXT));
   const input = (call: AgentToolCall) =>
     JSON.stringify(call.input, (_, value) => (typeof value === "string" ? short(value) : value));
   const requests = calls.map((call) => ({
@@ -63,21 +80,27 @@ function said(message: string, calls: AgentToolCall[], isRecent: boolean): Model
   ];
 }
 
-/** The file as a part of the message; what a model can't read is only named. */
-function filePart(attachments: Attachments, workspaceId: string, id: string): Part[] {
-  const [file] = attachments.describe(workspaceId, [id], { bytes: 0 });
-  if (!file) return [];
-  const bytes = () => Buffer.from(attachments.content(workspaceId, id));
-  if (/^image\/(png|jpeg|webp|gif)$/.test(file.mimeType)) {
-    return [{ type: "image_url", image_url: { url: `data:${file.mimeType};base64,${bytes().toString("base64")}` } }];
+/** The file as parts of the message: of a text at most its first characters, and of what a model can't read the name. */
+function fileParts({ name, mimeType, content }: AttachedFile, most: number, showsPictures: boolean): Part[] {
+  const called = JSON.stringify(name);
+  if (typeof content === "string") {
+    const shown = content
+      .slice(0, most)
+      .toWellFormed()
+      .replaceAll(/<(?=\s*\/?\s*attached_file)/gi, "‹");
+    const rest = `\n(Only the first ${most} of ${content.length} characters. readFile with attached and from reads on.)`;
+    const text = `<attached_file name=${called}>\n${shown}\n</attached_file>${content.length > most ? rest : ""}`;
+    return [{ type: "text", text }];
   }
-  const name = JSON.stringify(file.name);
-  if (!READABLE.test(file.mimeType)) return [{ type: "text", text: `(Attached: ${name}, which you can't read.)` }];
-  const content = bytes()
-    .toString("utf8")
-    .slice(0, MOST_FILE_CHARACTERS)
-    .replaceAll(/<(?=\s*\/?\s*attached_file)/gi, "‹");
-  return [{ type: "text", text: `<attached_file name=${name}>\n${content}\n</attached_file>` }];
+  if (!/^image\/(png|jpeg|webp|gif)$/.test(mimeType))
+    return [
+      { type: "text", text: `(Attached: ${called}, ${content.length} bytes. You can’t read it; code in executeCode can.)` },
+    ];
+  const url = dataAddress(mimeType, content);
+  return [
+    { type: "text", text: `(Attached: ${called})` },
+    ...(showsPictures ? [{ type: "image_url" as const, image_url: { url } }] : []),
+  ];
 }
 
 /** Puts the names and addresses of the mentioned connections where "[0]", "[1]", … stand for them. */

@@ -28,18 +28,30 @@ type Chunk = {
 /** The account has nothing left to pay the model with. */
 export class UsageLimit extends Refusal {}
 
+/** The model can't read that much at once. */
+export class TooLong extends Refusal {
+  constructor() {
+    super("This is more than the model can read at once. Ask for less, or begin a new chat.");
+  }
+}
+/** Each provider says so in words of its own, most with the status of any bad request. */
+const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
+
 /** Asks the model once and tells its answer as it comes. Answers all it said, the steps it asks for, and the tokens that it took. */
 export async function askModel(ai: Ai, body: Record<string, unknown>, signal: AbortSignal, listener: Partial<Listener> = {}) {
   const response = await ai.complete({ ...body, stream: true, stream_options: { include_usage: true } }, signal);
   const status = response.statusCode ?? 502;
   if (status >= 400) {
-    const failure = failureText(status, await text(response));
+    const answer = await text(response);
+    if (status === 413 || (status === 400 && TOO_LONG.test(answer))) throw new TooLong();
+    const failure = failureText(status, answer);
     throw status === 402 ? new UsageLimit(failure) : new Refusal(failure);
   }
   const requests: ToolRequest[] = [];
   let said = "";
   let tokens = 0;
   for await (const { error, choices, usage } of events(response)) {
+    if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
     if (error) throw new Refusal(error.message ?? "The model stopped with an error. Try again.");
     const { content, reasoning, reasoning_content, tool_calls = [] } = choices?.[0]?.delta ?? {};
     const thought = reasoning ?? reasoning_content;

@@ -193,12 +193,13 @@ test("the model reads files, connections and commands as what they are", async (
   model.say({ text: "Read." }, { text: "Planned." });
   const chat = await workspace.newChat("See [0] now", "velmo/pro", capsules, [file, picture]);
   await idle(workspace);
-  const [said, wrapped, image] = model.requests[0]!.body.messages.at(-1)!.content as {
+  const [said, wrapped, named, image] = model.requests[0]!.body.messages.at(-1)!.content as {
     text?: string;
     image_url?: { url: string };
   }[];
   expect(said!.text).toBe("See Folder reports (https://drive.example/folders/reports) now");
   expect(wrapped!.text!.match(/<\s*\/\s*attached_file/g)).toHaveLength(1);
+  expect(named!.text).toBe('(Attached: "a.png")');
   expect(image!.image_url!.url).toBe("data:image/png;base64,AQI=");
 
   // A chat full of pictures is still one answer that a page can take: the newest ones come along.

@@ -53,7 +53,7 @@ const same = (words: string): Wording["doing"] => [LATER, words, () => words];
 const WORDINGS: Record<string, Wording> = {
   readFile: {
     done: "Read",
-    target: field("filename"),
+    target: ({ filename, attached }) => text(filename) ?? text(attached),
     failed: ["Couldn't read", "file"],
     icon: FileText,
     many: (n) => `Read ${count(n, "file")}`,

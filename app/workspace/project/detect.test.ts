@@ -126,7 +126,9 @@ describe("what a folder holds", () => {
 });
 
 test.each([
-  ["next dev", "next"],
+  ["next dev --turbo", "next"],
+  ["node -r dotenv/config node_modules/.bin/next", "next"],
+  ["pnpm -r dev && vite", null],
   ["vite --open", "vite"],
   ["react-router dev", "vite"],
   ["nuxt dev", null],

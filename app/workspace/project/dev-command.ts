@@ -26,7 +26,7 @@ const PORT_KINDS: [tool: RegExp, kind: PortKind][] = [
 
 /** A script that starts several programs side by side: each has a port of its own, and one port for all would set them against each other. */
 const SEVERAL =
-  /\b(?:concurrently|npm-run-all|run-[ps]|turbo|nx|lerna|wireit|stmux)\b|\s(?:--parallel|--recursive|--workspaces|-r)\b|(?<!&)&(?![&\d])/;
+  /(?<![\w-])(?:concurrently|npm-run-all|run-[ps]|turbo|nx|lerna|wireit|stmux)\b|\s--(?:parallel|recursive|workspaces)\b|\bpnpm\s+-r\b|(?<!&)&(?![&\d])/;
 
 /** How the dev server is told its port; null: it reads the `PORT` variable. Flags go to a script's last command, and many tools end at one that they don't know. */
 export function portKindFor(script: string): PortKind {

@@ -147,6 +147,8 @@ test("shows edits by itself only when a watching server runs", () => {
     "npx vite --open",
     "next dev --turbo",
     "vite build --watch",
+    "react-router dev",
+    "vitepress dev docs",
     "nodemon server.js",
     "webpack serve",
     "eleventy --quiet --serve",

@@ -51,7 +51,7 @@ function portArgs(kind: PortKind, port: number): string[] {
 const RELOADS_ON_EDIT = new RegExp(
   [
     /\bvite(?![\w-])(?!\s+(?:build|preview)\b)/,
-    /\b(?:next|nuxt|nuxi|astro|remix|vinxi|svelte-kit|solid-start|wrangler)\s+dev\b/,
+    /\b(?:next|nuxt|nuxi|astro|remix|react-router|vinxi|svelte-kit|solid-start|vitepress|rsbuild|wrangler)\s+dev\b/,
     /\b(?:react-scripts|react-app-rewired|craco|docusaurus)\s+start\b/,
     /\bwebpack-dev-server\b|\bwebpack\s+serve\b|\bparcel(?!\s+build\b)/,
     /\b(?:ng|vue-cli-service)\s+serve\b|\bgatsby\s+develop\b|\bexpo\s+start\b|\btsx\s+watch\b/,

@@ -204,6 +204,49 @@ test.each([false, true])(
   },
 );
 
+test.each([false, true])(
+  "what the web server reads by its group alone it reads however often it moves, is linked or comes back (the account in that group: %s)",
+  async (joined) => {
+    if (joined) lab.join("words", "www-data");
+    const site = liveSite(`again ${joined}`, { "index.php": "i", "conf/db.php": "db", "inc/a.php": "a", "keys.php": "k" });
+    const { staging, host, root } = site;
+    const { uid, gid } = statSync(root);
+    for (const [path, mode] of [
+      ["conf", 0o750],
+      ["inc", 0o750],
+      ["keys.php", 0o640],
+    ] as const) {
+      chownSync(join(root, path), uid, SOMEBODY_ELSE);
+      chmodSync(join(root, path), mode);
+    }
+    const served = (...paths: string[]) =>
+      execFileSync("cat", paths, { cwd: root, uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+    await staging.start(host, { liveDir: root });
+    const copy = site.entry().paths.dir;
+    const rename = (from: string, to: string) => renameSync(join(copy, from), join(copy, to));
+    rename("conf", "settings");
+    rename("inc", "lib");
+    // Another folder takes the name at once.
+    mkdirSync(join(copy, "inc"));
+    chownSync(join(copy, "inc"), uid, gid);
+    expect((await site.deployAll()).done).toMatchObject({ ok: true });
+    expect(served("settings/db.php", "lib/a.php", "keys.php")).toBe("dbak");
+
+    rename("settings", "config");
+    rename("lib", "code");
+    site.staged("keys.php", null);
+    symlinkSync("index.php", join(copy, "keys.php"));
+    for (const _ of ["once", "again"]) {
+      expect((await site.deployAll()).done).toMatchObject({ ok: true });
+      expect(served("config/db.php", "code/a.php", "keys.php")).toBe("dbai");
+      expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
+      expect(served("settings/db.php", "lib/a.php", "keys.php")).toBe("dbak");
+    }
+    const modes = ["settings", "lib", "keys.php"].map((path) => statSync(join(root, path)).mode & 0o7777);
+    expect(modes).toEqual([0o750, 0o750, 0o640]);
+  },
+);
+
 test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
   const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
   const { staging, host, root } = site;

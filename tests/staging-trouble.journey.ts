@@ -241,8 +241,12 @@ test("deploys that ended half-way are undone with the one that brought the rest,
   const names = ["a/1.txt", "a/2.txt", "b/3.txt", "c/4.txt"];
   const site = liveSite("halfway", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
+  chmodSync(join(root, "a/1.txt"), 0o600);
   await staging.start(host, { liveDir: root });
-  for (const name of names) site.staged(name, "new");
+  for (const name of names) {
+    site.staged(name, null);
+    site.staged(name, "new");
+  }
   const newOnes = () => names.filter((name) => site.read(name) === "new").length;
   const moving = holdAfter("mv", "-t ./a ");
   moving.hold();
@@ -252,6 +256,8 @@ test("deploys that ended half-way are undone with the one that brought the rest,
   killStep(root);
   moving.letGo();
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("ended on halfway before it was done") });
+  // What it has brought is no change of the live site's own.
+  expect(await staging.changed(host)).toMatchObject({ left: [] });
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(newOnes()).toBe(names.length);
 

@@ -60,6 +60,8 @@ function withoutTexts(command: string): string | null {
     const [whole, quote, , tail = "", text = ""] = found;
     before += rest.slice(0, found.index);
     rest = rest.slice(found.index + whole.length);
+    // In a comment it begins no text.
+    if (/(?:^|[\s;&|()])#.*$/.test(before)) return null;
     if (isOpen(before) || isOpen(tail) || (!quote && /[$`\\]/.test(text))) return null;
     before += tail;
   }

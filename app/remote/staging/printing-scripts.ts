@@ -23,6 +23,8 @@ const VARIABLE = /\$(?:([A-Za-z_]\w*|[\d?#$!@*-])|\{#?([A-Za-z_]\w*)((?::?[-+]|%
  * `*.php` none is an option that matters to what only looks.
  */
 const BECOMES_OTHERS = { within: /^\{(?!\})/, atBeginning: /^(?:\?|\*(?!\.\w)|\[(?!\[?\s)|\{(?![}\s;]))/ };
+/** With names or brackets in it, it could run a command. */
+const SUM = /\$\(\([\d\s+*/%-]+\)\)/y;
 /** Redirections that write nothing, or read a file. */
 const REDIRECTION = /(?:\d*>&\d(?![^\s;&|)])|(?:\d*|&)>>?[ \t]*\/dev\/null(?![^\s;&|)])|\d*(<)(?![<>&(]))/y;
 
@@ -51,6 +53,10 @@ function commandsOf(script: string): Word[][] | null {
       commands.push(...(found ?? []));
       at = close + 1;
       return found !== null;
+    }
+    if (next(SUM)) {
+      word.from.push("?");
+      return true;
     }
     if (script.startsWith("$(", at)) {
       if (script[at + 2] === "(") return false;
@@ -133,6 +139,7 @@ function commandsOf(script: string): Word[][] | null {
         finish();
         return true;
       } else if (char === " " || char === "\t") at++;
+      else if (char === "#" && !end) next(/[^\n]*/y);
       else if (/[\n;&|]/.test(char)) {
         finish();
         at++;
@@ -140,7 +147,7 @@ function commandsOf(script: string): Word[][] | null {
         // Two of them calculate, and after a word they make a function or a list.
         if (words.length || script[++at] === "(" || !list(")")) return false;
       } else {
-        const read = /[)<>#]/.test(char) ? null : word();
+        const read = /[)<>]/.test(char) ? null : word();
         if (!read) return false;
         words.push(read);
       }
@@ -202,6 +209,17 @@ export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: W
 /** Variables that hold one word and no option unless the script says otherwise; the shell's own may hold any text. */
 const HOLDS_A_WORD = /^(?:HOME|USER|LOGNAME|[a-z]\w*|[?#$!])$/;
 
+/** What `find` runs for each file is a command of its own. No file that it finds is named like an option. */
+function withoutExec(words: Word[]): Word[][] {
+  const begin = words.findIndex(({ text }) => text === "-exec");
+  const end = words.findIndex(({ text }, at) => at > begin && (text === ";" || (text === "+" && words[at - 1]!.text === "{}")));
+  if (words[0]?.text !== "find" || begin < 0 || end <= begin + 1) return [words];
+  const own = words.slice(begin + 1, end);
+  // What is filled in could end it earlier.
+  if (own.some(({ from }) => from.length)) return [words];
+  return [own, ...withoutExec([...words.slice(0, begin), ...words.slice(end + 1)])];
+}
+
 /** `reads` tells of any other command whether it only reads. */
 export function onlyPrints(script: string, reads: (words: string[]) => boolean): boolean {
   const commands = commandsOf(script);
@@ -229,7 +247,7 @@ export function onlyPrints(script: string, reads: (words: string[]) => boolean):
     if (name.text === "for" && rest.some(({ from }) => from.length)) unsure.add(rest[0]!.text);
     if (name.text === "read") for (const { text } of rest) unsure.add(text);
     if (name.text === "read" && rest.some(({ text }) => text === "IFS")) splitsAnywhere = true;
-    own.push([name, ...rest]);
+    own.push(...withoutExec([name, ...rest]));
   }
   const isSure = ({ text, from }: Word) =>
     !from.length ||

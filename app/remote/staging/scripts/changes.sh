@@ -8,13 +8,16 @@ weigh
 declare -A held was
 while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/touched"
 while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$work/live"
+if [ -f "$work/live.folders" ]; then
+  while IFS= read -r -d '' entry; do held[${entry#* }]=-.${entry%% *}; done < "$work/copied"
+  while IFS= read -r -d '' entry; do was[${entry#* }]=-.${entry%% *}; done < "$work/live.folders"
+fi
 texts=()
 while IFS= read -r -d '' name; do
   sum=${held[$name]:--}
   if ! exists "$live/$name" || { [[ $name != */ ]] && [ -d "$live/$name" ] && [ ! -L "$live/$name" ]; }; then
     say "new 0 0 $sum $name"
     if [[ $name != */ ]] && [ $((8#${sum#*.} & 077)) = 0 ] && ! is_shown "$name" && around "$name" "-perm -004"; then say "closed 0 0 - $name"; fi
-  elif [[ $name == */ ]]; then say "permissions $(stat -c %a -- "$live/$name") $(stat -c %a -- "$copy/$name") - $name"
   elif [ "${was[$name]%.*}" = "${sum%.*}" ]; then
     printf 'permissions %o %o %s %s\0' "$((8#${was[$name]#*.}))" "$((8#${sum#*.}))" "$sum" "$name"
   else texts+=("$name")

@@ -9,8 +9,23 @@ new_settings() {
   done
 }
 
+# What a deploy brought that ended half-way is no change of the live site's own.
+settle_unfinished() {
+  local notes sum name
+  local -A brought=()
+  cd -- "$live" || stop 3 "$live is not on the server any more."
+  for notes in "$root"/backups/*.made; do
+    [ -f "$notes" ] && [ ! -f "${notes%.made}.done" ] && [ ! -f "${notes%.made}.undo" ] && [ ! -f "$notes.settled" ] || continue
+    names < "$notes" | standing | sums > "$work/live" && same_text "$notes" "$work/live" > "$work/brought" || no_room
+    while IFS= read -r -d '' name; do brought[$name]=1; done < "$work/brought"
+    while IFS= read -r -d '' sum; do [ ! "${brought[${sum#*  }]}" ] || say "$sum"; done < "$notes" > "$work/brought"
+    settle "$work/brought" && : > "$notes.settled" || no_room
+  done
+}
+
 # What was changed in the copy (`changed`) and deleted from it (`gone`).
 compare() {
+  [ ! -f "$root/sums" ] || settle_unfinished
   [ -f "$root/sums" ] && cd -- "$copy" 2>/dev/null || stop 6 "The staging copy is not on the server any more."
   # What can't be read would count as deleted.
   [ -z "$(find . -type d \( ! -readable -o ! -executable \) -print -quit 2>/dev/null)" ] || stop 6 "This account may not read all of the staging copy any more."
@@ -54,28 +69,36 @@ weigh() {
     comm -z -12 "$work/left" "$work/changed" | comm -z -12 - "$work/there" | while IFS= read -r -d '' name; do is_data "$name" || say "$name"; done | cat - "$work/stuck" > "$work/older" || no_room
   : > "$work/emptied"
   (cd -- "$copy" && folders) > "$work/copied" || no_room
+  shopt -s nullglob dotglob
   cmp -s "$root/folders" "$work/copied" || { weigh_folders; weigh_gone_folders; }
+  shopt -u nullglob dotglob
   if [ -s "$work/older" ]; then cp -- "$work/ways" "$work/remove" && : > "$work/emptied"; else cp -- "$work/going" "$work/remove"; fi || no_room
 }
 
 # Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
 weigh_folders() {
-  local entry name mode here way
-  local -A known=()
-  comm -z -13 "$root/folders" "$work/copied" > "$work/folders" || no_room
+  local entry name mode here inside
+  local -A known=() now=()
+  comm -z -13 "$root/folders" "$work/copied" > "$work/folders" && folders > "$work/live.folders" || no_room
   [ -s "$work/folders" ] || return 0
   while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
+  while IFS= read -r -d '' entry; do now[${entry#* }]=${entry%% *}; done < "$work/live.folders"
   while IFS= read -r -d '' entry; do
-    name=${entry#* } mode=${entry%% *}
-    in_way "${name%/}"
-    if [ -d "$name" ] && [ ! -L "${name%/}" ]; then
-      here=$(stat -c %04a -- "$name")
+    name=${entry#* } mode=${entry%% *} here=${now[${entry#* }]}
+    if [ "$here" ]; then
       # One that is closed for writing there is open in the copy.
       if [ "$here" = "$mode" ] || { [ ! "${known[$name]}" ] && [ $((8#$here | 0700)) = $((8#$mode)) ]; }; then say "$entry" >> "$work/alike.folders"
-      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then say "$name" | tee -a "$work/there"; fi
-    elif [ ${#way[@]} = 0 ] && ! exists "${name%/}" && [ -z "$(find "$copy/$name" -mindepth 1 -print -quit)" ]; then say "$name"
+      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then
+        say "$name" >> "$work/bring"
+        say "$name" >> "$work/there"
+      fi
+      continue
     fi
-  done < "$work/folders" | sort -z -o "$work/bring" - "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
+    above "$name"
+    inside=("$copy/$name"*)
+    [ ${#way[@]} != 0 ] || exists "${name%/}" || [ ${#inside[@]} != 0 ] || say "$name" >> "$work/bring"
+  done < "$work/folders"
+  sort -z -o "$work/bring" "$work/bring" && sort -z -o "$work/there" "$work/there" || no_room
   [ ! -s "$work/alike.folders" ] || settle_folders "$work/alike.folders"
 }
 
@@ -85,7 +108,6 @@ weigh_gone_folders() {
   local name inner up full groups mode
   local -A goes=() access=()
   groups=" $(id -G) "
-  shopt -s nullglob dotglob
   while IFS= read -r -d '' name; do goes[$name]=1; done < "$work/going"
   comm -z -23 <(sed -z '/^0000 /d' "$root/folders" | names | sort -z) <(names < "$work/copied" | sort -z) | sort -zr > "$work/gone.folders" || no_room
   [ "$EUID" = 0 ] || xargs -0r stat --printf='%g %a %n\0' -- < "$work/gone.folders" > "$work/access" 2>/dev/null
@@ -108,6 +130,5 @@ weigh_gone_folders() {
     if [ "$full" ]; then say "$name" >> "$work/emptied"; else say "$name" >> "$work/going"; fi
     say "$name" >> "$work/there"
   done < "$work/gone.folders"
-  shopt -u nullglob dotglob
   for name in going emptied there; do sort -z -u -o "$work/$name" "$work/$name" || no_room; done
 }

@@ -1,37 +1,76 @@
 # Changes the live site. It stands before the steps that do so.
 
-# A folder of the live site, made like the one in $1 where it is missing. `modes` and `whose` say more of it, where they know it.
-folder() {
-  [ ! -d "$live/$2" ] || return 0
-  local mode here who=${whose[$2]}
-  { mode=${modes[$2]}; [ "$mode" ] || mode=$(stat -c %a -- "$1/$2"); } && folder "$1" "${2%/*}" &&
-    { [ -w "$live/${2%/*}" ] || unlock "$live/${2%/*}"; } && say "$2/" >> "$notes.folders" && printf -v here %o $((0777 & ~8#$mode)) &&
-    (umask "$here" && exec mkdir -- "$live/$2") && here=$(stat -c %a -- "$live/$2") || return
-  # Changing them could take away that it hands its group on. Five digits say that it did not.
-  [ $((8#$here)) = $((8#$mode)) ] || { [ ${#mode} != 5 ] && [ $((8#$here & ~02000)) = $((8#$mode & ~02000)) ] && [ $((8#$here & 02000)) -ge $((8#$mode & 02000)) ]; } || chmod "$mode" -- "$live/$2" || return
-  if [ ! "$who" ]; then { [ -O "$1/$2" ] && [ -G "$1/$2" ]; } || chown --reference="$1/$2" -- "$live/$2"
-  elif [ "$EUID" = 0 ]; then chown "$who" -- "$live/$2"
-  else [ "$(stat -c %g -- "$live/$2")" = "${who#*:}" ] || chgrp "${who#*:}" -- "$live/$2" ||
-    # The folder around it may have handed on an access list.
-    [[ $(ls -ldn -- "$live/$2") == ??????????+* ]] || share "$live/$2" "${who#*:}" "$mode"
-  fi 2>/dev/null || :
-  [ -w "$live/$2" ] || unlock "$live/$2"
+# Finds out who may do what with the files and folders $@ (`access`): permissions, with a "+" for an access list, which only this tells,
+# owner and group.
+look_who() {
+  local all index names=("$@")
+  mapfile -t all < <(say "$@" | xargs -0r ls -ldnUb -- 2>/dev/null | awk '{ print $1, $3, $4 }')
+  [ ${#all[@]} != $# ] || for index in "${!names[@]}"; do access[${names[index]}]=${all[index]}; done
+}
+has_list() { [[ ${access[$1]} == *+\ * ]]; }
+
+# Gives what is listed in files named "owner.33:33" and "mode.0644" those owners and permissions.
+set_access() {
+  local list to
+  for list in "$work"/owner.* "$work"/mode.*; do
+    [ -f "$list" ] || continue
+    to=${list##*/}
+    if [[ $to == owner.* ]]; then xargs -0 chown "${to#*.}" -- < "$list"; else xargs -0 chmod "${to#*.}" -- < "$list"; fi && rm -- "$list" || return
+  done
 }
 
-# Decides whose the folders will be that a deploy brings (`whose`). The web server may enter them, or write there, by their group alone: a
-# renamed one keeps that which it had, going by the files in it, and any other has that of the folder around it.
+# Makes the folders $@ of the live site, the outer ones first, with the access that `modes`, `whose` and `lists` say.
+make_folders() {
+  local name mode mask= next now who index made part=() names=("$@")
+  [ $# != 0 ] || return 0
+  say "${names[@]/%//}" >> "$notes.folders" || return
+  for name in "${names[@]}" ""; do
+    printf -v next %o $((077 & ~8#${modes[${name:--}]:-0755}))
+    if [ ${#part[@]} != 0 ] && { [ ! "$name" ] || [ "$next" != "$mask" ]; }; then
+      (umask "$mask" && say "${part[@]}" | xargs -0 mkdir --) || return
+      part=()
+    fi
+    mask=$next part+=("$name")
+    [ ! -d "${name%/*}" ] || [ -w "${name%/*}" ] || unlock "$live/${name%/*}" || return
+  done
+  look_who "${names[@]}"
+  mapfile -d '' -t made < <(say "${names[@]}" | xargs -0 stat --printf='%u:%g %04a\0' --)
+  for index in "${!names[@]}"; do
+    name=${names[index]} now=${made[index]#* } who=${made[index]% *}
+    mode=${modes[$name]:-$now} next=${whose[$name]:-$who}
+    # Five digits are exactly what it is to have. Otherwise it keeps what the folder around it has handed on.
+    [ ${#mode} = 5 ] || printf -v mode %04o $((8#$mode | 8#$now & 02000))
+    [ "$EUID" = 0 ] || next=:${next#*:} who=:${who#*:}
+    if [ "$EUID" != 0 ] && [ "$next" != "$who" ] && [[ $groups != *" ${next#:} "* ]]; then has_list "$name" || share "$name" "${next#:}" "$mode"
+    else
+      [ "$next" = "$who" ] || say "$name" >> "$work/owner.$next"
+      [ ! "${lists[$name]}" ] || { [ ${#mode} != 5 ] && has_list "$name"; } ||
+        { (cd -- "${lists[$name]}" && tar --acls --numeric-owner --no-recursion -cf - .) | (cd -- "$name" && tar --acls --numeric-owner -xpf -) && now=0; } 2>/dev/null
+    fi
+    # Changing them could take away that it hands its group on.
+    [ $((8#$now)) = $((8#$mode)) ] || say "$name" >> "$work/mode.$mode"
+  done
+  set_access && for name in "${names[@]}"; do [ -w "$name" ] || unlock "$live/$name" || return; done
+}
+
+# Decides who will have access to the new folders of a deploy (`fresh`). The web server may enter them, or write there, by their group or
+# their access list alone: a renamed one keeps what it had, going by the files in it, and any other has that of the folder around it.
 new_folders() {
-  local name new old at entry group count up
-  local -A fresh=() votes=() most=() was_called=() like=() about=()
-  for name in "${files[@]}" "${folders[@]}"; do
+  local name new old at mode entry group count up who own
+  local -A stays=() votes=() most=() was_called=() like=() about=()
+  own=$EUID:$(id -g)
+  # What still holds a file as it was is no folder that was renamed.
+  (cd -- "$copy" && list -print0) | sort -z | comm -z -12 - <(names < "$root/sums" | sort -z) > "$work/stays" || no_room
+  while IFS= read -r -d '' name; do
+    [ "${seen[$name]}" ] || while name=${name%/*}; [ ! "${stays[$name]}" ]; do stays[$name]=1; done
+  done < "$work/stays"
+  for name in "${files[@]}"; do
     new=${name%/*}
-    while { [ ! -d "$new" ] || [ -L "$new" ]; } && [ ! "${fresh[$new]}" ]; do fresh[$new]=1 new=${new%/*}; done
-    new=${name%/*}
-    [ "${fresh[$new]}" ] && [[ $name != */ ]] || continue
+    [ "${fresh[$new]}" ] || continue
     [ ${#origins[@]} != 0 ] || find_origins
     at=${origins[${seen[$name]:--}]:-${old_names[${name##*/}]}}
     old=${at%/*}
-    while [ "$at" ] && [ "${fresh[$new]}" ] && [ "$old" != . ] && [ -d "$old" ] && { [ ! -d "$copy/$old" ] || [ -L "$copy/$old" ]; }; do
+    while [ "$at" ] && [ "${fresh[$new]}" ] && [ "$old" != . ] && [ -d "$old" ] && [ ! "${stays[$old]}" ]; do
       entry=$new//$old
       # What many files hold, such as an empty page, says little.
       count=$((${votes[$entry]:-0} + ${twins[${seen[$name]:--}]:-100}))
@@ -41,10 +80,10 @@ new_folders() {
       new=${new%/*} old=${old%/*}
     done
   done
-  [ ${#fresh[@]} != 0 ] || return 0
-  say "${!fresh[@]}" | sort -z > "$work/fresh" && (cd -- "$from" && xargs -0 stat --printf='%04a %n\0' --) < "$work/fresh" > "$work/modes" || give_up 4 "could not be read."
+  (cd -- "$from" && xargs -0 stat --printf='%u:%g %04a %n\0' --) < "$work/fresh" > "$work/modes" || give_up 4 "could not be read."
   while IFS= read -r -d '' entry; do
-    new=${entry#* } up=${new%/*}
+    new=${entry#* * } up=${new%/*} who=${entry%% *} entry=${entry#* }
+    [ "$who" = "$own" ] || whose[$new]=$who
     modes[$new]=${entry%% *} like[$new]=${was_called[$new]:-${like[$up]:-$up}}
   done < "$work/modes"
   say "${like[@]}" | xargs -0 stat --printf='%u:%g %04a %n\0' -- > "$work/about" || give_up 4 "could not be read."
@@ -54,22 +93,27 @@ new_folders() {
     old=.${entry#* "$live"}
     about[$old]="${about[$old]% *} 0${entry%% *}"
   done
+  look_who "${like[@]}"
   while IFS= read -r -d '' new; do
-    entry=${about[${like[$new]}]}
+    old=${like[$new]} entry=${about[${like[$new]}]}
     group=${entry% *} group=${group#*:} at=$((8#${modes[$new]}))
-    if [ ! "${was_called[$new]}" ]; then
+    if [ "${was_called[$new]}" ]; then
+      # The copy has its folders open for this account.
+      [ $((8#${entry#* } | 0700)) != "$at" ] || at=$((8#${entry#* }))
+      printf -v mode %05o "$at"
+      modes[$new]=$mode
+    else
       # Nobody gets to write there who may not write around it.
       [ "$EUID" != 0 ] && { [ $((at & 5)) != 5 ] || [ $((at & ~8#${entry#* } & 020)) = 0 ]; } || continue
     fi
     whose[$new]=${entry% *}
-    # The copy has its folders open for this account.
-    [ ! "${was_called[$new]}" ] || [ $((8#${entry#* } | 0700)) != "$at" ] || modes[$new]=${entry#* }
+    ! has_list "$old" || lists[$new]=$old
     [ "$EUID" != 0 ] && [[ $groups != *" $group "* ]] && [ $((at >> 3 & ~at & 5)) != 0 ] || continue
     up=$new
     while [ ! -d "$up" ]; do up=${up%/*}; done
     name=$new
     can_share "$live/$up" "$group" ||
-      give_up 4 "would be closed to those who read ${like[$new]##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
+      give_up 4 "would be closed to those who read ${old##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
   done < "$work/fresh"
 }
 
@@ -131,14 +175,14 @@ share_around() {
 # is ready beside the old files before the first of them goes: until then a failure (status 4) has changed nothing. What is not as
 # the sums $4 have it was changed at this very moment: it stays, and is named ("left"), and so does what was to be deleted ("kept").
 # What is done is noted in $5 before. Where the sums $6 are given, nothing else is brought; otherwise $7 is the stem of the deploy that is
-# undone: it has the groups that deleted files belonged to, and whose the folders were.
+# undone: it has the access that files and folders had before.
 #
 # There may be thousands of files: what needs a program of its own is done for many of them at once.
 finished=
 put() {
   local from=$1 notes=$5 name at beside rest room new old sum mode index round way part into bay kind list entry more=0
   local all files=() folders=() ready=() there=() moves=() who groups
-  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() twins=() bays=() access=() now=() known=() group_of=() whose=() modes=()
+  local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() twins=() bays=() access=() now=() known=() whose=() modes=() lists=() fresh=()
   give_up() { stop "$1" "${name#./} $2"; }
   groups=" $(id -G) "
   mapfile -d '' -t all < "$2"
@@ -153,22 +197,23 @@ put() {
     [ -w "$beside" ] || { [ -f "$at" ] && [ -w "$at" ] && [ ! -L "$at" ] && [ ! -L "$from/$name" ] && beside=$work; } || unlock "$beside" ||
       give_up 4 "cannot be written: this account may not change its folder."
     if [ -L "$from/$name" ]; then kind=link
+    elif [ ! "$6" ] && { [ ! -f "$at" ] || [ -L "$at" ]; }; then kind=back
     elif exists "$at"; then kind=changed
-    elif [ "$6" ]; then kind=new
-    else kind=back
+    else kind=new
     fi
     bay=${bays["$kind $beside ${name%/*}"]}
     if [ ! "$bay" ]; then
       room=$beside/.velmo-write.${work##*.} bay=$beside/.velmo-write.${work##*.}/${#bays[@]}.$kind
-      [ -d "$room" ] || rooms+=("$room")
-      mkdir -m 700 -p -- "$room" "$bay" || give_up 4 "could not be written."
+      [ "${rooms[*]: -1}" = "$room" ] || rooms+=("$room")
       bays["$kind $beside ${name%/*}"]=$bay
     fi
-    new=$bay/${name##*/}
-    ready+=("$new")
-    if [ $kind = link ]; then ln -s -- "$(target "$from/$name")" "$new" || give_up 4 "could not be written."
-    else say "$from/$name" >> "$work/bay.${bay##*/}"
-    fi
+    ready+=("$bay/${name##*/}")
+    [ $kind = link ] || say "$from/$name" >> "$work/bay.${bay##*/}"
+  done
+  say "${rooms[@]}" "${bays[@]}" | xargs -0r mkdir -m 700 -p -- || { name=${files[0]}; give_up 4 "could not be written."; }
+  for index in "${!files[@]}"; do
+    name=${files[index]}
+    [ ! -L "$from/$name" ] || ln -s -- "$(target "$from/$name")" "${ready[index]}" || give_up 4 "could not be written."
   done
   for bay in "${bays[@]}"; do
     kind=${bay##*.} list=$work/bay.${bay##*/}
@@ -190,9 +235,7 @@ put() {
     [ -L "$new" ] || { [ ! -u "$from/$name" ] && [ ! -g "$from/$name" ]; } || chmod --reference="$from/$name" -- "$new" || give_up 4 "could not be written."
     [ -L "$new" ] || [ -L "$at" ] || [ ! -f "$at" ] || there+=("$name")
   done
-  # Whose the old files are, and whether they have an access list, which only this tells.
-  mapfile -t all < <(say "${there[@]}" | xargs -0r ls -ldnUb -- 2>/dev/null | awk '{ print $1, $3, $4 }')
-  [ ${#all[@]} != ${#there[@]} ] || for index in "${!there[@]}"; do access[${there[index]}]=${all[index]}; done
+  look_who "${there[@]}"
   there=()
   while IFS= read -r -d '' name; do
     at=$live/${name#./}
@@ -206,15 +249,27 @@ put() {
   while IFS= read -r -d '' sum; do held[${sum#*  }]=${sum%%  *}; done < "$work/held"
   [ ${#held[@]} = ${#files[@]} ] || { name="What was copied"; give_up 4 "could not be read again."; }
   if [ "$6" ]; then while IFS= read -r -d '' sum; do seen[${sum#*  }]=${sum%%  *}; done < "$6"; fi
-  if [ "$6" ]; then new_folders
+  # Nothing that comes back would bring those that were empty.
+  [ ! -f "$7.made.cleared" ] || while IFS= read -r -d '' name; do folders+=("$name/"); done < "$7.made.cleared"
+  for name in "${files[@]}" "${folders[@]}"; do
+    while name=${name%/*}; [ ! "${fresh[$name]}" ] && { [ ! -d "$name" ] || [ -L "$name" ]; }; do fresh[$name]=1; done
+  done
+  say "${!fresh[@]}" | sort -z > "$work/fresh"
+  if [ ! "$6" ]; then
+    # Earlier versions noted only folders.
+    list=$7.access; [ -f "$list" ] || list=$7.folders
+    while IFS= read -r -d '' entry; do
+      name=${entry#* * } entry=${entry%% ./*} name=${name%/}
+      whose[$name]=${entry% *} modes[$name]=0${entry#* }
+    done < "$list"
+    part=()
+    for name in "${!fresh[@]}"; do [ ! -d "$from/$name" ] || part+=("$from/$name"); done
+    look_who "${part[@]}"
+    for name in "${!fresh[@]}"; do ! has_list "$from/$name" || lists[$name]=$from/$name; done
   else
-    [ ! -f "$7.groups" ] || while IFS= read -r -d '' entry; do group_of[${entry#* }]=${entry%% *}; done < "$7.groups"
-    [ ! -f "$7.folders" ] || while IFS= read -r -d '' entry; do
-      name=${entry#* * } entry=${entry%% ./*}
-      whose[${name%/}]=${entry% *} modes[${name%/}]=0${entry#* }
-    done < "$7.folders"
-    # Nothing that comes back would bring those that were empty.
-    [ ! -f "$7.made.cleared" ] || while IFS= read -r -d '' name; do folders+=("$name/"); done < "$7.made.cleared"
+    (cd -- "$from" && say "${folders[@]}" | xargs -0r stat --printf='%04a %n\0' --) > "$work/modes" || { name="What was copied"; give_up 4 "could not be read again."; }
+    while IFS= read -r -d '' entry; do name=${entry#* } modes[${name%/}]=${entry%% *}; done < "$work/modes"
+    [ ${#fresh[@]} = 0 ] || new_folders
   fi
   while IFS= read -r -d '' sum; do was[${sum#*  }]=${sum%%  *}; done < "$4"
   for index in "${!files[@]}"; do
@@ -238,7 +293,7 @@ put() {
       # Where not everybody may read it, it needs the group that it had, under this name or an older one, or that files around it have.
       [ $((8#$mode & 4)) = 0 ] || continue
       if [ ! "$6" ]; then
-        entry=${group_of[$name]}
+        entry=${whose[$name]#*:}
         [ ! "$entry" ] || [ $((8#$mode & 040)) = 0 ] || [ "$(stat -c %g -- "$new")" = "$entry" ] ||
             { chgrp "$entry" -- "$new" 2>/dev/null && chmod "$mode" -- "$new"; } || share "$new" "$entry" "$mode"
         continue
@@ -276,11 +331,7 @@ put() {
     # Programs that write a file anew often close it to others, and a site may need it open. So that waits to be looked at by itself.
     [ $((8#$mode & ~8#${sum#*.})) = 0 ] || held[$new]=${sum%.*}.$mode
   done
-  for list in "$work"/owner.* "$work"/mode.*; do
-    [ -f "$list" ] || continue
-    entry=${list##*/} name="What is replaced"
-    if [[ $entry == owner.* ]]; then xargs -0 chown "${entry#*.}" -- < "$list"; else xargs -0 chmod "${entry#*.}" -- < "$list"; fi || give_up 4 "could not be given its permissions."
-  done
+  set_access || { name="What is replaced"; give_up 4 "could not be given its permissions."; }
 
   # A live file that looks as it did when it was last read holds the same.
   for name in "${files[@]}"; do [ ! -e "$name" ] || [ -d "$name" ] || there+=("$name"); done
@@ -334,12 +385,24 @@ put() {
     done
     moves=()
     [ ${#going[@]} != 0 ] || return 0
-    folder "$from" "$into" || give_up 5 "has no folder there, and none could be made."
+    make_room "$into"
     mv -f -t "$into" -- "${going[@]}" || give_up 5 "could not be replaced."
   }
   trap '' HUP INT TERM
   : >> "$notes" || { name="What is done"; give_up 4 "could not be noted."; }
   older=
+  make_room() {
+    local up=$1 missing=()
+    while [ ! -d "$up" ]; do missing=("$up" "${missing[@]}") up=${up%/*}; done
+    make_folders "${missing[@]}" || give_up 5 "has no folder there, and none could be made."
+  }
+  # All at once those that nothing stands in the way of.
+  part=()
+  while IFS= read -r -d '' name; do
+    above "$name/"
+    [ ${#way[@]} != 0 ] || part+=("$name")
+  done < "$work/fresh"
+  make_folders "${part[@]}" || give_up 5 "and the other new folders could not be made."
   # What a changed file may need is there before it.
   for round in new changed swaps; do
     for index in "${!files[@]}"; do
@@ -356,7 +419,7 @@ put() {
       unset "files[$index]"
       if ! clear_way || ! same "$name"; then leave_as_is "$name"; continue; fi
       note "${held[$new]}" "$name"
-      folder "$from" "${name%/*}" || give_up 5 "has no folder there, and none could be made."
+      make_room "${name%/*}"
       mode=${inside[$index]}
       if [ "$mode" ]; then overwrite "$new" "$name" && { [ ! -O "$name" ] || chmod "$mode" -- "$name"; }
       else mv -fT -- "$new" "$name"
@@ -365,9 +428,12 @@ put() {
     move_batch
   done
   for name in "${folders[@]}"; do
+    above "$name"
+    if [ ${#way[@]} != 0 ] && ! clear_way; then leave_as_is "$name"; continue; fi
     note "$GONE" "$name"
-    if [ -d "$name" ]; then chmod "${modes[${name%/}]:-$(stat -c %a -- "$from/$name")}" -- "$name"; else folder "$from" "${name%/}"; fi || give_up 5 "could not be made."
+    if [ -d "$name" ]; then say "$name" >> "$work/mode.${modes[${name%/}]}"; else make_room "${name%/}"; fi
   done
+  set_access || give_up 5 "could not be given its permissions."
   # A file that stays as it is may need what would go.
   [ ! "$older" ] || sed -z 's/^/kept /' "$3"
   while [ ! "$older" ] && mapfile -d '' -t -n 100 part && [ ${#part[@]} != 0 ]; do

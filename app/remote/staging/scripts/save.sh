@@ -7,6 +7,7 @@ sed -z -n 's/^+//p' "$work/input" > "$work/seen" && names < "$work/seen" | sort 
   sed -z -n 's/^-//p' "$work/input" | sort -z > "$work/deletions" || no_room
 compare
 weigh
+: > "$work/cleared"
 # All of what was looked through goes live, or none of it: one part may need the other.
 sort -z "$work/files" "$work/deletions" | comm -z -23 - <(sort -z "$work/bring" "$work/remove" "$work/done") > "$work/other" || no_room
 if IFS= read -r -d '' name < <(comm -z -12 "$work/other" "$work/left"; cat "$work/other"); then
@@ -20,17 +21,22 @@ while [ -e "$backup.tar" ]; do sleep 1; stem; done
 comm -z -12 "$work/bring" "$work/files" > "$backup.list" && comm -z -12 "$backup.list" "$work/swaps" | while IFS= read -r -d '' name; do
   in_way "$name"
   say "${way[@]}"
+  [ -L "$name" ] || [ ! -d "$name" ] || find "$name" -type d -printf '%p/\0' >> "$work/cleared"
 done > "$work/ways" && comm -z -12 "$work/remove" "$work/deletions" | sort -z -u - "$work/ways" "$work/emptied" > "$backup.deleted" &&
   sort -z "$backup.list" "$backup.deleted" | comm -z -12 - "$work/there" > "$backup.old" &&
   comm -z -23 "$backup.list" "$work/there" > "$backup.new" && cp -- "$work/live" "$backup.was" && cp -- "$work/seen" "$backup.seen" &&
-  tar -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$backup.old" && folders "%U:%G " > "$backup.folders" && mv -- "$backup.tar.new" "$backup.tar" || {
+  sort -z -u "$work/cleared" "$backup.old" > "$work/save" && folders "%U:%G " > "$backup.access" &&
+  tar --acls --numeric-owner -cf "$backup.tar.new" --no-recursion --null --no-unquote -T "$work/save" && mv -- "$backup.tar.new" "$backup.tar" || {
   rm -f -- "$backup".*
   stop 4 "The live versions could not be saved first, so nothing was changed."
 }
-# An archive can't give a file back to a group or an access list, so what is deleted stays as the very file, where it can. On another
-# disk it can't, and its group is noted.
-mkdir -- "$backup.gone" && comm -z -12 "$backup.deleted" "$backup.old" | sed -z '/\/$/d' > "$work/keep" && keep_in "$backup.gone" "$work/keep"
-xargs -0r stat --printf='%g %n\0' -- < "$work/keep" > "$backup.groups" 2>/dev/null
+# An archive can't give a file back to a group. What the copy has no more as a file therefore stays as the very file, where it can. On
+# another disk it can't, and its group is noted, as are those of folders.
+while IFS= read -r -d '' name; do
+  [[ $name == */ ]] || { [ -f "$copy/$name" ] && [ ! -L "$copy/$name" ]; } || say "$name"
+done < "$backup.old" > "$work/keep"
+mkdir -- "$backup.gone" && keep_in "$backup.gone" "$work/keep"
+xargs -0r stat --printf='%u:%g %04a %n\0' -- < "$work/keep" >> "$backup.access" 2>/dev/null
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 comm -z -23 "$backup.deleted" "$work/emptied" | sed -z 's/^/remove /'

@@ -30,14 +30,18 @@ settle_folders() {
 }
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
-# What stands in the way of a file of this name (`way`): a file or link above it, or all that a folder of its name holds.
-in_way() {
+# What stands in the way of a file of this name (`way`): a file or link above it,
+above() {
   local up=$1
   way=()
   while up=${up%/*}; [ "$up" != . ]; do
     if [ -L "$up" ] || { [ -e "$up" ] && [ ! -d "$up" ]; }; then way=("$up"); return; fi
   done
-  if [ -d "$1" ] && [ ! -L "$1" ]; then mapfile -d '' -t way < <(find "$1" ! -type d -print0); fi
+}
+# or all that a folder of its name holds.
+in_way() {
+  above "$1"
+  if [ ${#way[@]} = 0 ] && [ -d "$1" ] && [ ! -L "$1" ]; then mapfile -d '' -t way < <(find "$1" ! -type d -print0); fi
 }
 # A link into the copy leads to the same place of the live site once it is there.
 target() { local to; to=$(readlink -- "$1"); printf %s "${to/#"$copy/"/"$live/"}"; }
@@ -167,6 +171,7 @@ workplace() {
 standing() {
   local name way
   while IFS= read -r -d '' name; do
+    [[ $name != */ ]] || continue
     in_way "$name"
     [ ${#way[@]} != 0 ] || { [ ! -L "$name" ] && [ -d "$name" ]; } || ! exists "$name" || say "$name"
   done

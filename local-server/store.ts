@@ -43,6 +43,9 @@ export function openStore(dataDir: string) {
     prepared.set(sql, known);
     return known;
   }
+  /** What people will hear of once it is kept. */
+  let untold: (() => void)[] = [];
+  const forgetful: (() => void)[] = [];
   const all = <Row>(sql: string, ...values: Value[]) => statement(sql).all(...values) as Row[];
   return {
     /** Where the database lies that was found damaged at this start. */
@@ -53,8 +56,22 @@ export function openStore(dataDir: string) {
     /** How many rows it changed. */
     run: (sql: string, ...values: Value[]): number => statement(sql).run(...values).changes,
     /** All of the work counts, or none of it; the work is synchronous. Inside other such work, it counts with that. */
-    together: <Result>(work: () => Result): Result =>
-      database.inTransaction ? work() : (database.transaction(work)() as Result),
+    together<Result>(work: () => Result): Result {
+      if (database.inTransaction) return work();
+      untold = [];
+      try {
+        const result = database.transaction(work)() as Result;
+        for (const tell of untold) tell();
+        return result;
+      } catch (error) {
+        for (const forget of forgetful) forget();
+        throw error;
+      }
+    },
+    /** Whoever remembers what was read forgets it when it may be of work that counts for nothing. */
+    whenUndone: (forget: () => void) => void forgetful.push(forget),
+    /** Tells people of what was written, at once or when everything is kept that is written together with it. */
+    afterwards: (tell: () => void) => void (database.inTransaction ? untold.push(tell) : tell()),
     close: () => void database.close(),
   };
 }

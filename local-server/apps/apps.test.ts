@@ -1,7 +1,8 @@
 import { cpSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type RpcStub, RpcTarget } from "capnweb";
-import { expect, test, vi } from "vitest";
+import Database from "libsql";
+import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { ChatMessage, ChatStreamEvent, CodeListener, CodeUpdate, Workpiece, Workspace } from "../../server-api/index.ts";
 import { startModel, type ToolCall } from "../../tests/model-server.ts";
@@ -917,6 +918,32 @@ test("a whole file takes the place of nothing that others changed since the agen
   await idle(workspace);
   expect(results(9)).toEqual([refused]);
   await vi.waitFor(() => expect(text().toString()).toBe("between\nin the chat\naccepted\none\ntwo\nthree\n"));
+});
+
+test("what could not be kept is told to nobody, and counts for nothing", async () => {
+  const { server, workspace } = await begin();
+  const app = await (await workspace.createBrimlo("Plan")).getId();
+  await write(workspace, app, { "plan.md": "Old" });
+  const chat = await workspace.newChat("Change it", null);
+  await write(workspace, app, { "plan.md": "New" }, chat);
+  const page = await copyOf(workspace);
+  const database = new Database(join(server.dataDir, "server.db"));
+  onTestFinished(() => void database.close());
+  async function failing(entry: string, work: () => Promise<unknown>) {
+    database.exec(`create trigger full before insert on messages when json_extract(new.body, '$.type') = '${entry}'
+      begin select raise(abort, 'The disk is full.'); end`);
+    await expect(work()).rejects.toThrow("Something went wrong");
+    database.exec("drop trigger full");
+  }
+  const files = ({ document }: Copy) => document.getMap(String(app)).toJSON();
+  await failing("merge", () => accept(workspace, chat, { includeDraft: true }));
+  await write(workspace, app, { "more.md": "More" });
+  await vi.waitFor(() => expect(page.version).toBe(2), 10_000);
+  expect(files(page)).toEqual({ "plan.md": "Old", "more.md": "More" });
+
+  await accept(workspace, chat, { includeDraft: true });
+  await failing("changes", () => undo(workspace, chat));
+  expect(files(await copyOf(workspace))).toEqual({ "plan.md": "New", "more.md": "More" });
 });
 
 test("nothing but text becomes a file", async () => {

@@ -35,8 +35,8 @@ export function createBrimlos(store: Store) {
 
   /** People who only use the apps don't hear of those that are still proposed. */
   function tell(workspaceId: string, each: (listener: Listener) => void, proposed = false) {
-    audiences.get(`${workspaceId}/build`)?.tell(each);
-    if (!proposed) audiences.get(`${workspaceId}/use`)?.tell(each);
+    for (const role of proposed ? ["build"] : ["build", "use"])
+      store.afterwards(() => audiences.get(`${workspaceId}/${role}`)?.tell(each));
   }
   function tellOf(row: Row) {
     const entry = workpiece(row);
@@ -89,7 +89,7 @@ export function createBrimlos(store: Store) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = ? where id = ?", chatId, id);
         tellOf(find(workspaceId, id));
-        audiences.get(`${workspaceId}/use`)?.tell((listener) => say(listener.removed(id)));
+        store.afterwards(() => audiences.get(`${workspaceId}/use`)?.tell((listener) => say(listener.removed(id))));
       }
     },
     remove(workspaceId: string, ids: number[]) {

@@ -77,6 +77,7 @@ export function createCodeStore(store: Store) {
   const kept = new Map<string, Accepted & { document: Y.Doc }>();
   /** The apps that each chat changes, until something is written. */
   const changing = new Map<string, Set<number>>();
+  store.whenUndone(() => [kept, changing].forEach((known) => void known.clear()));
 
   function accepted(workspaceId: string): Accepted {
     const known = kept.get(workspaceId) ?? { version: 0, files: new Map(), state: new Uint8Array(), document: new Y.Doc() };

@@ -64,7 +64,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   /** Makes the update the next version, and tells it. */
   function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
-    audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version })));
+    store.afterwards(() => audiences.get(workspaceId)?.tell((listener) => say(listener.update({ update, version }))));
     return version;
   }
   /**

@@ -93,7 +93,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   let subscriptions = 0;
 
   const turnKey = (workspaceId: string, chatId: number) => `${workspaceId}/${chatId}`;
-  const tell = (workspaceId: string, each: (listener: Listener) => void) => audiences.get(workspaceId)?.tell(each);
+  const tell = (workspaceId: string, each: (listener: Listener) => void) =>
+    store.afterwards(() => audiences.get(workspaceId)?.tell(each));
   /** No two entries have the same time, so that "everything after" loses none. */
   const tick = () => {
     clock = Math.max(Date.now(), clock + 1);

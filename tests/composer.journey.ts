@@ -231,6 +231,8 @@ test("files: ten at most, pictures made smaller, keys refused, and kept when sen
 
   await choose(file("id_rsa", "-----BEGIN OPENSSH PRIVATE KEY-----\nTOPSECRETFILE"));
   await toast("id_rsa holds a private key, so it was not attached.");
+  await choose({ name: "IMG_1.heic", mimeType: "image/heic", buffer: Buffer.from("ftypheic") });
+  await toast("IMG_1.heic was not attached");
   const picture = await page.evaluate(() => {
     const canvas = Object.assign(document.createElement("canvas"), { width: 2_000, height: 1_000 });
     canvas.getContext("2d")!.fillRect(0, 0, 900, 900);

@@ -207,8 +207,10 @@ test("a folder brought to the cloud leaves behind what is hidden, installed or b
   await folder("empty", "node_modules/x/a.js", ".env");
   await toast("empty has no files to attach").waitFor();
   await folder("shop", "src/shop.js", "node_modules/x/a.js", "dist/b.js", ".git/config", "src/.env");
-  await uploaded().waitFor();
-  expect(await page.locator(".composer-tile").allInnerTexts()).toEqual(["shop.js"]);
+  const shop = page.getByRole("group", { name: "Folder shop" });
+  await shop.getByText("1 file ready").waitFor();
+  await shop.getByRole("button", { name: "Show files" }).click();
+  await shop.getByText("src/shop.js").waitFor();
 });
 
 test("a link's text is written once, an automation stays in the cloud, and the words outlast a change of place", async () => {

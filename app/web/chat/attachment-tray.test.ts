@@ -81,9 +81,13 @@ test("a file removed during its upload is taken back when it arrives, and what c
 test("a folder's files upload four at a time, and only the failed ones again", async () => {
   const { tray, toasts, waiting, finish, idOf } = trayWith({ max: 6 });
   const file = (name: string) => Object.defineProperty(new File(["a"], name), "webkitRelativePath", { value: `f/${name}` });
-  tray.addFolder(["1.md", "2.md", "3.md", "4.md", "5.md", "6.md", "7.md"].map(file));
+  const names = ["1.md", "2.md", "3.md", "4.md", "5.md", "6.md"];
+  // No half folder.
+  tray.addFolder([...names, "7.md"].map(file));
+  expect([tray.get(), toasts]).toEqual([[], ['"f" is too much for a message']]);
+  await tray.addFiles(names.map(file));
   await finish("nothing");
-  expect([waiting().length, toasts]).toEqual([4, ['Attaching 6 files from "f"']]);
+  expect([waiting().length, toasts.length]).toEqual([4, 1]);
   await finish("f/1.md", new Error("Lost"));
   await finish("f/2.md");
   expect(waiting()).toEqual(["f/3.md", "f/4.md", "f/5.md", "f/6.md"]);
@@ -93,7 +97,7 @@ test("a folder's files upload four at a time, and only the failed ones again", a
   await finish("nothing");
   expect(waiting()).toEqual(["f/1.md"]);
   // Full now, and the folder's own files are known again.
-  tray.addFolder([file("1.md")]);
+  await tray.addFiles([file("1.md")]);
   expect(toasts.at(-1)).toBe('Nothing to attach from "f"');
 });
 

@@ -168,7 +168,15 @@ export function createAttachmentTray(destination: Destination) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
-    addFiles: async (files: readonly File[]) => void (await to.take(files, intake)),
+    /** Takes files; those that came in a folder know their way there, and come in as that folder. */
+    async addFiles(files: readonly File[]) {
+      const folderOf = (file: File) => file.webkitRelativePath?.split("/")[0];
+      for (const folder of new Set(files.map(folderOf))) {
+        const inside = files.filter((file) => folderOf(file) === folder);
+        if (folder) to.takeFolder(inside, intake);
+        else await to.take(inside, intake);
+      }
+    },
     addFolder: (files: readonly File[]) => to.takeFolder(files, intake),
     retry: (ids: readonly string[]) =>
       begin(attachments.filter(({ id, state }) => ids.includes(id) && state === "error").map(({ id }) => id)),

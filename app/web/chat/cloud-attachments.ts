@@ -1,8 +1,9 @@
 /** Files for a chat in the cloud: each is uploaded to the chat's workspace while the person writes. */
 import type { AttachmentReference } from "../../../server-api/index.ts";
+import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
-import type { Toast } from "../ui/index.ts";
+import type { addToast } from "../ui/index.ts";
 import type { Attachment, Destination } from "./attachment-tray.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
@@ -14,7 +15,7 @@ const MOST_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
 export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
 type Collaborators = {
   upload: (file: { mimeType: string; content: Uint8Array; name: string }) => Promise<UploadedFile>;
-  notify: (toast: Toast) => void;
+  notify: typeof addToast;
   most?: number;
   prepare?: typeof prepareAttachment;
 };
@@ -46,13 +47,13 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
       const prepared = await tray.wait(Promise.allSettled(taken.map((file) => prepare(file))));
       if (tray.isClosed()) return;
       for (const [index, result] of prepared.entries()) {
+        const { name } = taken[index] as File;
         if (result.status === "rejected") {
           console.error("Failed to process chat attachment:", result.reason);
-          refuse(errorMessageOr(result.reason, "Failed to process attachment"));
+          refuse(`${name} was not attached`, errorMessageOr(result.reason, "Failed to process attachment"));
           continue;
         }
         const { blob, mimeType } = result.value;
-        const { name } = taken[index] as File;
         // Others may have come in while these were prepared.
         if (tray.files().length >= most) full();
         else if (sizeOf(tray.files()) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
@@ -72,9 +73,23 @@ export function cloudDestination({ upload, notify, most = MOST_FILES, prepare = 
         maxFileBytes: MAX_ATTACHMENT_BYTES,
         existingKeys: new Set(tray.files().flatMap(({ folder }) => folder?.sourceKey ?? [])),
       });
+      const total = formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES);
+      if (skipped.overLimit) {
+        // Half a folder would pass for the whole one.
+        const limit = `It has ${accepted.length + skipped.overLimit} files, and a message takes up to ${most} files and ${total}.`;
+        const way = isDesktop()
+          ? "To work with all of it, start a task on this computer and choose the folder for it."
+          : "Attach the files that matter.";
+        const toast = {
+          title: `"${folderName}" is too much for a message`,
+          description: `${limit} ${way}`,
+          variant: "error",
+        } as const;
+        return notify(toast, { timeout: 0 });
+      }
       const sentence = describeSkippedFiles(skipped, {
         maxFiles: most,
-        maxBytesLabel: formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES),
+        maxBytesLabel: total,
         maxFileBytesLabel: formatByteSize(MAX_ATTACHMENT_BYTES),
       });
       if (!accepted.length) return refuse(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");

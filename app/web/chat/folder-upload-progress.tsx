@@ -92,7 +92,9 @@ export function FolderUploadProgress({
               </span>
               {state === "error" && (
                 <>
-                  <span className="min-w-0 flex-1 truncate text-bad">{error ?? "Upload failed"}</span>
+                  <span className="min-w-0 flex-1 truncate text-bad" title={error}>
+                    {error ?? "Upload failed"}
+                  </span>
                   <IconButton label={`Retry ${path}`} size="small" onClick={() => onRetry([id])}>
                     <RotateCcw />
                   </IconButton>

@@ -49,7 +49,10 @@ export async function prepareAttachment(file: File): Promise<{ blob: Blob; mimeT
   if (file.size > MAX_IMAGE_SOURCE_BYTES) {
     throw new Error(`Images must be ${formatByteSize(MAX_IMAGE_SOURCE_BYTES)} or smaller before resizing.`);
   }
-  const picture = await (mimeType === "image/svg+xml" ? decodeDrawing(file) : createImageBitmap(file));
+  const decoded = mimeType === "image/svg+xml" ? decodeDrawing(file) : createImageBitmap(file);
+  const picture = await decoded.catch(() => {
+    throw new Error("This picture can’t be read. Save it as JPEG or PNG, and attach that.");
+  });
   try {
     const size = pictureSize(picture.width, picture.height);
     const kept = KEPT_TYPES.includes(file.type);

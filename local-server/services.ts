@@ -49,7 +49,11 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const store = openStore(dataDir);
   const accounts = createAccounts(store, settings, ownUrl);
   const ai = createAi({ openrouterKey, testUrl: testModelUrl(process.env.VELMO_TEST_MODEL_URL), settings });
-  const workspaces = createWorkspaces(store, (concerns) => agent.stopFor(concerns));
+  const workspaces = createWorkspaces(
+    store,
+    (concerns) => agent.stopFor(concerns),
+    (accountId, id, role) => observers.admitted(accountId, id, role),
+  );
   const attachments = createAttachments(store, dataDir);
   const brimlos = createBrimlos(store);
   const codeStore = createCodeStore(store);
@@ -65,6 +69,11 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     chats,
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
   });
+  /** Apps may have other connections than before. With a chat, because its changes were discarded. */
+  function reconnected(workspaceId: string, discarded?: number) {
+    hooks.removeUnheard(workspaceId, discarded);
+    observers.settled(workspaceId);
+  }
   const proposedChanges = createProposedChanges({
     running: apps.running,
     data,
@@ -72,7 +81,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     codeStore,
     brimlos,
     chats,
-    settled: (workspaceId, discarded) => hooks.removeUnheard(workspaceId, discarded),
+    settled: reconnected,
   });
   for (const id of workspaces.dropUnused()) {
     attachments.discardAll(id);
@@ -119,17 +128,19 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     connections,
     actions,
     ai,
+    used: (...use) => observers.used(...use),
     chatFor: ({ workspaceId, title }) =>
       chats.list(workspaceId)[0]?.id ?? chats.create(workspaceId, titleOf(`Approvals for ${title}`), null),
     startChat,
   });
-  const observers = createObservers({ store, connections, gatekeepers });
+  const observers = createObservers({ store, codeStore, connections, gatekeepers, workspaces });
   const hooks = createHooks({
     store,
     actions,
     apps,
     brimlos,
     gatekeepers,
+    used: observers.used,
   });
   const tools: AppTools = createAppTools({
     attachments,
@@ -162,7 +173,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
   });
-  const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, hooks });
+  const bindings = createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected });
   const till = createTill({ ownUrl });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   scheduler.start();
@@ -192,6 +203,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     apps,
     proposedChanges,
+    reconnected,
     appChecks,
     hooks,
     bindings,

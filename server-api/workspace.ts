@@ -60,6 +60,8 @@ export type ObserverNeed = {
   resourceUrl?: string;
   /** That account was tried and didn't work. */
   failure?: { accountId: string; reason: string };
+  /** It was only read in chats: whoever doesn't choose an account still gets to use the apps. */
+  toBuild?: true;
 };
 
 /** Implemented by the page: asks the person which accounts to use. */

@@ -1,6 +1,8 @@
-import { RpcTarget } from "capnweb";
-import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { type RpcStub, RpcTarget } from "capnweb";
+import { chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { writeApp } from "../local-server/testing.ts";
+import type { Workspace, WorkspaceRole } from "../server-api/index.ts";
 import { newPerson, signIn } from "./accounts.ts";
 import { launch, type Running, until } from "./launch.ts";
 import { startModelServer } from "./model-server.ts";
@@ -161,7 +163,8 @@ test("another person's workspace opens once an own account is shown to reach wha
   await fetch(url, { method: "POST", body: new URLSearchParams({ name: "noor@example.com" }) });
   const workspace = await owner.account.newBrimlo();
   await workspace.setTitle("Bread plan");
-  await workspace.newGatekeeper(await accountId, "https://tracker.example/harbour/projects/website");
+  const gatekeeper = await workspace.newGatekeeper(await accountId, "https://tracker.example/harbour/projects/website");
+  await workspace.createBrimlo("Bread board").bindWithSuggestedName(await gatekeeper!.getId());
   await workspace.addCollaborator("ada", "build");
   const { id } = await workspace.getMetadata();
 
@@ -188,6 +191,72 @@ test("another person's workspace opens once an own account is shown to reach wha
   await page.getByText("tracker.example").waitFor({ state: "detached" });
   await signIn(app, person.token);
   owner.end();
+});
+
+const READER = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  async plan() { return this.env.SPRING_LAUNCH_PLAN ? (await this.env.SPRING_LAUNCH_PLAN.read()).text : "No plan yet"; }
+}`;
+const READER_PAGE = "setInterval(async () => (document.body.textContent = await brimlo.plan()), 300);";
+
+test("a connection that is only proposed keeps no colleague from the apps, and asks nobody once it is discarded", async () => {
+  const { url } = await person.account.connectAccount("sample-drive");
+  const allow = "https://drive.example/documents/:document";
+  await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
+  const workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.setTitle("Harbour Bakery");
+  const launchBoard = await writeApp(workspace, "Launch board", { "server.js": READER, "client.js": READER_PAGE });
+  const chat = await workspace.newChat("Show the plan on the board", null);
+  const { id } = await workspace.getMetadata();
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  onTestFinished(() => browser.close());
+  async function join(name: string, role: WorkspaceRole) {
+    const { token, end } = await newPerson(app, name);
+    end();
+    await workspace.addCollaborator(name, role);
+    const theirs = await (await browser.newContext({ viewport: { width: 1200, height: 760 } })).newPage();
+    await theirs.addInitScript((token) => localStorage.setItem("authToken", token), token);
+    await theirs.goto(`${app.server}/workspace/${id}`);
+    return theirs;
+  }
+  const board = (theirs: Page) => theirs.frameLocator('iframe[title="App UI"]');
+  const question = (theirs: Page) => theirs.getByRole("dialog", { name: "Verify your access" });
+  const [editor, guest] = [await join("imani", "build"), await join("lena", "use")];
+  await board(guest).getByText("No plan yet").waitFor();
+  const message = editor.getByRole("combobox", { name: "Message" });
+  await message.fill("Half a sentence");
+
+  await go(`/workspace/${id}?chat=${chat}`);
+  await page.getByRole("tab", { name: "Connections" }).click();
+  await button("Connect resource").first().click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
+  await dialog.getByRole("button", { name: /^Document/ }).click();
+  await dialog.getByText("2 other people in this workspace will need an account of their own").waitFor();
+  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Spring launch plan").click();
+  await dialog.getByRole("button", { name: "Add connection" }).click();
+  await page.getByText("Referenced in code as: SPRING_LAUNCH_PLAN").waitFor();
+  expect(await message.inputValue()).toBe("Half a sentence");
+
+  // Its data can be seen in the chat now, which concerns those who see chats.
+  await page.getByRole("tab", { name: "App" }).click();
+  await board(page).getByText("the new shop window").waitFor();
+  await question(editor).getByRole("button", { name: "Only use the apps" }).click();
+  await board(editor).getByText("No plan yet").waitFor();
+  expect(await message.count()).toBe(0);
+
+  await button("Discard…").click();
+  await button("Discard changes").click();
+  await message.waitFor();
+  expect(await question(guest).count()).toBe(0);
+
+  // In an accepted app it concerns everybody, for as long as the app has it.
+  const { gatekeeperId } = (await workspace.listPreApprovableActions())[0]!;
+  const name = await launchBoard.bindWithSuggestedName(gatekeeperId);
+  for (const theirs of [editor, guest]) await question(theirs).getByRole("button", { name: "Cancel" }).waitFor();
+  await launchBoard.unbind(name);
+  await message.waitFor();
+  await board(guest).getByText("No plan yet").waitFor();
 });
 
 test("a model and a set-up agent are connections too", async () => {

@@ -236,11 +236,10 @@ export class AccountTarget extends RpcTarget implements AccountApi {
     return this.#services.connections.reconnect(this.#worker.id, accountId);
   }
   disconnectAccount(accountId: string) {
-    const { connections, observers, workspaces } = this.#services;
-    const { id: me } = this.#me;
-    connections.disconnect(me, accountId);
+    const { connections, observers } = this.#services;
+    connections.disconnect(this.#me.id, accountId);
     // What the account proved to other people's workspaces ends with it.
-    workspaces.reopen((id, person) => person === me && !observers.admitted(me, id));
+    observers.review();
   }
 }
 

@@ -13,6 +13,9 @@ export function connectionsIn(files: ReadonlyMap<string, string>): Record<string
   const pairs = (files.get(CONNECTIONS_FILE) ?? "").matchAll(/"([^"\\]*)"\s*:\s*"([^"\\]*)"/g);
   return Object.fromEntries([...pairs].flatMap(([, name, id]) => (isConnectionName(name!) ? [[name, id]] : [])));
 }
+/** Whether one of these apps has the connection; the files are those of all apps. */
+export const areConnectedTo = (id: string, files: Iterable<[file: string, text: string]>) =>
+  [...files].some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(id));
 
 /** The file's text for these connections. */
 export const connectionsText = (connections: Record<string, string>) => `${JSON.stringify(connections, null, 2)}\n`;

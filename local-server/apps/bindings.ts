@@ -1,10 +1,9 @@
 import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, Gatekeeper } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
-import type { Hooks } from "../connections/hooks.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
-import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
+import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Apps } from "./apps.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
@@ -19,7 +18,8 @@ type Collaborators = {
   code: Code;
   codeStore: CodeStore;
   gatekeepers: Gatekeepers;
-  hooks: Hooks;
+  /** Hears that an app has other connections now. */
+  reconnected: (workspaceId: string) => void;
 };
 
 const MOST_SUGGESTED = 40;
@@ -50,7 +50,7 @@ export type Bindings = ReturnType<typeof createBindings>;
  * What people do with an app's connections: the names by which its code reaches them, and what a template says of them. The names
  * stand among the app's files, so one that a chat proposes is accepted and discarded with the chat's other changes.
  */
-export function createBindings({ store, apps, chats, code, codeStore, gatekeepers, hooks }: Collaborators) {
+export function createBindings({ store, apps, chats, code, codeStore, gatekeepers, reconnected }: Collaborators) {
   store.define(`create table if not exists binding_annotations (
     brimlo_id integer not null references brimlos(id) on delete cascade,
     name text not null,
@@ -171,11 +171,10 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
       }
       if (!isDraft || accepted === undefined)
         store.run("delete from binding_annotations where brimlo_id = ? and name = ?", branch.brimloId, name);
-      hooks.removeUnheard(branch.workspaceId);
+      reconnected(branch.workspaceId);
       // Agents of the workspace still have it. What they were let do without a question may have been meant for this app.
       const files = [...codeStore.accepted(branch.workspaceId).files, ...apps.filesOfBranch(branch)];
-      if (target && !files.some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(target)))
-        gatekeepers.askAboutEverything(branch.workspaceId, target);
+      if (target && !areConnectedTo(target, files)) gatekeepers.askAboutEverything(branch.workspaceId, target);
     },
     bind(branch: Branch, author: ChatAuthor, connectionId: string, inPlaceOf: string | null): string {
       const connection = gatekeepers.find(branch.workspaceId, connectionId);
@@ -191,7 +190,7 @@ export function createBindings({ store, apps, chats, code, codeStore, gatekeeper
       const awaited = fitting.length === 1 ? fitting[0] : awaitedName(files);
       const name = inPlaceOf ?? awaited ?? suggestName(connection.title, known);
       write(branch, author, branch.chatId, { [CONNECTIONS_FILE]: connectionsText({ ...known, [name]: connectionId }) });
-      hooks.removeUnheard(branch.workspaceId);
+      reconnected(branch.workspaceId);
       return name;
     },
     find(branch: Branch, name: string): Gatekeeper | null {

@@ -1,9 +1,9 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { expect, test, vi } from "vitest";
+import { expect, type Mock, test, vi } from "vitest";
 import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../../server-api/index.ts";
 import { startModel, type ToolCall } from "../../tests/model-server.ts";
 import { nextRun } from "../outside/scheduler.ts";
-import { connectDrive, idle, serve, WithAccount } from "../testing.ts";
+import { connectDrive, idle, serve, WithAccount, writeApp } from "../testing.ts";
 
 class Actions extends RpcTarget implements ActionsListener {
   known = new Map<number, ActionRecord>();
@@ -205,7 +205,14 @@ test("scheduled work ends with the person's place in the workspace", async () =>
   expect(((await ui.list!()) as object[])[0]).not.toHaveProperty("last");
 });
 
-test("whoever comes into a workspace with a connection proves with an account of their own that they may see it", async () => {
+/** An accepted app that reads the plan through the person's own account. */
+async function connectPlan(workspace: RpcStub<Workspace>, accountId: string) {
+  const app = await workspace.createBrimlo("Plan");
+  const id = await (await workspace.newGatekeeper(accountId, PLAN))!.getId();
+  await app.bindWithSuggestedName(id, null);
+}
+
+test("whoever comes into a workspace with a connected app proves with an account of their own that they may see it", async () => {
   const { server, api, workspace } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "use");
@@ -214,7 +221,7 @@ test("whoever comes into a workspace with a connection proves with an account of
   const before = await noor.openBrimlo(id);
   const told = vi.fn();
   await before.subscribeToMetadata(new RpcStub((metadata: unknown) => told(metadata)) as never);
-  await workspace.newGatekeeper(await connectDrive(api), PLAN);
+  await connectPlan(workspace, await connectDrive(api));
   expect(await workspace.listObserverRequirements("use")).toMatchObject([{ resourceTitle: "Spring launch plan" }]);
 
   // Her open page has to begin anew, and reads nothing before.
@@ -251,7 +258,7 @@ test("whoever comes into a workspace with a connection proves with an account of
 });
 
 test("a page that follows only the chat hears no more of it while its person can't prove that they may see what it reads", async () => {
-  const { server, api, workspace } = await begin();
+  const { model, server, api, workspace, use } = await begin();
   const { api: noor } = await server.signUp("noor");
   await workspace.addCollaborator("noor", "build");
   const { id } = await workspace.getMetadata();
@@ -273,15 +280,18 @@ test("a page that follows only the chat hears no more of it while its person can
   await follow(await noor.openBrimlo(id));
   await say("Open to all");
   await workspace.newGatekeeper(await connectDrive(api), PLAN);
-  await say("From the plan");
+  await say("Still open to all");
+  model.say(use("read"), { text: "From the plan" });
+  await workspace.newChat("Read it", "velmo/pro");
+  await idle(workspace);
 
   const own = await connectDrive(noor);
   await follow(await noor.openBrimlo(id, null, new WithAccount(own) as never));
   await say("For those who may");
   await noor.disconnectAccount(own);
   await say("Without her");
-  expect(heard).toEqual(["Open to all", "For those who may"]);
-  await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("connect an account for every service");
+  expect(heard).toEqual(["Open to all", "Still open to all", "Read it", "For those who may"]);
+  await expect(follow(await noor.openBrimlo(id))).rejects.toThrow("use this workspace’s apps");
 });
 
 test("an agent works for nobody who can't prove that they may see what the workspace reads", async () => {
@@ -304,7 +314,7 @@ test("an agent works for nobody who can't prove that they may see what the works
     expect(await model.requests.at(-1)!.finished).toBe(false);
     goOn();
   }
-  await readAfter(async () => workspace.newGatekeeper(await connectDrive(api), PLAN));
+  await readAfter(async () => connectPlan(workspace, await connectDrive(api)));
   await readAfter(() => noor.disconnectAccount(own));
 
   // The owner's own goes on.
@@ -312,6 +322,57 @@ test("an agent works for nobody who can't prove that they may see what the works
   await workspace.newChat("Read it", "velmo/pro");
   await idle(workspace);
   expect(model.requests.at(-1)!.results.at(-1)).toContain("the new shop window");
+});
+
+test("a draft's connection asks nobody who only uses the apps, and nobody at all once it is discarded", async () => {
+  const { server, api, workspace } = await begin();
+  const { id } = await workspace.getMetadata();
+  const server_js = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject { read() { return this.env.SPRING_LAUNCH_PLAN?.read(); } }`;
+  const app = await writeApp(workspace, "Plan", { "client.js": "", "server.js": server_js });
+  const people: Record<string, { opened: () => Promise<RpcStub<Workspace>>; told: Mock; asked: ObserverNeed[][] }> = {};
+  for (const [name, role] of [
+    ["noor", "build"],
+    ["lena", "use"],
+  ] as const) {
+    const { api: theirs } = await server.signUp(name);
+    await workspace.addCollaborator(name, role);
+    const asked: ObserverNeed[][] = [];
+    class Thinking extends RpcTarget {
+      configure(needs: ObserverNeed[]) {
+        asked.push(needs);
+        return new Promise<never>(() => {});
+      }
+    }
+    const opened = () => theirs.openBrimlo(id, null, new Thinking() as never) as unknown as Promise<RpcStub<Workspace>>;
+    const told = vi.fn();
+    await (await opened()).subscribeToMetadata(new RpcStub((metadata: unknown) => told(metadata)) as never);
+    people[name] = { opened, told, asked };
+  }
+  const { noor, lena } = people as Record<"noor" | "lena", (typeof people)[string]>;
+  const isTold = (person: typeof noor) => person.told.mock.calls.some(([metadata]) => metadata === null);
+
+  const chat = await workspace.newChat("Show the plan", null);
+  const connection = await (await workspace.newGatekeeper(await connectDrive(api), PLAN))!.getId();
+  await app.bindWithSuggestedName(connection, chat);
+  expect([isTold(noor), isTold(lena)]).toEqual([false, false]);
+
+  // Once its data can be seen in the chat, those who see chats are asked, until that is over.
+  const draft = (await app.connectToBrimlo(chat)) as unknown as { read(): Promise<{ text: string }> };
+  expect((await draft.read()).text).toContain("the new shop window");
+  await vi.waitFor(() => expect(isTold(noor)).toBe(true));
+  const waiting = noor.opened();
+  await vi.waitFor(() => expect(noor.asked).toMatchObject([[{ gatekeeperId: connection, toBuild: true }]]));
+  await workspace.revertChanges(chat, 0);
+  expect(await (await waiting).getMetadata()).toMatchObject({ role: "build" });
+  expect([isTold(lena), lena.asked]).toEqual([false, []]);
+
+  // Accepted, it concerns everybody.
+  await app.bindWithSuggestedName(connection, chat);
+  await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER);
+  await vi.waitFor(() => expect(isTold(lena)).toBe(true));
+  void lena.opened();
+  await vi.waitFor(() => expect(lena.asked).toMatchObject([[{ gatekeeperId: connection }]]));
 });
 
 test("with a person go their answers and what their connections reach, which the owner can take out", async () => {

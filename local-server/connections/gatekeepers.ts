@@ -38,6 +38,8 @@ type Collaborators = {
   connections: Connections;
   actions: Actions;
   ai: Ai;
+  /** Hears what is about to be used, and in which chat that can be seen; null for an accepted app. */
+  used: (row: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent: boolean) => void;
   /** The chat in which an app asks for something by itself. */
   chatFor: (app: AppCaller) => number;
   /** Begins a chat with a message, and lets the model answer it once `prepare` has seen the chat. Gives the chat's number. */
@@ -51,7 +53,7 @@ const MOST_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 
 /** The connections of each workspace: what its agents reach of the world outside, and nothing else. */
-export function createGatekeepers({ store, workspaces, connections, actions, ai, chatFor, startChat }: Collaborators) {
+export function createGatekeepers({ store, workspaces, connections, actions, ai, used, chatFor, startChat }: Collaborators) {
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -310,13 +312,22 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       }),
 
     /** Lets a connection do something. What changes anything out there waits for a person. */
-    async call(caller: Caller, id: string, method: string, input: Input): Promise<unknown> {
+    async call(
+      caller: Caller,
+      id: string,
+      method: string,
+      input: Input,
+      seenIn: number | null = caller.chatId,
+    ): Promise<unknown> {
       const row = rowsOf(caller.workspaceId).find((item) => item.id === id);
       const ability = row && Object.hasOwn(abilitiesOf(row), method) ? abilitiesOf(row)[method] : undefined;
       if (!row || !ability) throw new Refusal(`This connection can’t “${method}”.`);
       const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
       if (missing) throw new Refusal(`“${method}” needs “${missing}”.`);
       connectionOf(row);
+      used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
+      // Whoever it works for may not be allowed to see this.
+      if (caller.signal.aborted) throw new Refusal("Stopped.");
       const run = () => ability.run({ connectionId: connectionOf(row), url: row.url, caller }, input);
       const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
       const change = ability.changes?.(input);
@@ -352,7 +363,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
         author: { type: "brimlo", id: String(app.brimloId), name: app.title },
         signal: AbortSignal.timeout(APP_PATIENCE),
       };
-      return this.call(caller, id, method, typeof input === "object" && input ? (input as Input) : {});
+      return this.call(caller, id, method, typeof input === "object" && input ? (input as Input) : {}, app.chatId);
     },
     /** The apps that an agent in this chat may work with; null for all. */
     appsFor(workspaceId: string, chatId: number): ReadonlySet<number> | null {

@@ -35,6 +35,8 @@ type Collaborators = {
   apps: Apps;
   brimlos: Brimlos;
   gatekeepers: Gatekeepers;
+  /** Hears of a connection, before the app learns something from it, and in which chat that can be seen. */
+  used: (connection: { workspaceId: string; gatekeeperId: string }, chatId: number | null) => void;
 };
 export type Hooks = ReturnType<typeof createHooks>;
 
@@ -46,7 +48,7 @@ const PATIENCE = 15 * 60_000;
 const unheard = (method: string) => `The app no longer has this connection, or no method ${method}.`;
 
 /** Callbacks through which a connection wakes an app when something happens out there. Each event is told once, also when that fails. */
-export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Collaborators) {
+export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }: Collaborators) {
   store.define(`create table if not exists hooks (
     id text primary key,
     workspace_id text not null references workspaces(id) on delete cascade,
@@ -113,6 +115,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers }: Coll
     try {
       telling.set(id, { brimloId: row.brimlo_id, round });
       if (!branch) throw new Refusal(unheard(row.method));
+      used({ workspaceId: row.workspace_id, gatekeeperId: row.gatekeeper_id }, branch.chatId);
       await apps.running.refresh(branch);
       const late = new Promise<never>((_, reject) => {
         timer = setTimeout(() => reject(new Refusal("The app didn’t finish within a quarter of an hour.")), PATIENCE);

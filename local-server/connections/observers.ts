@@ -1,26 +1,66 @@
 import type { RpcStub } from "capnweb";
-import type { ObserverConfigurator, ObserverNeed } from "../../server-api/index.ts";
+import type { ObserverConfigurator, ObserverNeed, WorkspaceRole } from "../../server-api/index.ts";
+import { areConnectedTo } from "../apps/app-connections.ts";
+import type { CodeStore } from "../apps/code-store.ts";
 import { Refusal } from "../refusal.ts";
 import type { Store } from "../store.ts";
+import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Connections } from "./connections.ts";
 import type { Gatekeepers } from "./gatekeepers.ts";
 
-type Collaborators = { store: Store; connections: Connections; gatekeepers: Gatekeepers };
+type Collaborators = {
+  store: Store;
+  codeStore: CodeStore;
+  connections: Connections;
+  gatekeepers: Gatekeepers;
+  workspaces: Workspaces;
+};
 
-/** Whoever comes into another person's workspace proves, with accounts of their own, that they may see what it reads outside. */
-export function createObservers({ store, connections, gatekeepers }: Collaborators) {
-  store.define(`create table if not exists observers (
-    gatekeeper_id text not null references gatekeepers(id) on delete cascade,
-    account_id text not null references accounts(id) on delete cascade,
-    connection_id text not null,
-    primary key (gatekeeper_id, account_id)
-  )`);
+/**
+ * Whoever comes into another person's workspace proves, with accounts of their own, that they may see what it reads outside: what
+ * accepted apps are connected to, and to build there also what was read in a chat. What only waits to be used concerns nobody.
+ */
+export function createObservers({ store, codeStore, connections, gatekeepers, workspaces }: Collaborators) {
+  const isNew = !store.get("select 1 from sqlite_master where name = 'chat_readings'");
+  store.define(`
+    create table if not exists observers (
+      gatekeeper_id text not null references gatekeepers(id) on delete cascade,
+      account_id text not null references accounts(id) on delete cascade,
+      connection_id text not null,
+      primary key (gatekeeper_id, account_id)
+    );
+    create table if not exists chat_readings (
+      workspace_id text not null,
+      chat_id integer not null,
+      gatekeeper_id text not null references gatekeepers(id) on delete cascade,
+      by_agent integer not null,
+      primary key (workspace_id, chat_id, gatekeeper_id, by_agent),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
+    )`);
+  // An earlier server kept them only among the actions.
+  if (isNew)
+    store.define(`insert or ignore into chat_readings
+      select chats.workspace_id, chats.id, gatekeepers.id, 1 from actions
+      join chats on chats.workspace_id = actions.workspace_id and chats.id = actions.chat_id
+      join gatekeepers on gatekeepers.id = json_extract(body, '$.gatekeeperId')`);
+  /** Those who are being asked: each looks again whether that is still needed. */
+  const waiting = new Set<() => void>();
 
-  /** What this person has to prove; nothing to the owner, and nothing of what they lent themselves. */
-  function needsOf(accountId: string, workspaceId: string): ObserverNeed[] {
+  function required(workspaceId: string, role: WorkspaceRole) {
+    const observed = gatekeepers.observed(workspaceId);
+    if (!observed.length) return [];
+    const { files } = codeStore.accepted(workspaceId);
+    const sql = "select gatekeeper_id from chat_readings where workspace_id = ?";
+    const read = role === "build" ? store.all<{ gatekeeper_id: string }>(sql, workspaceId) : [];
+    return observed.filter(
+      ({ gatekeeperId: id }) => areConnectedTo(id, files) || read.some(({ gatekeeper_id }) => gatekeeper_id === id),
+    );
+  }
+  /** What this person has to prove for a role; nothing to the owner, and nothing of what they lent themselves. */
+  function needsOf(accountId: string, workspaceId: string, role: WorkspaceRole): ObserverNeed[] {
     const owns = store.get("select 1 from workspaces where id = ? and account_id = ?", workspaceId, accountId);
     if (owns) return [];
-    return gatekeepers.observed(workspaceId).flatMap(({ lender, ...need }) => (lender === accountId ? [] : [need]));
+    return required(workspaceId, role).flatMap(({ lender, ...need }) => (lender === accountId ? [] : [need]));
   }
   const provenBy = (accountId: string, { gatekeeperId }: ObserverNeed) =>
     store.get<{ connection_id: string }>(
@@ -28,9 +68,11 @@ export function createObservers({ store, connections, gatekeepers }: Collaborato
       gatekeeperId,
       accountId,
     )?.connection_id;
-  /** Whether the person has proven everything, by what was found when they came in and with accounts that they still have. */
-  const admitted = (accountId: string, workspaceId: string) =>
-    needsOf(accountId, workspaceId).every((need) => connections.has(accountId, provenBy(accountId, need)));
+  /** What the person hasn't proven yet, by what was found when they came in and with accounts that they still have. */
+  const openNeeds = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
+    needsOf(accountId, workspaceId, role).filter((need) => !connections.has(accountId, provenBy(accountId, need)));
+  const admitted = (accountId: string, workspaceId: string, role: WorkspaceRole) =>
+    openNeeds(accountId, workspaceId, role).length === 0;
 
   /** Keeps what this account of the person's proves now, or answers the need with what is wrong. */
   function prove(accountId: string, need: ObserverNeed, connectionId: string | undefined): ObserverNeed[] {
@@ -45,26 +87,76 @@ export function createObservers({ store, connections, gatekeepers }: Collaborato
     return [];
   }
 
+  function review() {
+    workspaces.review();
+    for (const look of waiting) look();
+  }
+  /** The person's choices; none once something asked for is no longer needed. */
+  async function ask(configurator: RpcStub<ObserverConfigurator>, asked: ObserverNeed[], stillOpen: () => ObserverNeed[]) {
+    const { promise: outdated, resolve } = Promise.withResolvers<[]>();
+    const look = () => {
+      const open = stillOpen();
+      if (!asked.every((need) => open.some(({ gatekeeperId }) => gatekeeperId === need.gatekeeperId))) resolve([]);
+    };
+    waiting.add(look);
+    try {
+      return await Promise.race([configurator.configure(asked), outdated]);
+    } finally {
+      waiting.delete(look);
+    }
+  }
+  /** Asks the person for accounts until they reach everything that the role shows. */
+  async function proveAll(
+    accountId: string,
+    workspaceId: string,
+    role: WorkspaceRole,
+    configurator: RpcStub<ObserverConfigurator>,
+  ) {
+    const chosen = new Map<string, string>();
+    for (;;) {
+      const asked = needsOf(accountId, workspaceId, role).flatMap((need) =>
+        prove(accountId, need, chosen.get(need.gatekeeperId) ?? provenBy(accountId, need)),
+      );
+      // Other windows of theirs may wait for the same.
+      if (chosen.size) review();
+      if (!asked.length) return;
+      const needs = role === "build" ? asked.map((need) => ({ ...need, toBuild: true as const })) : asked;
+      const choices = await ask(configurator, needs, () => openNeeds(accountId, workspaceId, role));
+      for (const choice of choices) chosen.set(choice.gatekeeperId, String(choice.accountId));
+    }
+  }
+
   return {
     admitted,
+    required,
     /** Refuses whoever has yet to prove something. */
     check(accountId: string, workspaceId: string) {
-      if (!admitted(accountId, workspaceId))
+      if (!admitted(accountId, workspaceId, "use"))
         throw new Refusal("Open this workspace first, and connect an account for every service that it reads.");
     },
-    /** Asks the person for accounts until they reach everything that the workspace reads. */
+    /** Asks for what the apps read, and then, if the person was let in to build, for the rest. Without that they use the apps. */
     async admit(accountId: string, workspaceId: string, configurator: RpcStub<ObserverConfigurator>) {
-      const chosen = new Map<string, string>();
-      for (;;) {
-        const asked = needsOf(accountId, workspaceId).flatMap((need) =>
-          prove(accountId, need, chosen.get(need.gatekeeperId) ?? provenBy(accountId, need)),
-        );
-        if (!asked.length) return;
-        const choices = await Promise.resolve(configurator.configure(asked)).catch((error: Error) => {
-          throw new Refusal(error.message);
-        });
-        for (const choice of choices) chosen.set(choice.gatekeeperId, String(choice.accountId));
-      }
+      await proveAll(accountId, workspaceId, "use", configurator).catch((error: Error) => {
+        throw new Refusal(error.message);
+      });
+      const sql = "select 1 from members where workspace_id = ? and account_id = ? and role = 'build'";
+      if (store.get(sql, workspaceId, accountId)) await proveAll(accountId, workspaceId, "build", configurator).catch(() => {});
     },
+    /** Before something is learned through a connection, whoever may not see that is out. */
+    used({ workspaceId, gatekeeperId }: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent = false) {
+      const sql = "insert or ignore into chat_readings (workspace_id, chat_id, gatekeeper_id, by_agent) values (?, ?, ?, ?)";
+      if (chatId !== null && store.run(sql, workspaceId, chatId, gatekeeperId, byAgent ? 1 : 0)) review();
+    },
+    /** Changes were accepted or discarded. What a chat's versions of apps had read went with them; what its agent read is still said. */
+    settled(workspaceId: string) {
+      const sql = "select distinct chat_id from chat_readings where workspace_id = ? and by_agent = 0";
+      for (const { chat_id } of store.all<{ chat_id: number }>(sql, workspaceId)) {
+        if (codeStore.isProposing(workspaceId, chat_id) || codeStore.drafts(workspaceId, chat_id).length) continue;
+        store.run("delete from chat_readings where workspace_id = ? and chat_id = ? and by_agent = 0", workspaceId, chat_id);
+      }
+      review();
+    },
+    /** What is read, or who reaches it, may be different now: tells everybody whom that concerns. */
+    review,
   };
 }

@@ -104,7 +104,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     attachments.discardAll(this.#id);
     await apps.removeAll(this.#id);
     // Last, so that the page that asked for it hears of its success first.
-    workspaces.reopen((id) => id === this.#id);
+    workspaces.review();
   }
 
   get #sharing() {
@@ -141,9 +141,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   revokeShareLink(linkId: string, keepIds: string[]) {
     this.#sharing.revokeLink(this.#session.accountId, this.#id, linkId, keepIds);
   }
-  /** The same for every role: whoever uses an app sees what it reads. */
-  listObserverRequirements(_role: WorkspaceRole): ObserverRequirement[] {
-    return this.#open.gatekeepers.observed(this.#id).map(({ gatekeeperId, resourceTitle, resourceUrl }) => {
+  listObserverRequirements(role: WorkspaceRole): ObserverRequirement[] {
+    return this.#open.observers.required(this.#id, role).map(({ gatekeeperId, resourceTitle, resourceUrl }) => {
       return { gatekeeperId, resourceTitle, resourceUrl };
     });
   }
@@ -192,9 +191,10 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return this.#open.code.subscribe(this.#visit, this.#id, listener, knownVersion);
   }
   updateCode(update: Uint8Array, chatId?: number | null) {
-    const { chats, code } = this.#open;
-    if (typeof chatId === "number") code.draft(this.#id, chats.exists(this.#id, chatId), this.#me, update);
-    else code.edit(this.#id, update);
+    const { chats, code, observers } = this.#open;
+    if (typeof chatId === "number") return code.draft(this.#id, chats.exists(this.#id, chatId), this.#me, update);
+    code.edit(this.#id, update);
+    observers.review();
   }
   async mergeChanges(
     chatId: number,
@@ -214,9 +214,9 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return proposedChanges.lostWithout(this.#id, chats.exists(this.#id, chatId), Number(fromSequence));
   }
   restoreCode(fromVersion: number, toVersion: number) {
-    const { code, hooks } = this.#open;
+    const { code, reconnected } = this.#open;
     code.restore(this.#id, this.#me, fromVersion, toVersion);
-    hooks.removeUnheard(this.#id);
+    reconnected(this.#id);
   }
   finalizeChatDraft(chatId: number) {
     const { chats, code } = this.#open;
@@ -288,7 +288,8 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
   newGatekeeper(accountId: string, resourceUrl: string) {
     const { gatekeepers, observers, settings, workspaces } = this.#open;
     const made = gatekeepers.create(this.#id, this.#session.accountId, accountId, String(resourceUrl));
-    workspaces.reopen((id, person) => id === this.#id && !observers.admitted(person, id));
+    // It may take the place of one that is in use, and of somebody else's account.
+    observers.review();
     if (made && settings().privateAddresses.some((pattern) => patternAccepts(pattern, resourceUrl))) {
       workspaces.sharing.makePrivate(this.#id);
       workspaces.changed(this.#id);
@@ -296,9 +297,10 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     return made;
   }
   removeGatekeeper(gatekeeperId: string) {
-    const { gatekeepers, hooks } = this.#open;
+    const { gatekeepers, hooks, observers } = this.#open;
     gatekeepers.remove(this.#id, this.#session.accountId, gatekeeperId);
     hooks.removeOf(String(gatekeeperId));
+    observers.review();
   }
   newAiModelGatekeeper(modelId: string) {
     return this.#open.gatekeepers.createForModel(this.#id, this.#session.accountId, modelId);
@@ -434,6 +436,7 @@ export class WorkspaceTarget extends RpcTarget implements Workspace {
     // What people are writing outlasts the proposed changes, but not the chat.
     await proposedChanges.dropDraft(this.#id, known, { acceptLoss: true });
     chats.remove(this.#id, known);
+    this.#services.observers.review();
   }
   async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const { chats, known } = await this.#takeBack(chatId, Number(sequence), agreed);

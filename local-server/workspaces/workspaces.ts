@@ -21,6 +21,8 @@ type Row = {
   default_app: number | null;
   private: number;
 };
+/** Whether somebody has shown that they may see what those see who have this role in the workspace. */
+type Proven = (accountId: string, id: string, role: WorkspaceRole) => boolean;
 /** Whether something is about this person in this workspace. */
 export type Concerns = (id: string, accountId: string) => boolean;
 type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
@@ -60,7 +62,7 @@ export type Workspaces = ReturnType<typeof createWorkspaces>;
  * The cloud workspaces of each person. One that holds nothing yet isn't listed, and is gone a day later. `endWork` ends what
  * agents do there for those who may no longer build in one.
  */
-export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => void) {
+export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => void, proven: Proven) {
   store.define(`create table if not exists workspaces (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -76,12 +78,21 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     account_id text not null references accounts(id) on delete cascade,
     primary key (workspace_id, account_id)
   )`);
-  /** What each person has open under the role that they have now. */
-  const visits = new Map<string, AbortController>();
+  /** What each person has open, and what they might do when they opened it. */
+  const visits = new Map<string, { stop: AbortController; access: WorkspaceRole | null }>();
   const followers = new Map<string, { accountId: string; listeners: Listeners<MetadataListener> }[]>();
   const present = new Map<string, { people: Map<string, PresenceEntry>; listeners: Listeners<RpcStub<PresenceListener>> }>();
 
-  const reach = (accountId: string, id: unknown) => store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, String(id));
+  /** Whoever was let in to build only uses the apps until they have proven what that takes. */
+  function reach(accountId: string, id: unknown): Row | undefined {
+    const row = store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, String(id));
+    return row?.role === "build" && !proven(accountId, row.id, "build") ? { ...row, role: "use" } : row;
+  }
+  /** Null for who isn't let in, or not yet. */
+  function accessOf(accountId: string, id: string): WorkspaceRole | null {
+    const row = reach(accountId, id);
+    return row && proven(accountId, id, "use") ? (row.role ?? "build") : null;
+  }
   function find(accountId: string, id: unknown): Row {
     const row = reach(accountId, id);
     if (row) return row;
@@ -101,7 +112,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
   function endVisit(id: string, accountId: string, row: Row | undefined) {
     const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
     listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
-    visits.get(`${id}/${accountId}`)?.abort(new Refusal("Your access to this workspace has changed."));
+    visits.get(`${id}/${accountId}`)?.stop.abort(new Refusal("Your access to this workspace has changed."));
     visits.delete(`${id}/${accountId}`);
   }
   /** These people have another role now, or none. */
@@ -116,20 +127,20 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
   return {
     sharing,
     changed,
-    /** Whoever it concerns has to open the workspace anew, whatever they follow there and whoever works for them. */
-    reopen(concerns: Concerns) {
-      endWork(concerns);
-      for (const key of visits.keys()) {
+    /** Whoever may do more or less than before has to open the workspace anew, and what agents may no longer do for them ends. */
+    review() {
+      endWork((id, accountId) => accessOf(accountId, id) !== "build");
+      for (const [key, { access }] of visits) {
         const [id, accountId] = key.split("/") as [string, string];
-        if (concerns(id, accountId)) endVisit(id, accountId, undefined);
+        if (accessOf(accountId, id) !== access) endVisit(id, accountId, undefined);
       }
     },
     /** The session for what lasts only as long as the person's present role in the workspace. */
     visit(session: Session, id: string): Session {
       const key = `${id}/${session.accountId}`;
-      const visit = visits.get(key) ?? new AbortController();
+      const visit = visits.get(key) ?? { stop: new AbortController(), access: accessOf(session.accountId, id) };
       visits.set(key, visit);
-      return { ...session, signal: AbortSignal.any([session.signal, visit.signal]) };
+      return { ...session, signal: AbortSignal.any([session.signal, visit.stop.signal]) };
     },
     create(accountId: string): string {
       const id = randomBytes(32).toString("hex");

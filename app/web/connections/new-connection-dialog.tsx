@@ -50,6 +50,10 @@ const models = defineAnswer(async (api: AccountStub) => withAgentDisplayNames(aw
   what: "AI models",
   freshFor: 0,
 });
+const members = defineAnswer(async (workspace: ReturnType<Props["getWorkspace"]>) => (await workspace).listCollaborators(), {
+  what: "who shares the workspace",
+  freshFor: 0,
+});
 const NONE: never[] = [];
 
 /** Makes one connection of a workspace. Show it for as long as it is needed. */
@@ -166,7 +170,10 @@ export function NewConnectionDialog(props: Props) {
             <ArrowLeft /> All connection types
           </Button>
           {chosen.kind === "resource" ? (
-            resource.form
+            <>
+              {resource.form}
+              {chosen.resource.auth?.method !== "none" && <AccountsNeeded getWorkspace={props.getWorkspace} />}
+            </>
           ) : chosen.kind === "ai-model" ? (
             <FormSection label="Model" description="Choose the model this connection can use.">
               <Select
@@ -191,6 +198,21 @@ const FAILURES = {
   "agent-spawner": { title: "Failed to create agent spawner connection", log: "Failed to create agent spawner gatekeeper:" },
   resource: { title: "Failed to create connection", log: "Failed to create resource gatekeeper:" },
 };
+
+/** Says that others will be asked to show that they may see it, too. */
+function AccountsNeeded({ getWorkspace }: Pick<Props, "getWorkspace">) {
+  const { currentUser } = useAuthenticatedApi();
+  const [workspace] = useState(getWorkspace);
+  const { value: people = NONE } = useAnswer(members, workspace);
+  const others = people.filter(({ profile }) => profile.id !== currentUser?.id).length;
+  if (!others) return null;
+  return (
+    <p className="text-small text-ink-soft">
+      {others === 1 ? "1 other person" : `${others} other people`} in this workspace will need an account of their own that can
+      open it, as soon as an accepted app uses it.
+    </p>
+  );
+}
 
 /** Whose account reaches a resource, and which one of its kind the person picks on the service's own page. */
 function useResourceForm(

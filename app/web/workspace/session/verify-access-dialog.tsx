@@ -41,6 +41,7 @@ export function VerifyAccessDialog({
     account?.credentialsValid ? [{ gatekeeperId, accountId: account.id }] : [],
   );
   const again = needs.some(({ failure }) => failure);
+  const toBuild = needs.some((need) => need.toBuild);
   const opening = useVendorPages(api, accounts, services);
   return (
     <Dialog
@@ -53,11 +54,13 @@ export function VerifyAccessDialog({
       description={
         again
           ? "We couldn’t confirm your access to everything this workspace has read. Re-authenticate the account below, or choose a different one, then try again."
-          : "Before opening this workspace, confirm that your own accounts can access the connected data it uses."
+          : toBuild
+            ? "A chat here has read connected data. To go on building, confirm that your own accounts can access it, too."
+            : "Before opening this workspace, confirm that your own accounts can access the connected data it uses."
       }
       footer={
         <>
-          <Button onClick={onCancel}>Cancel</Button>
+          <Button onClick={onCancel}>{toBuild ? "Only use the apps" : "Cancel"}</Button>
           <Button variant="primary" disabled={!ready || !known || choices.length < needs.length} onClick={() => resolve(choices)}>
             {again ? "Verify again" : "Verify and open"}
           </Button>

@@ -131,7 +131,9 @@ export class WorkspaceSession {
       this.#shareKey = null;
       this.#wasOpen = true;
       this.#pause = FIRST_PAUSE;
-      this.#show({ error: null, connectionLost: false });
+      // What was asked for may no longer be needed.
+      this.#rejectConfig = null;
+      this.#show({ error: null, connectionLost: false, observerConfig: null });
     };
     const failed = (reason: unknown) => {
       if (cancelled) return;

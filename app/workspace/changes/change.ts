@@ -51,3 +51,8 @@ export function movedPath(path: string, { from, to }: { from: string; to: string
   if (path === from) return to;
   return path.startsWith(`${from}/`) ? to + path.slice(from.length) : path;
 }
+/** Whether one of the things that were there has this name, once folders were moved. */
+export function isTakenAfter(steps: readonly { from: string; to: string }[], name: string, there: Pick<Set<string>, "has">) {
+  const before = steps.reduceRight((path, { from, to }) => movedPath(path, { from: to, to: from }), name);
+  return there.has(before) && steps.reduce(movedPath, before) === name;
+}

@@ -1,6 +1,6 @@
 /** What happened in a folder between two snapshots: what was changed, added and removed, and what only got another name. */
 import { comparePaths } from "../files/walk.ts";
-import { type Content, movedPath, sameContent } from "./change.ts";
+import { type Content, isTakenAfter, movedPath, sameContent } from "./change.ts";
 import type { Written } from "./command-activity.ts";
 import { contentOf, type FolderSnapshot, type Item, identityOf, isKnown, modeOf } from "./snapshot.ts";
 
@@ -187,11 +187,8 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   const places = new Map<string, string>();
   for (const [path, item] of now.items) if (isFolder(item)) places.set(identityOf(item) ?? "", path);
   places.delete("");
-  const targets = new Set(places.values());
-  let names = new Set<string>();
   let left: Step[] = [];
   for (const [path, item] of earlier.items) {
-    if (isFolder(item) || targets.has(path)) names.add(path);
     if (!isFolder(item) || !path) continue;
     const to = places.get(identityOf(item) ?? "");
     if (to && to !== path && isKnown(now, path) && isKnown(earlier, to)) left.push({ from: path, to });
@@ -203,12 +200,18 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   const asideFrom = new Map<string, string>();
   function take(step: Step) {
     steps.push(step);
-    names = new Set([...names].map((name) => movedPath(name, step)));
     left = left.map(({ from, to }) => ({ from: movedPath(from, step), to })).filter(({ from, to }) => from !== to);
   }
   while (left.length > 0) {
     const isInner = (path: string) => left.some(({ from }) => path.startsWith(`${from}/`));
-    const next = left.find(({ from, to }) => !names.has(to) && !isInner(from));
+    // The folder that it goes into has to be in its place by then.
+    const isEarly = ({ from, to }: Step) =>
+      left.some(
+        (other) =>
+          other.from !== from && (to.startsWith(`${other.from}/`) || to.startsWith(`${other.to}/`)) && !isInner(other.from),
+      );
+    const isReady = (step: Step) => !isInner(step.from) && !isEarly(step);
+    const next = left.find((step) => !isTakenAfter(steps, step.to, earlier.items) && isReady(step));
     if (next && !isTaken(next.to, steps)) {
       const there = now.items.get(next.to)!;
       const from = asideFrom.get(next.from) ?? next.from;
@@ -217,10 +220,11 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
       continue;
     }
     // Where something else was removed to make room, only the files are followed.
-    const isStuck = (step: Step) => step === next || (!isInner(step.from) && !left.some(({ from }) => from === step.to));
+    const isStuck = (step: Step) => step === next || (isReady(step) && !left.some(({ from }) => from === step.to));
     if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
     else {
-      const { from } = left.find((step) => !isInner(step.from))!;
+      const isInTheWay = ({ from }: Step) => left.some(({ to }) => to === from || to.startsWith(`${from}/`));
+      const { from } = left.find((step) => !isInner(step.from) && isInTheWay(step))!;
       asideFrom.set(`${from}\0`, from);
       take({ from, to: `${from}\0` });
     }

@@ -82,6 +82,11 @@ test.each<[what: string, commands: string[]]>([
   ["one in place of one that was just made", ["mkdir other", "mv -T site other"]],
   ["one in place of a removed one", ["rmdir site/empty && mv site-new site/empty"]],
   ["the same, one after the other", ["rmdir site/empty", "mv site-new site/empty"]],
+  [
+    "one that took the name of a removed file, in one of two that were swapped",
+    ["rm site/drafts/a.txt && mv site t && mv site-new site && mv t site-new && mv more site-new/drafts/a.txt"],
+  ],
+  ["the same, in the other one", ["rm site-new/d.txt && mv site t && mv site-new site && mv t site-new && mv more site/d.txt"]],
   ["one that took a file's name", ["rm site/drafts/a.txt && mv site-new site/drafts/a.txt"]],
   [
     "a file that took the name of one with others in it",
@@ -101,7 +106,9 @@ test.each<[what: string, commands: string[]]>([
   ["an empty one alone", ["rmdir site/empty"]],
   ["permissions", ["chmod go-rwx site-new site-new/b.jpg", "mv site-new/b.jpg c.jpg"]],
 ])("folders have their names, permissions and all that lies in them again after an undo: %s", async (_, commands) => {
-  put("site/photos/a.jpg site/drafts/a.txt site/node_modules/a.js site-new/b.jpg site-new/node_modules/b.js");
+  put(
+    "site/photos/a.jpg site/drafts/a.txt site/node_modules/a.js site-new/b.jpg site-new/node_modules/b.js more/c.txt site-new/d.txt",
+  );
   mkdirSync(join(dir, "site/empty"));
   execFileSync("chmod", ["700", join(dir, "site/drafts")]);
   const before = everything();

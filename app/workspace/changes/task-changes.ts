@@ -1,5 +1,15 @@
 /** What one task changed in one folder and nobody has decided on yet, and how further changes join it. */
-import { type Change, type Content, fileIn, hasNewMode, isCopied, isFolderMark, movedPath, sameContent } from "./change.ts";
+import {
+  type Change,
+  type Content,
+  fileIn,
+  hasNewMode,
+  isCopied,
+  isFolderMark,
+  isTakenAfter,
+  movedPath,
+  sameContent,
+} from "./change.ts";
 import type { Difference, FolderChange, Step } from "./compare.ts";
 import type { HasCopy } from "./copies.ts";
 
@@ -171,8 +181,7 @@ export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: 
       known = foldersAbove(changes.flatMap(([path, { from }]) => (from === undefined ? path : [path, from])));
       for (const path of files) known.add(path);
     }
-    const before = steps.reduceRight((path, { from, to }) => movedPath(path, { from: to, to: from }), name);
-    return known.has(before) && steps.reduce(movedPath, before) === name;
+    return isTakenAfter(steps, name, known);
   };
 }
 

@@ -16,7 +16,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newAccount } from "./accounts.ts";
 import { launch, newHome, type Running, until } from "./launch.ts";
-import { type ModelServer, startModelServer } from "./model-server.ts";
+import { type ModelRequest, type ModelServer, startModelServer } from "./model-server.ts";
 import { engineOf, openTask } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -70,6 +70,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { calls: [{ name: "write", args: { filePath: join(dir, "parts/button/index.js"), content: "new" } }] },
     // Neither is asked about.
     { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
+    { calls: [{ name: "read", args: { filePath: join(dir, "dog.png") } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "dog.png"), content: "x" } }] },
     { text: "Done." },
   );
@@ -115,31 +116,40 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 
-test("the agent writes no whole file over what the person saved since it read that", async () => {
+test("the agent writes no whole file over what the person saved since it read that, or since a command showed it", async () => {
   const file = join(dir, "page.html");
   writeFileSync(file, "<h1>one</h1>");
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { say } = await openTask(engineOf(app), dir);
   const read = { calls: [{ name: "read", args: { filePath: file } }] };
   const write = (content: string) => ({ calls: [{ name: "write", args: { filePath: file, content } }] });
-  const results: string[] = [];
+  const refusals: string[] = [];
+  const writeOverSaved = (saved: string) => () => {
+    writeFileSync(file, saved);
+    return write("<h1>of the agent</h1>");
+  };
+  const readAfterRefusal = ({ results: [refusal] }: ModelRequest) => {
+    refusals.push(refusal!, readFileSync(file, "utf8"));
+    return read;
+  };
   model.say(
-    read,
+    { calls: [{ name: "bash", args: { command: "cat page.html", description: "Looks" } }] },
+    writeOverSaved("<h1>of the person</h1>"),
+    readAfterRefusal,
     write("<h1>two</h1>"),
-    () => {
-      writeFileSync(file, "<h1>of the person</h1>");
-      return write("<h1>three</h1>");
-    },
-    ({ results: [refusal] }) => {
-      results.push(refusal!, readFileSync(file, "utf8"));
-      return read;
-    },
+    writeOverSaved("<h1>of the person again</h1>"),
+    readAfterRefusal,
     write("<h1>of the person, three</h1>"),
     { text: "Done." },
   );
   await say("Change the heading.");
   await until(async () => expect(readFileSync(file, "utf8")).toBe("<h1>of the person, three</h1>"), 30_000);
-  expect(results).toEqual([expect.stringContaining("This file changed since you last read it."), "<h1>of the person</h1>"]);
+  expect(refusals).toEqual([
+    expect.stringContaining("You haven't read this file yet."),
+    "<h1>of the person</h1>",
+    expect.stringContaining("This file changed since you last read it."),
+    "<h1>of the person again</h1>",
+  ]);
 });
 
 test("the agent asks before it replaces what is too large for a copy", async () => {

@@ -4,25 +4,33 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createSeenFiles } from "./seen-files.ts";
 
-test("a whole new text takes the place of nothing that changed since its agent read it, also after a restart", async () => {
+test("a whole new text takes the place of nothing that its agent has not read as it is now, also after a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-seen-"));
-  const [kept, file] = [join(folder, "seen.json"), join(folder, "a.txt")];
-  const call = (id: string, permission: string, input = {}) => ({
+  const kept = join(folder, "seen.json");
+  const call = (id: string, filePath: string, input = {}) => ({
     session: "one",
     id,
-    permission,
+    permission: "content" in input || "newString" in input ? "edit" : "read",
     folder,
-    input: { filePath: "a.txt", ...input },
+    input: { filePath, ...input },
   });
-  writeFileSync(file, "first");
+  const write = (filePath: string) => call("w", filePath, { content: "mine" });
+  writeFileSync(join(folder, "a.txt"), "first");
   const before = createSeenFiles(kept);
-  expect(before.problemWith(call("1", "read"))).toBeNull();
+  expect(before.problemWith(write("new.txt"))).toBeNull();
+  // A command may have shown it, but nobody knows as of when.
+  expect(before.problemWith(write("a.txt"))).toContain("Read it from its beginning first");
+  expect(before.problemWith(call("1", "a.txt"))).toBeNull();
   before.ended("1", true);
+  expect(before.problemWith(call("2", "b.txt", { oldString: "", newString: "made" }))).toBeNull();
+  writeFileSync(join(folder, "b.txt"), "made");
+  before.ended("2", true);
   await vi.waitFor(() => expect(existsSync(kept)).toBe(true));
 
   const after = createSeenFiles(kept);
-  const write = call("2", "edit", { content: "mine" });
-  expect(after.problemWith(write)).toBeNull();
-  writeFileSync(file, "first, and the person's");
-  expect(after.problemWith(write)).toContain("Read it again");
+  for (const path of ["a.txt", "b.txt"]) {
+    expect(after.problemWith(write(path))).toBeNull();
+    writeFileSync(join(folder, path), "the person's, and longer");
+    expect(after.problemWith(write(path))).toContain("Read it again");
+  }
 });

@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import { JsonFile } from "../../common/json-file.ts";
 
+const UNREAD = "You haven't read this file yet. Read it from its beginning first, and keep what you weren't asked to change.";
 const CHANGED = "This file changed since you last read it. Read it again from its beginning, and keep what is new in it.";
 
 /** Tells one state of a file from the next; null when there is none. */
@@ -48,7 +49,7 @@ export function createSeenFiles(path: string) {
       if (tool === "read" && Number(offset ?? 0) > 1) return null;
       const file = resolve(folder, filePath);
       const [name, before] = [`${session} ${file}`, stampOf(file)];
-      if (tool === "write" && before !== null && known.has(name) && known.get(name) !== before) return CHANGED;
+      if (tool === "write" && before !== null && known.get(name) !== before) return known.has(name) ? CHANGED : UNREAD;
       calls.set(id, { tool, file, name, before });
       return null;
     },
@@ -56,11 +57,12 @@ export function createSeenFiles(path: string) {
     ended(id: string, isDone: boolean) {
       const call = calls.get(id);
       calls.delete(id);
-      if (!call || !isDone) return;
+      if (!call) return;
       const { tool, file, name, before } = call;
+      // What can't be read may be replaced as well.
       if (tool === "read") remember(name, before);
       // An edit shows only the lines around it, so what else was changed before it stays unknown.
-      else if (tool === "write" || known.get(name) === before) remember(name, stampOf(file));
+      else if (isDone && (tool === "write" || (known.get(name) ?? null) === before)) remember(name, stampOf(file));
     },
   };
 }

@@ -117,8 +117,10 @@ export async function putBack(
 
   async function alone([path]: readonly string[]) {
     const change = given.get(path!)!;
-    const { failed, mode } = await setContent(dir, path!, { ...change, remove, copies, resuming: changes.undoing });
+    const { failed, mode, wasBack } = await setContent(dir, path!, { ...change, remove, copies, resuming: changes.undoing });
     settle(path!, change, failed, mode);
+    // Whoever removed or renamed it meanwhile wants no second one.
+    if (wasBack && !isRedo && !changes.undoing) changes.undone.delete(path!);
   }
 
   /** Files that took each other's names: either all of them get their old ones again, or none does. */

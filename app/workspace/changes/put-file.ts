@@ -28,18 +28,18 @@ type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
 
 /**
  * Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until then: where that
- * was done already, or begun, only the change still knows them.
+ * was done already, or begun, only the change still knows them. `wasBack`: there was nothing to do.
  */
 export async function setContent(
   dir: string,
   path: string,
   { before, after, mode = 0o644, newMode, remove, copies, resuming }: Wanted,
-): Promise<{ failed: Failure; mode?: number }> {
+): Promise<{ failed: Failure; mode?: number; wasBack?: boolean }> {
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
   if (asGoodAs(content, before)) {
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
-    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
+    return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode, wasBack: !isAsLeft };
   }
   if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;

@@ -7,8 +7,8 @@ import type { Content } from "./change.ts";
 
 /** The content of a larger file is not kept. */
 const MAX_TRACKED_BYTES = 512 * 1024;
-const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 5_000 };
-const PATIENCE = 12;
+/** So few files take long only on a busy computer: to lose sight of some would be to lose what a task did there. */
+const LIMITS = { files: 5_000, bytes: 60 * 1024 * 1024, ms: 60_000 };
 const FILES_AT_ONCE = 128;
 /** The coarsest clock of a disk: a file written this shortly before it was read may change again without showing it. */
 const CLOCK_STEP_MS = 2_000;
@@ -90,8 +90,7 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
 
   const named = [...first];
   await look(named, missing);
-  // What was seen whole before only takes longer on a busy computer: to lose sight of it would be to lose what a task did there.
-  const walk = walkFolder(root, reuse && !reuse.truncated ? limits.ms * PATIENCE : limits.ms);
+  const walk = walkFolder(root, limits.ms);
   const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - items.size) : 0);
   for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
     await look(batch.filter((path) => !SAVE_IN_PROGRESS.test(path) && !items.has(path)));

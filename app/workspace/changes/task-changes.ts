@@ -262,9 +262,12 @@ export function rowsOf(entries: Changes): string[] {
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
 }
 
-/** What is as it was before the task, whoever saw to that, is no change any more. True when there was such a file. */
+/**
+ * What is as it was before the task, whoever saw to that, is no change any more. Only what an undo did that was cut off has a way
+ * back. True when there was such a file.
+ */
 export function settleUndone(
-  { entries, undone }: TaskChanges,
+  { entries, undone, undoing }: TaskChanges,
   now: ReadonlyMap<string, { content: Content | null; mode?: number }>,
 ): boolean {
   const targets = new Map([...entries].map(([path, { from }]) => [from, path]));
@@ -278,7 +281,8 @@ export function settleUndone(
   const done = [...entries].filter(([path, { from }]) => isBack(path) && isBack(from) && isBack(targets.get(path)));
   for (const [path, { before, after, mode, newMode }] of done) {
     const from = targets.get(path);
-    undone.set(path, { before: after, after: before, mode: newMode, newMode: mode, ...(from !== undefined && { from }) });
+    if (undoing)
+      undone.set(path, { before: after, after: before, mode: newMode, newMode: mode, ...(from !== undefined && { from }) });
     entries.delete(path);
   }
   return done.length > 0;

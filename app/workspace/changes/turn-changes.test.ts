@@ -11,7 +11,8 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { comparePaths } from "../files/walk.ts";
 import { backups, base, dir, everything, listed, put, remove, restart, text, tool, tracker, trashed, turn } from "./fixture.ts";
 
 beforeEach(() => {
@@ -121,11 +122,28 @@ test("what somebody wrote after an undo stays when that is taken back", async ()
   await tracker.reject("ses_1", dir, null);
   put("a.txt", "mine");
   const error = "This file changed after it was put back, so it was left as it is.";
-  expect(await tracker.restore("ses_1", dir)).toMatchObject([
+  const results = await tracker.restore("ses_1", dir);
+  expect(results.sort((a, b) => comparePaths(a.path, b.path))).toMatchObject([
     { path: "a.txt", error },
     { path: "b.txt", ok: true },
   ]);
   expect(everything()).toEqual({ "a.txt": "mine" });
+});
+
+test("what somebody renamed after the task is not told as put back, nor made a second time", async () => {
+  for (const isListedBetween of [false, true]) {
+    await turn(() => {
+      put("a.txt", "task");
+      put("new.txt", "task");
+    });
+    renameSync(join(dir, "new.txt"), join(dir, "mine.txt"));
+    if (isListedBetween) expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [{ path: "a.txt" }], putBack: 0 });
+    expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+    expect(await tracker.list("ses_1", dir)).toMatchObject({ changes: [], putBack: 1 });
+    await tracker.restore("ses_1", dir);
+    expect(everything()).toEqual({ "a.txt": "task", "b.txt": "\uFEFFb\r\n", "mine.txt": "task" });
+    await tracker.reject("ses_1", dir, null);
+  }
 });
 
 test("changes add up over turns, and one that is taken back drops out", async () => {
@@ -465,6 +483,13 @@ test("what changed around a crash while no tool worked may be the person's, and 
   const left = (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok);
   expect(left).toMatchObject([{ path: "letter.txt", shared: true, unfollowed: true }]);
   expect(text("a.txt")).toBe("one\ntwo\n");
+});
+
+test("a folder that a busy computer takes long to read is not told to be too large", async () => {
+  let time = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (time += 4_000));
+  await turn(() => put("a.txt", "task")).finally(() => clock.mockRestore());
+  expect(await tracker.list("ses_1", dir)).toMatchObject({ truncated: false, changes: [{ path: "a.txt" }] });
 });
 
 test("a folder that is away when a turn begins or ends does not count as empty", async () => {

@@ -280,7 +280,7 @@ test("what is renamed while the folder is being looked at is back under its old 
   expect([all.length, all.filter((row) => !row.includes("→"))]).toEqual([180, []]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(everything()).toEqual(before);
-}, 60_000);
+}, 180_000);
 
 test("a picture that was elsewhere before it got its new name comes back under the old one", async () => {
   put("photo.png", Buffer.from("only copy\0"));

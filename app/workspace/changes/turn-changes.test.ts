@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  cpSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -14,6 +15,7 @@ import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { comparePaths } from "../files/walk.ts";
 import { backups, base, dir, everything, listed, put, remove, restart, text, tool, tracker, trashed, turn } from "./fixture.ts";
+import { ChangeTracker } from "./turn-changes.ts";
 
 beforeEach(() => {
   put("a.txt", "one\ntwo\n");
@@ -471,6 +473,32 @@ test("after a crash in the middle of a command, all that it did is there to put 
   expect(await listed()).toEqual(["modified a.txt", "deleted b.txt", "added new/c.txt"]);
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(everything()).toEqual(before);
+});
+
+test("whenever a run is cut off while it looks at what a command did, the next one knows all of that", async () => {
+  await tracker.begin("ses_1", dir);
+  const copies: string[] = [];
+  await tool(async () => {
+    put("a.txt", "changed");
+    renameSync(join(dir, "b.txt"), join(dir, "c.txt"));
+    let isOver = false;
+    const looked = tracker.refresh("ses_1").finally(() => (isOver = true));
+    while (!isOver) {
+      const copy = join(base, `copy ${copies.length}`);
+      cpSync(backups, copy, { recursive: true, preserveTimestamps: true });
+      copies.push(copy);
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+    await looked;
+  });
+  for (const copy of copies) {
+    const next = new ChangeTracker(copy);
+    const { changes } = await next.list("ses_1", dir);
+    expect(changes.map(({ path, from }) => [path, from])).toEqual([
+      ["a.txt", undefined],
+      ["c.txt", "b.txt"],
+    ]);
+  }
 });
 
 test("what changed around a crash while no tool worked may be the person's, and so may all that came later", async () => {

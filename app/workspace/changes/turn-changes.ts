@@ -480,8 +480,9 @@ export class ChangeTracker {
       watch.seen = now;
     }
     watch.countsWrites ??= await countsWrites(dir);
-    await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     const changed = await this.#settle(watch, began);
+    // Last: a run that is cut off before it finds the same again, where one that is cut off in between would lose it.
+    await watch.journal.follow(watch.seen!, [...watch.tasks], this.#writings);
     this.#lookAgain(watch, unsettled, Date.now() - began);
     return changed;
   }

@@ -1,9 +1,15 @@
+import { stat } from "node:fs/promises";
 import type { ChangeTracker } from "../workspace/changes/turn-changes.ts";
 import { approvedFolder, noFolder } from "./approved-folder.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
 const notARequest = { ok: false, error: "That is not a request about a task’s changes." } as const;
+/** Nothing is concluded from a folder that is away, such as one on a drive that is not connected. */
+const folderAway = {
+  ok: false,
+  error: "This task’s folder isn’t where it was. Its changes are here again once it is back.",
+} as const;
 const MOST_PATHS = 500;
 const LONGEST_PATH = 999;
 
@@ -18,34 +24,35 @@ function readPaths(paths: unknown): string[] | null | undefined {
 }
 
 export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellServices) {
-  function changeRequest(request: {
+  async function changeRequest(request: {
     dir?: unknown;
     sessionId?: unknown;
     paths?: unknown;
-  }): ChangeRequest | typeof noFolder | typeof notARequest {
+  }): Promise<ChangeRequest | typeof noFolder | typeof notARequest | typeof folderAway> {
     const dir = approvedFolder(services, request.dir);
     const task = request.sessionId;
     const paths = readPaths(request.paths);
     if (!dir || !services.workspace) return noFolder;
     if (typeof task !== "string" || !/^[\w-]{1,100}$/.test(task) || paths === undefined) return notARequest;
+    if (!(await stat(dir).catch(() => null))?.isDirectory()) return folderAway;
     return { ok: true, changes: services.workspace.changes, dir, task, paths };
   }
 
   handleFromStudio("local:changes-list", async (_message, payload) => {
-    const request = changeRequest(payload);
+    const request = await changeRequest(payload);
     return request.ok ? { ok: true as const, ...(await request.changes.list(request.task, request.dir)) } : request;
   });
-  handleFromStudio("local:changes-accept", (_message, payload) => {
-    const request = changeRequest(payload);
+  handleFromStudio("local:changes-accept", async (_message, payload) => {
+    const request = await changeRequest(payload);
     return request.ok ? request.changes.accept(request.task, request.dir, request.paths) : request;
   });
   handleFromStudio("local:changes-reject", async (_message, payload) => {
-    const request = changeRequest(payload);
+    const request = await changeRequest(payload);
     if (!request.ok) return request;
     return { ok: true as const, results: await request.changes.reject(request.task, request.dir, request.paths) };
   });
   handleFromStudio("local:changes-restore", async (_message, payload) => {
-    const request = changeRequest(payload);
+    const request = await changeRequest(payload);
     if (!request.ok) return request;
     return { ok: true as const, results: await request.changes.restore(request.task, request.dir) };
   });

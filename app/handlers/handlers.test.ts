@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -59,6 +59,14 @@ describe("files and changes", () => {
   ])("accepts %s for %j", async (_name, request, paths) => {
     expect(await ask("local:changes-accept", { dir, sessionId: "ses_1-a", ...request })).toEqual({ ok: true });
     expect(accept).toHaveBeenCalledWith("ses_1-a", dir, paths);
+  });
+
+  test("a folder that is away has neither lost nor undone its changes", async () => {
+    renameSync(dir, `${dir}-away`);
+    for (const about of ["list", "accept", "reject", "restore"])
+      expect(await ask(`local:changes-${about}`, { dir, sessionId: "ses_1" })).toMatchObject({ ok: false });
+    renameSync(`${dir}-away`, dir);
+    expect(accept).not.toHaveBeenCalled();
   });
 
   test.each([

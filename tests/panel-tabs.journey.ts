@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import { newPerson, signIn } from "./accounts.ts";
@@ -92,6 +92,34 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await page.getByText("edited since").waitFor();
   await page.getByRole("alert").getByRole("button", { name: "Dismiss" }).click();
   expect(await page.getByText(/^notes\.txt: ./).count()).toBe(0);
+});
+
+test("the files that are shown follow what a command does, beside the chat and in the side panel", async () => {
+  const { page } = app;
+  const row = (name: string) => page.locator(`[data-path="${name}"]:visible`);
+  const editor = page.locator(".cm-content:visible");
+  writeFileSync(file("bread.csv"), "rye,4.2\n");
+  const task = await newTask();
+  await show(task.id, "Files");
+  await row("bread.csv").click();
+  await until(async () => expect(await editor.innerText()).toContain("rye,4.2"));
+  model.say(bash("sed -i s/4.2/9.9/ bread.csv; mkdir -p lists; echo rye > lists/rye.txt"), { text: "Done." });
+  await task.say("Raise the price.");
+  await task.allow();
+  await until(async () => expect(await editor.innerText()).toContain("rye,9.9"), 20_000);
+  await row("lists").waitFor();
+
+  await page.keyboard.press("Control+Shift+Backslash");
+  await page.getByRole("region", { name: "Side panel" }).getByRole("button", { name: "Files", exact: true }).click();
+  await row("lists").waitFor();
+  model.say(bash("sed -i s/9.9/5.1/ bread.csv; rm -r lists"), { text: "Done." });
+  await task.say("Lower it.");
+  await task.allow();
+  await row("lists").waitFor({ state: "detached" });
+  await until(async () => expect(await editor.innerText()).toContain("rye,5.1"));
+  const other = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Cakes"))) as string;
+  await page.getByRole("region", { name: "Side panel" }).getByText(basename(other), { exact: true }).waitFor();
+  await row("bread.csv").waitFor({ state: "detached" });
 });
 
 test("what another program saved while a command worked is left, and the person chooses what to undo too", async () => {

@@ -1,6 +1,6 @@
 /** One file as people look at it, when it is no text to edit. */
 
-import { lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { lazy, type ReactNode, Suspense, useEffect, useMemo, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { fromBase64 } from "../foundation/base64.ts";
@@ -12,8 +12,10 @@ const PdfPreview = lazy(() => import("./pdf-preview.tsx"));
 
 type Place = { files: FilesBridge; folder: string; path: string };
 
-/** `text` is given for what was read as text. */
-export function LocalFilePreview({ kind, text, ...place }: Place & { kind: FileKind; text?: string }) {
+/** `text` is given for what was read as text; anything else is read here, again with each `refreshKey`. */
+type Shown = { kind: FileKind; text?: string; refreshKey?: unknown; onShowApp?: () => void };
+
+export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }: Place & Shown) {
   const name = baseName(place.path);
   if (kind === "markdown") {
     return (
@@ -23,44 +25,59 @@ export function LocalFilePreview({ kind, text, ...place }: Place & { kind: FileK
     );
   }
   if (kind === "html") {
-    // Without any permission: no script of the page runs, and it leads nowhere.
     return (
-      <iframe sandbox="" srcDoc={text} title={`Preview of ${name}`} className="block size-full" style={{ background: "#fff" }} />
+      <div className="flex h-full flex-col">
+        <p className="flex flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-1 pl-3 text-small text-ink-soft">
+          <span className="py-1">Shown without its styles and scripts.</span>
+          {onShowApp && (
+            <Button size="small" variant="quiet" onClick={onShowApp}>
+              See it in Preview
+            </Button>
+          )}
+        </p>
+        {/* Without any permission: no script of the page runs, and it leads nowhere. */}
+        <iframe
+          sandbox=""
+          srcDoc={text}
+          title={`Preview of ${name}`}
+          className="block min-h-0 w-full flex-1"
+          style={{ background: "#fff" }}
+        />
+      </div>
     );
   }
   if (kind === "svg" && text !== undefined)
     return <ImagePreview source={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`} path={place.path} />;
   if (kind === "external") return <ExternalFileNotice {...place} />;
-  return <PreviewOfBytes key={place.path} {...place} isPdf={kind === "pdf"} />;
+  return <PreviewOfBytes key={place.path} {...place} isPdf={kind === "pdf"} refreshKey={refreshKey} />;
 }
 
-function PreviewOfBytes({ isPdf, ...place }: Place & { isPdf: boolean }) {
+type PreviewAnswer = Awaited<ReturnType<NonNullable<FilesBridge["preview"]>>>;
+const failed = (error: string) => ({ ok: false as const, error });
+
+function PreviewOfBytes({ isPdf, refreshKey, ...place }: Place & { isPdf: boolean; refreshKey: unknown }) {
   const { files, folder, path } = place;
-  const [shown, setShown] = useState<{ source: string } | { bytes: Uint8Array } | { error: string } | null>(null);
+  const [answer, setAnswer] = useState<PreviewAnswer | null>(null);
+  const bytes = useMemo(() => (isPdf && answer?.ok ? fromBase64(answer.base64) : null), [isPdf, answer]);
   useEffect(() => {
     if (!files.preview) return;
     let current = true;
-    files.preview(folder, path).then(
-      (answer) => {
-        if (!current) return;
-        if (!answer.ok) return setShown({ error: answer.error });
-        if (!isPdf) return setShown({ source: `data:${answer.mime};base64,${answer.base64}` });
-        setShown({ bytes: fromBase64(answer.base64) });
-      },
-      (error) => current && setShown({ error: failureText(error, "This file could not be read.") }),
-    );
+    // The same file again would be drawn anew, from its first page.
+    const show = (next: PreviewAnswer) =>
+      current && setAnswer((before) => (before?.ok && next.ok && before.base64 === next.base64 ? before : next));
+    files.preview(folder, path).then(show, (error) => show(failed(failureText(error, "This file could not be read."))));
     return () => {
       current = false;
     };
-  }, [files, folder, path, isPdf]);
+  }, [files, folder, path, refreshKey]);
   if (!files.preview) return <ExternalFileNotice {...place} reason="This version of the desktop app cannot show it here." />;
-  if (!shown) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
-  if ("error" in shown) return <ExternalFileNotice {...place} reason={shown.error} />;
-  if ("source" in shown) return <ImagePreview source={shown.source} path={path} />;
-  const failed = () => setShown({ error: "This PDF could not be shown: the file may be damaged or protected." });
+  if (!answer) return <p className="p-4 text-ink-soft">Loading the preview…</p>;
+  if (!answer.ok) return <ExternalFileNotice {...place} reason={answer.error} />;
+  if (!bytes) return <ImagePreview source={`data:${answer.mime};base64,${answer.base64}`} path={path} />;
+  const tellDamaged = () => setAnswer(failed("This PDF could not be shown: the file may be damaged or protected."));
   return (
     <Suspense fallback={<p className="p-4 text-ink-soft">Loading the preview…</p>}>
-      <PdfPreview bytes={shown.bytes} name={baseName(path)} onFailed={failed} />
+      <PdfPreview bytes={bytes} name={baseName(path)} onFailed={tellDamaged} />
     </Suspense>
   );
 }

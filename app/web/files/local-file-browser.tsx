@@ -22,12 +22,14 @@ export type LocalFileBrowserProps = {
   openRequest?: { path: string; nonce: number } | null;
   /** Whether some open file has unsaved edits, at the start and whenever that changes. */
   onDirtyChange?: (dirty: boolean) => void;
+  /** Leads to the folder's app, running. */
+  onShowApp?: () => void;
 };
 type Entry = { path: string; isFolder: boolean };
 type Answer = { ok: true; path?: string } | { ok: false; error?: string };
 
 /** The files of one folder: its tree, a search, and an editor. Give it a key of the folder. */
-export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChange }: LocalFileBrowserProps) {
+export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChange, onShowApp }: LocalFileBrowserProps) {
   const [files] = useState(getLocalFilesBridge);
   const tree = useFolderTree(folder, refreshKey);
   const view = useOpenFiles(folder, files, refreshKey);
@@ -193,7 +195,7 @@ export function LocalFileBrowser({ folder, refreshKey, openRequest, onDirtyChang
             </p>
           )}
         </div>
-        <OpenFileArea view={view} files={files} folder={folder} />
+        <OpenFileArea view={view} files={files} folder={folder} refreshKey={refreshKey} onShowApp={onShowApp} />
       </div>
     </div>
   );

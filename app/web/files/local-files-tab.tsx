@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { ENGINE_START_MESSAGES, getLocalBridge } from "../engine/engine-client.ts";
 import { baseName } from "../engine/paths.ts";
+import { filesVersionOf, useWorkspaceState } from "../engine/use-workspace-state.ts";
 import { Button, Folder } from "../ui/index.ts";
 import { failureText } from "./files-bridge.ts";
 import { LocalFileBrowser } from "./local-file-browser.tsx";
@@ -10,10 +11,12 @@ const FILE_START_MESSAGES: Readonly<Record<string, string>> = {
   auth: "Sign in to Velmo to see the files on this computer.",
 };
 
-/** The files of the folder that the window works in. */
+/** The files of the folder that the window works in: that of the task which was opened last, or one that the person chose since. */
 export function LocalFilesTab() {
   const [bridge] = useState(getLocalBridge);
-  const [folder, setFolder] = useState<string | null>(null);
+  const { state } = useWorkspaceState();
+  const [first, setFirst] = useState<string | null>(null);
+  const folder = state?.folder?.dir ?? first;
   const [known, setKnown] = useState(false);
   const [error, setError] = useState<string | null>(null);
   useEffect(() => {
@@ -24,7 +27,7 @@ export function LocalFilesTab() {
       if (!started.ok) throw new Error(FILE_START_MESSAGES[started.reason] ?? FILE_START_MESSAGES.failed);
       const folders = await bridge.folders();
       if (!current) return;
-      setFolder((chosen) => chosen ?? folders.current);
+      setFirst(folders.current);
       setKnown(true);
     };
     begin().catch((error) => current && setError(failureText(error, FILE_START_MESSAGES.failed!)));
@@ -34,8 +37,7 @@ export function LocalFilesTab() {
   }, [bridge]);
   async function pick() {
     try {
-      const picked = await bridge?.pickFolder();
-      if (picked) setFolder(picked);
+      await bridge?.pickFolder();
     } catch (error) {
       setError(failureText(error, "The folder could not be opened."));
     }
@@ -67,7 +69,7 @@ export function LocalFilesTab() {
         {change}
       </header>
       <div className="min-h-0 flex-1">
-        <LocalFileBrowser key={folder} folder={folder} refreshKey={null} />
+        <LocalFileBrowser key={folder} folder={folder} refreshKey={filesVersionOf(state)} />
       </div>
     </div>
   );

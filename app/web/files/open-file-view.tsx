@@ -11,9 +11,17 @@ import type { FilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile } from "./open-files.ts";
 import type { OpenFilesView } from "./use-open-files.ts";
 
-type Props = { view: OpenFilesView; files: FilesBridge | null; folder: string };
+type Props = {
+  view: OpenFilesView;
+  files: FilesBridge | null;
+  folder: string;
+  /** Each change reads again what is shown. */
+  refreshKey: unknown;
+  /** Leads to the folder's app, running. */
+  onShowApp?: () => void;
+};
 
-export function OpenFileArea({ view, files, folder }: Props) {
+export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Props) {
   const memory = useRef<EditorMemory>(new Map());
   const active = view.files.find(({ path }) => path === view.active);
   const isRendered = active !== undefined && isRenderedFileKind(fileKindOf(active.path));
@@ -25,11 +33,13 @@ export function OpenFileArea({ view, files, folder }: Props) {
     if (!files) return <p className="p-4 text-ink-soft">Files open in the desktop app.</p>;
     if (view.error) return <p className="p-4 text-bad">{view.error}</p>;
     if (outside?.reason) return <ExternalFileNotice files={files} folder={folder} {...outside} />;
-    if (outside) return <LocalFilePreview files={files} folder={folder} {...outside} />;
+    if (outside) return <LocalFilePreview files={files} folder={folder} refreshKey={refreshKey} {...outside} />;
     if (!active) return <p className="grid h-full place-content-center p-4 text-ink-soft">Choose a file to see it here.</p>;
     const { path, draft } = active;
     if (isRendered && !view.asSource.has(path))
-      return <LocalFilePreview files={files} folder={folder} path={path} kind={fileKindOf(path)} text={draft} />;
+      return (
+        <LocalFilePreview files={files} folder={folder} path={path} kind={fileKindOf(path)} text={draft} onShowApp={onShowApp} />
+      );
     return (
       <CodeEditorPane
         key={path}

@@ -4,7 +4,7 @@ import { MIN_CHAT_WIDTH, SIDEBAR_MIN_WIDTH } from "../foundation/layout-sizes.ts
 import { PANEL_MAX_SHARE, PANEL_MIN_WIDTH } from "./workbench/workbench.ts";
 
 /** Below this, a page's words break and its buttons leave. */
-const PAGE_MIN_WIDTH = 470;
+export const PAGE_MIN_WIDTH = 470;
 
 /** `panelWidth` is null while the side panel is closed. */
 type Wishes = { windowWidth: number; sidebarWidth: number; panelWidth: number | null; pageWidth: number };
@@ -43,7 +43,7 @@ function followWish(change: () => void) {
 export const usePageWidth = () => useSyncExternalStore(followWish, () => wanted);
 
 /** For a page that has a panel of its own: the least width of the two together, while it is open. */
-export function useRoomForOwnPanel(open: boolean, width = 660) {
+export function useRoomForOwnPanel(open: boolean, width: number) {
   useLayoutEffect(() => {
     if (!open) return;
     want(width);

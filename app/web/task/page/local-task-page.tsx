@@ -5,13 +5,14 @@ import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-marks.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
-import { useRoomForOwnPanel } from "../../studio/room.ts";
+import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/room.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { IconButton, Laptop, Layers, PanelResizeHandle } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
 import { insertPrompt } from "../insert-prompt.ts";
 import { notifyTaskFinished } from "../notify-finished.ts";
+import { MIN_TASK_PANEL_WIDTH } from "../panel/panel-width.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
 import { useRemotePreviewState } from "../remote-preview.ts";
@@ -49,7 +50,7 @@ export function LocalTaskPage({ id }: { id: string }) {
   usePreviewRestore(id, useRemotePreviewState());
 
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
-  useRoomForOwnPanel(panel.open);
+  useRoomForOwnPanel(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
   const edits = useMemo(() => countEdits(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);

@@ -19,7 +19,19 @@ import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { guardPrivateKey } from "../../foundation/secrets/private-keys.ts";
-import { ArrowUp, Button, FileUp, FolderPlus, IconButton, Info, Menu, MenuItem, Paperclip, Square } from "../../ui/index.ts";
+import {
+  ArrowUp,
+  Button,
+  FileUp,
+  FolderPlus,
+  focusNext,
+  IconButton,
+  Info,
+  Menu,
+  MenuItem,
+  Paperclip,
+  Square,
+} from "../../ui/index.ts";
 import { INSERT_PROMPT_EVENT } from "../insert-prompt.ts";
 
 type Props = {
@@ -53,6 +65,11 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { preparing, ready } = summarizeAttachments(attachments);
   const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready > 0);
 
+  // Whoever opened the task writes on in it, unless they are elsewhere: the link that led here has nothing more to do.
+  useEffect(() => {
+    if (document.activeElement?.matches("a[aria-current=page]")) textBox.current!.focus();
+    else focusNext(textBox.current!);
+  }, []);
   useEffect(() => {
     const insert = (event: Event) => {
       const text: unknown = (event as CustomEvent).detail?.text;
@@ -91,6 +108,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   }
 
   function paste(event: ClipboardEvent) {
+    if (disabled) return;
     const pasted = filesFromClipboard(event.clipboardData);
     const text = event.clipboardData.getData("text/plain");
     if (pasted.length) void tray.addFiles(pasted);
@@ -136,7 +154,9 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
           rows={2}
           style={{ "--least": 2, "--most": 10 } as CSSProperties}
           placeholder={busy ? "Add to the task — Velmo reads it after the current step" : "Message Velmo"}
-          disabled={disabled}
+          // Not "disabled", which would lose the focus.
+          readOnly={disabled}
+          aria-disabled={disabled}
           value={draft}
           onChange={({ target }) => box.write(() => target.value)}
           onPaste={paste}

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { MIN_CHAT_WIDTH, readStoredNumber } from "../../foundation/layout-sizes.ts";
 import { localStore } from "../../foundation/storage.ts";
 
@@ -15,14 +15,15 @@ export const clampTaskPanelWidth = (width: number, row: number) =>
     ? Math.round(Math.min(mostPanelWidth(row), Math.max(MIN_TASK_PANEL_WIDTH, width)))
     : MIN_TASK_PANEL_WIDTH;
 
-const defaultPanelWidth = (row: number) => clampTaskPanelWidth(row * 0.46, row);
+/** Of the row, until the person chooses a width. */
+const USUAL_SHARE = 0.46;
 
 /** The width of a task's side panel, kept on this computer; its members are those of the handle that changes it. */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
   // What the person chose comes back when a window that became too small for it grows again.
-  const [chosen, setChosen] = useState(() => readStoredNumber(TASK_PANEL_WIDTH_KEY) ?? defaultPanelWidth(innerWidth));
+  const [chosen, setChosen] = useState(() => readStoredNumber(TASK_PANEL_WIDTH_KEY));
   const [row, setRow] = useState(innerWidth);
-  const width = clampTaskPanelWidth(chosen, row);
+  const width = clampTaskPanelWidth(chosen ?? row * USUAL_SHARE, row);
   const latest = useRef({ width, rowWidth, rowRight });
   latest.current = { width, rowWidth, rowRight };
 
@@ -47,14 +48,9 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       },
       reset() {
         localStore.remove(TASK_PANEL_WIDTH_KEY);
-        set(defaultPanelWidth(latest.current.rowWidth()));
+        setChosen(null);
       },
     };
   }, []);
-  useEffect(() => {
-    deeds.measure();
-    // Only now is it known how much of the window the page has.
-    if (readStoredNumber(TASK_PANEL_WIDTH_KEY) === null) setChosen(defaultPanelWidth(latest.current.rowWidth()));
-  }, [deeds]);
   return { width, ...deeds };
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import { showsPage } from "../../../bridge/shows-page.ts";
 import { samePath } from "../../engine/paths.ts";
 import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
@@ -12,11 +13,9 @@ export function signOf(entry: ActivityEntry): Sign | null {
   return entry.host ? "command" : "edit";
 }
 
-/** The address of the task's own app while it runs in the window. */
-export function shownApp(state: WorkspaceSnapshot | null, folder: string): string | null {
-  const { status, url } = state?.runner ?? {};
-  return status === "running" && url && samePath(state?.folder?.dir, folder) ? url : null;
-}
+/** Whether the task's own app can be looked at in the window. */
+const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
+  Boolean(state?.runner && showsPage(state.runner) && samePath(state.folder?.dir, folder));
 
 /** Tells each sign of the agent's work in the task; a page that is there already counts when the view appears. */
 export function useSignsOfWork(
@@ -33,8 +32,8 @@ export function useSignsOfWork(
   useEffect(() => {
     if (server) latest.current("preview");
   }, [server]);
-  const running = shownApp(state, folder) !== null;
+  const shown = showsApp(state, folder);
   useEffect(() => {
-    if (running) latest.current("preview");
-  }, [running]);
+    if (shown) latest.current("preview");
+  }, [shown]);
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { PlanItem } from "../../../bridge/records.ts";
 import { samePath } from "../../engine/paths.ts";
+import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { getLocalFilesBridge } from "../../files/files-bridge.ts";
 import { LocalFileBrowser } from "../../files/local-file-browser.tsx";
 import { IconButton, Pin, Switch, TabList, TabPanel, Tabs } from "../../ui/index.ts";
@@ -148,9 +149,10 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           <LocalFileBrowser
             key={folder}
             folder={folder}
-            refreshKey={refreshKey}
+            refreshKey={`${refreshKey} ${filesVersionOf(state)}`}
             openRequest={openRequest}
             onDirtyChange={setDirty}
+            onShowApp={() => choose("preview")}
           />
         </TabPanel>
       )}

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../app/bridge/channels.ts";
@@ -115,17 +115,35 @@ test("what the server refuses stays in the box, and the next try needs no second
   expect(made!.first).toMatchObject({ message: "Shorter", attachments: [{ name: "notes.txt" }] });
 });
 
-test("a request for this computer makes a folder named after it and starts the engine's task there", async () => {
-  model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "list.txt", content: "rye" } }] }, { text: "Done." });
+test("a request for this computer makes a folder named after it, with the files that no message can carry; the person writes on in the task, and sees its page while that is still checked", async () => {
+  const content = "<h1>Our bread</h1><script>bake()</script>";
+  model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "index.html", content } }] }, { text: "Done." });
   await choosePlace("Cloud", "New folder");
+  const price = { name: "prices.pdf", mimeType: "application/pdf", buffer: Buffer.from([37, 80, 68, 70, 0, 255]) };
+  await attach(price);
+  await uploaded().waitFor();
   await box().fill("List our bread: the loaves.");
   await send();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
+  const message = page.getByRole("textbox", { name: "Message" });
+  await until(async () => expect(await message.isEditable()).toBe(true));
+  await page.keyboard.type("And cakes");
+  expect(await message.inputValue()).toBe("And cakes");
   const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
   const { dir } = recent[0]!;
   expect(dir).toMatch(/list-our-bread-the-loaves-\d{4}-\d\d-\d\d-\d{4}$/);
   await until(() => expect(model.work()[0]?.said).toContain("List our bread: the loaves."));
-  await until(() => expect(existsSync(join(dir, "list.txt"))).toBe(true));
+  expect(model.work()[0]!.said).toContain("prices.pdf");
+  expect(readFileSync(join(dir, price.name))).toEqual(price.buffer);
+  await page.getByRole("region", { name: "Sent files" }).getByText(price.name).waitFor();
+  const preview = await page.waitForFunction(
+    () => document.querySelector("[data-preview-surface]")?.closest("[role=tabpanel]")?.textContent,
+    undefined,
+    { timeout: 60_000 },
+  );
+  expect(await preview.jsonValue()).toContain("Checking the page");
+  await page.getByText("Running, with problems").waitFor({ timeout: 30_000 });
+  expect(await page.locator("[data-preview-surface]").isVisible()).toBe(true);
   expect(await newWorkspaces()).toEqual([]);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
 

@@ -122,6 +122,12 @@ export const velmoDesktop = {
         (dir: string, path: string, name: string) => ({ dir, path, name }),
         of<R.Result<{ path: string }>>(),
       ),
+      /** Puts a copy of a file into the folder. */
+      add: request(
+        "local:file-add",
+        (dir: string, name: string, base64: string) => ({ dir, name, base64 }),
+        of<R.Result<{ path: string }>>(),
+      ),
       remove: request("local:file-delete", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       open: request("local:file-open", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       reveal: request("local:file-reveal", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),

@@ -2,6 +2,7 @@ import { shell } from "electron";
 import type { DraftEdit } from "../bridge/records.ts";
 import { isRecord } from "../common/is-record.ts";
 import {
+  addFile,
   deletePath,
   locatePath,
   readPreviewFile,
@@ -60,6 +61,9 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   );
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
     inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),
+  );
+  handleFromStudio("local:file-add", (_message, { dir, name, base64 }) =>
+    inFolder(dir, (folder) => byPerson(folder, [name], () => addFile(folder, name, base64))),
   );
   handleFromStudio("local:file-delete", (_message, { dir, path }) =>
     inFolder(dir, (folder) =>

@@ -2,7 +2,12 @@ import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
 import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
-const TOLD_FAILURES = 3;
+const MOST_NAMED = 3;
+/** What happened to several files alike is told once. */
+function namesOf(files: readonly { name: string }[]) {
+  const names = files.slice(0, MOST_NAMED).map(({ name }) => name);
+  return files.length > MOST_NAMED ? `${names.join(", ")} and ${files.length - MOST_NAMED} more` : names.join(", ");
+}
 
 /** The files that a message will carry: a card for each folder, then a tile for each file. */
 export function AttachmentList({
@@ -50,11 +55,9 @@ export function AttachmentList({
       )}
       {single.length > 0 && failed.length > 0 && (
         <p role="alert" className="px-1 text-small text-bad [overflow-wrap:anywhere]">
-          {failed
-            .slice(0, TOLD_FAILURES)
-            .map(({ name, reason }) => words.failure(name, reason))
+          {[...Map.groupBy(failed, ({ reason }) => reason)]
+            .map(([reason, files]) => words.failure(namesOf(files), reason))
             .join(" ")}
-          {failed.length > TOLD_FAILURES && ` The same goes for ${failed.length - TOLD_FAILURES} more.`}
         </p>
       )}
     </div>

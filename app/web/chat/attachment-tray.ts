@@ -6,8 +6,11 @@ import type { AttachmentReference } from "../../../server-api/index.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 
-/** What a message takes along of a file: where it was uploaded to, or the file itself as a part of the message. */
-export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart };
+/**
+ * What a message takes along of a file: where it was uploaded to, the file itself as a part of the message, or one that goes into
+ * the new task's folder.
+ */
+export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart } | { forFolder: File };
 
 export type Attachment = {
   id: string;

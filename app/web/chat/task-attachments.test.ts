@@ -50,6 +50,21 @@ test("each file is taken or refused by itself", async () => {
   expect(partsOf(box.get().map(({ carried }) => carried)).map(({ type }) => type)).toEqual(["text", "text"]);
 });
 
+test("what no message can carry goes into a new task's folder, but for keys", async () => {
+  const box = createAttachmentTray(taskDestination({ say: () => {}, isNew: true }));
+  void box.addFiles([
+    file("a.pdf", "x", "application/pdf"),
+    file("big.txt", "x".repeat(129 * 1024), "text/plain"),
+    file("notes.md", "hello"),
+    file("server.key", "-----BEGIN PRIVATE KEY-----"),
+  ]);
+  await settled();
+  const inFolder = box.get().flatMap(({ carried }) => (carried && "forFolder" in carried ? [carried.forFolder.name] : []));
+  expect(inFolder).toEqual(["a.pdf", "big.txt"]);
+  expect(partsOf(box.get().map(({ carried }) => carried))).toHaveLength(1);
+  expect(box.get().at(-1)!.error).toBe("server.key holds a private key, so it was not attached.");
+});
+
 test("a folder in which nothing can be attached says why", () => {
   const { box, notices } = boxWith();
   const inside = (path: string, content: string) =>

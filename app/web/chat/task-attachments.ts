@@ -1,5 +1,6 @@
-/** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself. */
+/** Files for a task on this computer: nothing is uploaded, each becomes a part of the message itself, or goes into the folder of a new task. */
 import type { LocalMessagePart } from "../engine/engine-records.ts";
+import { containsPrivateKey } from "../foundation/secrets/private-keys.ts";
 import type { Attachment, Destination, NewAttachment } from "./attachment-tray.ts";
 import { detectMimeType, isTextMime } from "./attachment-types.ts";
 import {
@@ -8,6 +9,7 @@ import {
   intakeFolder,
   MAX_PICTURES_PER_MESSAGE,
   pictureFilePart,
+  privateKeyFileError,
   safeAttachmentName,
   textFilePart,
   UNSUPPORTED_FILE_MESSAGE,
@@ -18,7 +20,13 @@ type Collaborators = {
   /** Told what a folder brings and leaves, and nothing when that is over. */
   say: (notice: string | null) => void;
   prepare?: typeof prepareAttachment;
+  /** The task has no folder yet: what no message can carry goes into the one that it gets. */
+  isNew?: boolean;
 };
+
+const MOST_COPIED_BYTES = 50 * 1024 * 1024;
+/** No key's file is larger. */
+const KEY_FILE_BYTES = 1024 * 1024;
 
 const isPicture = (mimeType: string) => mimeType.startsWith("image/") && mimeType !== "image/svg+xml";
 /** A file as the limits see it. A picture's real size is known only once it is ready. */
@@ -27,7 +35,21 @@ const counted = ({ mimeType, size, state }: Attachment) => {
   return { text, size: text || state === "ready" ? size : 0 };
 };
 
-export function taskDestination({ say, prepare = prepareAttachment }: Collaborators): Destination {
+/** Whether some message can carry it. A picture is made smaller first. */
+const fits = ({ mimeType, size }: Attachment) => isPicture(mimeType) || attachmentSizeError(mimeType, size) === null;
+
+export function taskDestination({ say, prepare = prepareAttachment, isNew = false }: Collaborators): Destination {
+  /** Why the message itself can't carry a file. */
+  function tooMuch({ mimeType, source }: NewAttachment, others: readonly Attachment[]) {
+    const items = others.filter(fits).map(counted);
+    if (isPicture(mimeType)) {
+      const count = items.filter(({ text }) => !text).length;
+      return count >= MAX_PICTURES_PER_MESSAGE ? `A message can carry up to ${MAX_PICTURES_PER_MESSAGE} pictures.` : null;
+    }
+    if (!isTextMime(mimeType)) return UNSUPPORTED_FILE_MESSAGE;
+    return attachmentSizeError(mimeType, source.size) ?? attachmentLimitError(items, source.size, true);
+  }
+
   async function picturePart({ source, name }: Attachment, others: readonly Attachment[]) {
     const { blob, mimeType } = await prepare(source).catch((error) => {
       throw error instanceof Error && error.message ? error : new Error("This picture could not be read.");
@@ -45,7 +67,11 @@ export function taskDestination({ say, prepare = prepareAttachment }: Collaborat
   }
 
   return {
-    words: { working: "Getting ready", done: "ready", failure: (name, reason) => `${name}: ${reason}` },
+    words: {
+      working: "Getting ready",
+      done: "ready",
+      failure: (name, reason) => (reason.startsWith(name) ? reason : `${name}: ${reason}`),
+    },
 
     take(files, tray) {
       say(null);
@@ -71,17 +97,14 @@ export function taskDestination({ say, prepare = prepareAttachment }: Collaborat
       );
     },
 
-    refuses({ mimeType, source }, others) {
-      const items = others.map(counted);
-      if (isPicture(mimeType)) {
-        const count = items.filter(({ text }) => !text).length;
-        return count >= MAX_PICTURES_PER_MESSAGE ? `A message can carry up to ${MAX_PICTURES_PER_MESSAGE} pictures.` : null;
-      }
-      if (!isTextMime(mimeType)) return UNSUPPORTED_FILE_MESSAGE;
-      return attachmentSizeError(mimeType, source.size) ?? attachmentLimitError(items, source.size, true);
-    },
+    refuses: (file, others) => (isNew && file.source.size <= MOST_COPIED_BYTES ? null : tooMuch(file, others)),
 
     async carry(file, others) {
+      if (isNew && tooMuch(file, others)) {
+        if (containsPrivateKey(await file.source.slice(0, KEY_FILE_BYTES).text()))
+          throw new Error(privateKeyFileError(file.name));
+        return { carried: { forFolder: file.source } };
+      }
       const { size, part } = await (isPicture(file.mimeType) ? picturePart(file, others) : textPart(file));
       return { carried: { part }, size, ...(part.type === "file" && { previewUrl: part.url }) };
     },

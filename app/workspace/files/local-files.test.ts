@@ -13,7 +13,16 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { deletePath, locatePath, readPreviewFile, readTextFile, renamePath, searchFiles, writeTextFile } from "./local-files.ts";
+import {
+  addFile,
+  deletePath,
+  locatePath,
+  readPreviewFile,
+  readTextFile,
+  renamePath,
+  searchFiles,
+  writeTextFile,
+} from "./local-files.ts";
 import { badFileName } from "./manage.ts";
 import { MAX_FILE_BYTES } from "./text-file.ts";
 
@@ -43,6 +52,17 @@ beforeEach(() => {
 const NOT_INSIDE = "That is not a file inside the project folder.";
 const OUTSIDE = "That file is outside the project folder.";
 const ITSELF = (done: string) => `The project folder itself is not ${done} from here.`;
+
+test("a file that is added takes no other one's place", async () => {
+  const add = (name: string, content: string) => addFile(dir, name, btoa(content));
+  expect([await add("a.txt", "mine"), await add("a.txt", "mine"), await add("a.txt", "one")]).toEqual([
+    { ok: true, path: "a 2.txt" },
+    { ok: true, path: "a 2.txt" },
+    { ok: true, path: "a.txt" },
+  ]);
+  expect([text("a.txt"), text("a 2.txt")]).toEqual(["one", "mine"]);
+  for (const name of ["../a.txt", ".git", ""]) expect(await add(name, "mine")).toMatchObject({ ok: false });
+});
 
 test("no path leads out of the folder", async () => {
   symlinkSync(outside, join(dir, "out"));

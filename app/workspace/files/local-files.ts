@@ -2,6 +2,7 @@
  * A person's own files, for the Files tab. Every operation takes a folder the person approved and a path in it, answers with
  * one record and never throws. No path leads out of the folder, and nothing inside `.git` is changed.
  */
+export { addFile } from "./add-file.ts";
 export { deletePath, locatePath, renamePath } from "./manage.ts";
 export { readPreviewFile } from "./preview.ts";
 export { searchFiles } from "./search.ts";

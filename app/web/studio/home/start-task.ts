@@ -3,10 +3,13 @@
 import { messageLimitDetail } from "../../chat/agent-modes.ts";
 import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
+import { folderFilePart } from "../../chat/local-attachments.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
+import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
+import { toBase64 } from "../../foundation/base64.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
@@ -83,13 +86,27 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
 
   onStarting(true);
   try {
-    return await startLocalTask(folder, text, parts);
+    return await startLocalTask(folder, text, [...parts, ...(await copyInto(folder, request.attachments))]);
   } catch (error) {
     console.error("Failed to start local task:", error);
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
     onStarting(false);
   }
+}
+
+/** Puts the files that no message can carry into the task's folder, and names them for the agent. */
+async function copyInto(folder: string, attachments: Outgoing["attachments"]): Promise<LocalMessagePart[]> {
+  const named: LocalMessagePart[] = [];
+  for (const item of attachments) {
+    if (!("forFolder" in item)) continue;
+    const { name, size } = item.forFolder;
+    const bytes = new Uint8Array(await item.forFolder.arrayBuffer());
+    const answer = await requireLocalBridge().files.add(folder, name, toBase64(bytes));
+    if (!answer.ok) throw new LocalEngineError(`${name}: ${answer.error}`);
+    named.push(folderFilePart(answer.path, size));
+  }
+  return named;
 }
 
 /** The shell asks about a folder that holds something already. */

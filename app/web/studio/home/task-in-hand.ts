@@ -28,7 +28,10 @@ function begin(first: Around) {
   const held = createNewWorkspace();
   const workspace = { get: () => held.get(around.api), release: held.release };
   const toCloud = workspaceFiles(workspace.get, () => around.modelId);
-  const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });
+  const toThisComputer = taskDestination({
+    say: (notice) => notice && addToast({ title: notice, variant: "info" }),
+    isNew: true,
+  });
   return {
     account: account(),
     message: createMessage(toCloud),

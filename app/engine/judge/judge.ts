@@ -107,7 +107,7 @@ export function createJudge({ home = homedir(), readable = () => [], platform = 
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return { is: "asked", card };
     card.always = text
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
-      : `Always allow covers this very command, ${UNTIL_CLOSED}, and whatever the files say by then that it runs.`;
+      : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;
     return { is: "asked", card, key: `run ${cwd}\n${line}\n${text ?? ""}` };
   }
 

@@ -542,6 +542,29 @@ test("text goes above the signature that a mail comes with, and above the mail t
   expect(await read(written)).toEqual(Object.values(mails));
 });
 
+test("the agent goes on where text was last entered in a letter, by the person or by itself", async () => {
+  const signed = "<div><br></div><div>Anna, Tea Ltd</div><blockquote>When?</blockquote>";
+  const { id, read, find, type } = await open(`<html lang="en"><input aria-label="To">
+    <div contenteditable role="textbox" aria-label="Mail" id="mail"><div>Hi</div>${signed}</div>
+    <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>`);
+  const { contents } = tabs.inspect(id)!;
+  const write = async (text: string) => {
+    for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
+    await pause(2_100);
+  };
+  await read("mail.focus(); getSelection().collapse(mail.firstChild.firstChild, 2)");
+  await write(" Bob,");
+  expect(await type("Mail", " at five.")).toMatch(/^Typed/);
+  expect(await type("To", "bob")).toMatch(/^Typed/);
+  expect(await call("type", { ref: await find("Mail"), text: " Or six." })).toMatch(/^Typed/);
+  expect(await read("mail.innerText")).toMatch(/^Hi Bob, at five\. Or six\.\n+Anna, Tea Ltd\n+When\?/);
+  await read("note.focus(); note.setSelectionRange(0, 0)");
+  await write("Hi");
+  expect(await type("To", "by")).toMatch(/^Typed/);
+  expect(await type("Note", " Bob")).toMatch(/^Typed/);
+  expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
+});
+
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {
   const next = page("Sign in there");
   const { click, read, find } = await open(`<html lang="en"><body style="margin: 0"><script>hits = []</script>
@@ -887,4 +910,19 @@ test("before something is sent, the person reads what", async () => {
   await call("key", { ref: await find("Sign up"), key: "Enter" });
   expect(asked()).toHaveLength(1);
   expect(person.detail).toMatch(/asked for it\.$/);
+
+  const mail = await open(`<html lang="en"><div><button>Send</button><input aria-label="To" value="bob@example.com"></div>
+    <iframe srcdoc="<body contenteditable>At eight"></iframe><form><textarea>Nice tea</textarea><button>Submit</button><button>Next</button>
+    <input type="submit" value="add comment"></form><form><input value="tea"><button>Submit</button></form>`);
+  for (const [button, letter] of [
+    ["Send", "At eight"],
+    ["Submit", "Nice tea"],
+    ["add comment", "Nice tea"],
+  ] as const) {
+    expect(await mail.click(button)).toMatch(/^FAILED The user did not allow/);
+    expect(asked()).toEqual([`Let Velmo Code click “${button}” on 127.0.0.1?`]);
+    expect(person.detail).toContain(`Written there: “${letter}”`);
+  }
+  expect(await mail.click("Next")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
 });

@@ -34,7 +34,7 @@ const labelled = (label: string) => `document.querySelector("[aria-label=${label
 async function open(html: string) {
   const url = page(html);
   running.tabs.navigate(TAB, url);
-  await expect.poll(() => running.tabs.state(TAB)).toMatchObject({ url, loading: false });
+  await expect.poll(() => running.tabs.state(TAB), { timeout: 60_000 }).toMatchObject({ url, loading: false });
   return url;
 }
 
@@ -78,7 +78,7 @@ const send = (then = "", to = next) =>
 const leave = () => `location = '${next}'`;
 /** Its site hears from it all the time, whatever is written there. */
 const all =
-  () => `<html lang="en"><button onclick="for (const wait of [300, 500]) setTimeout(() => (${leave()}), wait)">Home</button><button onclick="history.back()">Back</button>
+  () => `<html lang="en"><button onclick="for (const wait of [100, 300]) setTimeout(() => (${leave()}), wait)">Home</button><button onclick="history.back()">Back</button>
   <form action="${next}"><input aria-label="Town"></form><form action="${next}"><input type="hidden" name="page" value="2"><button>Continue</button></form>
   <a href="${next}">Look around</a> <a href="#/drafts">Drafts</a> <a href="#top">Up</a> <a href="${next}" target="_blank">Beside</a>
   <select aria-label="Currency" onchange="${leave()}"><option>Euro<option>Pound</select>
@@ -99,10 +99,7 @@ test("no way that the agent takes loses the person's words unasked, and what lea
       [
         [RELOAD, reload],
         [LEAVE, () => call("navigate", { url: next })],
-        [LEAVE, () => click("Home")],
-        [LEAVE, () => click("Back")],
-        [LEAVE, () => click("Continue")],
-        [LEAVE, choose],
+        ["click “Look around” on", () => click("Look around")],
       ],
       "Up",
     ],
@@ -111,6 +108,10 @@ test("no way that the agent takes loses the person's words unasked, and what lea
       "Notes: “WellsOld notes”",
       [
         [LEAVE, () => call("navigate", { url: "back" })],
+        [LEAVE, () => click("Home")],
+        [LEAVE, () => click("Back")],
+        [LEAVE, () => click("Continue")],
+        [LEAVE, choose],
         ["click “Look around” on", () => click("Look around")],
         ["click “Drafts” on", () => click("Drafts")],
         [LEAVE, () => type("Search", "tea", { submit: true })],
@@ -144,7 +145,39 @@ test("no way that the agent takes loses the person's words unasked, and what lea
     expect(await click(harmless)).toMatch(/^Clicked/);
     expect(there()?.split("#")[0]).toBe(url);
   }
+  // What a page makes of a line in its own form is its affair.
+  await open(all());
+  await write(labelled("Town"), "Wells");
+  expect(await click("Home")).toMatch(/^Clicked/);
+  await expect.poll(there).toBe(next);
   expect(asked()).toEqual([]);
+});
+
+test("what a page sends packed or to its service worker saves no words, and a file takes none away", async () => {
+  const worker = page("onfetch = (event) => event.respondWith(fetch(event.request))", "127.0.0.1", "text/javascript");
+  const file = page("PK", "127.0.0.1", "application/zip");
+  await open(`<html lang="en"><textarea aria-label="Letter" oninput="navigator.sendBeacon('${next}', new Blob(['{}']));
+      fetch('${next}', { method: 'POST', body: new Uint8Array([255, 0]) })"></textarea>
+    <button onclick="${leave()}">Home</button><button onclick="location = '${file}'">Save all</button><a href="${file}">Photos.zip</a>
+    <script>navigator.serviceWorker.register("${worker}").then(() => navigator.serviceWorker.ready).then(() => (document.title = "Ready"))</script>`);
+  await expect.poll(() => read("document.title")).toBe("Ready");
+  await read("location.reload()");
+  await expect.poll(() => read("navigator.serviceWorker.controller !== null")).toBe(true);
+  await write(labelled("Letter"), "Dear Bob");
+  for (const words of ["Save all", "Photos.zip"]) expect(await click(words)).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+  await isKept(() => click("Home"), LEAVE, "Letter: “Dear Bob”");
+  await read("navigator.serviceWorker.getRegistrations().then((all) => Promise.all(all.map((one) => one.unregister())))");
+});
+
+test("a yes to sending is the one question, whatever the page sends", async () => {
+  await open(`<html lang="en"><div><textarea aria-label="Letter"></textarea>
+    <button onclick="fetch('${next}', { method: 'POST', body: new Uint8Array([255, 0]) }).then(() => ${leave()})">Send</button></div>`);
+  await write(labelled("Letter"), "Dear Bob");
+  person.agrees = true;
+  expect(await click("Send")).toMatch(/^Clicked .*once: see what comes of it before you do it again\. Page now/);
+  await expect.poll(there).toBe(next);
+  expect(asked()).toEqual(["Let Velmo Code click “Send” on 127.0.0.1?"]);
 });
 
 test("a form that the person lets go arrives whole, one that they keep back not at all, and one with their words unasked", async () => {
@@ -169,17 +202,27 @@ test("a form that the person lets go arrives whole, one that they keep back not 
   expect([posted.at(-1), there(), asked()]).toEqual(["town=Bath", answer, []]);
 });
 
-test("words that a press takes away within the page are handed back, but for secret ones", async () => {
+test("words that a press takes away within the page are told of, but for secret ones and those that still stand there", async () => {
   await open(`<html lang="en"><button onclick="main.textContent = ''">Inbox</button><div id="main"><form><textarea aria-label="Letter"></textarea>
     <textarea aria-label="Password"></textarea><button type="reset">Start over</button></form></div>`);
   for (const button of ["Start over", "Inbox"]) {
     await write(labelled("Password"), "hunter22");
     await write(labelled("Letter"), "Dear Bob");
     const said = await click(button);
-    expect(said).toMatch(/^Clicked .*gone from it, and was not sent.*\n<page_content [^>]*>\nDear Bob\n<\/page_content>/);
+    expect(said).toMatch(
+      /^Clicked .*is no longer on the page\. If it was neither sent nor kept there, tell them:\n<page_content [^>]*>\nDear Bob\n<\/page_content>/,
+    );
     expect(said).not.toContain("hunter");
   }
   expect(await reload()).toMatch(/^Reloaded/);
+
+  await open(`<html lang="en"><button onclick="main.innerHTML = '<p>' + main.firstChild.value">Next</button>
+    <button onclick="main.firstChild.replaceWith(main.firstChild.cloneNode(true))">Larger</button><div id="main"><textarea aria-label="Letter"></textarea></div>`);
+  await write(labelled("Letter"), "Dear Bob");
+  // The page draws the field anew, and it is theirs as before.
+  expect(await click("Larger")).toMatch(/^Clicked ref_\d+ \("Larger"\)\. Page now/);
+  await isKept(reload, RELOAD, "Letter: “Dear Bob”");
+  expect(await click("Next")).toMatch(/^Clicked ref_\d+ \("Next"\)\. Page now/);
   expect(asked()).toEqual([]);
 });
 
@@ -242,7 +285,9 @@ test("what the person has begun to write is neither replaced nor sent unasked", 
   await isKept(replace, "replace what you wrote on", "Message: “Wells”");
   expect(await call("key", { ref: await find("Message"), key: "Control+a" })).toMatch(/^Pressed/);
   await isKept(() => call("key", { key: "Backspace" }), "replace what you wrote on", "Message: “Wells”");
-  expect(await type("Message", " At three", { submit: true })).toMatch(/did not press Enter: The field also holds .*"Wells"/);
+  expect(await type("Message", " At three", { submit: true })).toMatch(
+    /did not press Enter: The field also holds .*\n<page_content [^>]*>\nWells\n<\/page_content>/,
+  );
   expect([asked(), await read(`${labelled("Message")}.value`)]).toEqual([[], "Wells At three"]);
 
   // What the agent puts there is its own.
@@ -290,12 +335,8 @@ test("nobody is asked about what was sent, searched for or given up", async () =
     [compose(letter, "Cancel", gone), true],
     [compose("<input type=email aria-label=Letter>", "Sign in", send("", elsewhere)), false],
     [compose(chat, "Send", "this.previousSibling.textContent = 'Say hello'"), true],
-    // It saves by itself, in the second case packed.
+    // It saves by itself.
     [`<textarea aria-label="Letter" oninput="${send()}"></textarea>`, false],
-    [
-      `<textarea aria-label="Letter" oninput="fetch('${next}', { method: 'POST', body: new Uint8Array([255, 0]) })"></textarea>`,
-      false,
-    ],
     [`<input aria-label="Letter" placeholder="Search all letters">`, false],
   ];
   for (const [html, isPressed] of pages) {

@@ -4,15 +4,15 @@ import { text } from "node:stream/consumers";
 
 /** Serves the pages that a test writes, on every name of this computer. */
 export async function startPageServer() {
-  const pages = new Map<string, string>();
+  const pages = new Map<string, { html: string; type: string }>();
   /** What was sent to it by POST. */
   const posted: string[] = [];
   const server = createServer(async (request, response) => {
     if (request.method === "POST") posted.push(await text(request));
-    const html = pages.get(request.url ?? "");
+    const { html, type = "text/plain" } = pages.get(request.url ?? "") ?? {};
     // It never ends.
     if (html === "") return void response.writeHead(200).write(" ");
-    response.writeHead(html === undefined ? 404 : 200, { "content-type": "text/html; charset=utf-8" });
+    response.writeHead(html === undefined ? 404 : 200, { "content-type": `${type}; charset=utf-8` });
     response.end(html ?? "Nothing here");
   });
   await new Promise<void>((resolve) => server.listen(0, resolve));
@@ -21,9 +21,9 @@ export async function startPageServer() {
     port,
     posted,
     /** Puts a page on the server and gives its address; one without any text never finishes loading. */
-    page(html: string, host = "127.0.0.1") {
+    page(html: string, host = "127.0.0.1", type = "text/html") {
       const path = `/${pages.size}`;
-      pages.set(path, html);
+      pages.set(path, { html, type });
       return `http://${host}:${port}${path}`;
     },
     close() {

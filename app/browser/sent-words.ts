@@ -4,11 +4,8 @@ import type { WebContents } from "electron";
 
 export type Sent = {
   at: number;
-  url: string;
-  /** Its address and what came with it, in small letters. */
+  /** Its address and what came with it, in small letters, as far as that can be read: a page may pack it. */
   text: string;
-  /** Whether all of that could be read: a page may pack it. */
-  isReadable: boolean;
   /** 0 when there was no answer; null as long as one may come. */
   status: number | null;
 };
@@ -38,10 +35,9 @@ const plain = (written: string) =>
     .toLowerCase();
 
 /** What a request gives to a site. */
-export function givenBy({ url, postDataEntries = [], hasPostData }: Protocol.Network.Request): Sent {
+export function givenBy({ url, postDataEntries = [] }: Protocol.Network.Request): Sent {
   const body = Buffer.concat(postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64"))).toString();
-  const isReadable = !/[\0\uFFFD]/.test(body) && (body !== "" || !hasPostData);
-  return { at: Date.now(), url, text: plain(`${url} ${body}`), isReadable, status: null };
+  return { at: Date.now(), text: plain(`${url} ${body}`), status: null };
 }
 
 /** Follows what a page and its frames send, from its beginning on. */
@@ -75,8 +71,7 @@ export function followSent(page: WebContents) {
     if (method === "Network.webSocketFrameSent") {
       const { opcode, payloadData }: Protocol.Network.WebSocketFrame = params.response;
       const body = opcode === 1 ? payloadData : Buffer.from(payloadData, "base64").toString();
-      // A packed one may only say that the page is still there: it never stands for words.
-      add({ at: Date.now(), url: "", text: plain(body), isReadable: true, status: 200 });
+      add({ at: Date.now(), text: plain(body), status: 200 });
     }
   });
 }

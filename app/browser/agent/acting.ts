@@ -96,9 +96,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!isStillThere(tab)) refuse(CHANGED);
   }
 
-  /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
-  async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
-    if (!risk) return;
+  /**
+   * Asks the person where the words call for it. The page may be another one when they answer, or theirs. Gives whether they agreed
+   * to send what is written there.
+   */
+  async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement): Promise<boolean> {
+    if (!risk) return false;
     const { id, tabs } = tab;
     const url = tabs.state(id)?.url;
     const sends = risk.category === "publish or send" || risk.category === "unknown";
@@ -111,6 +114,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     refuseIfLost(tab);
     if (tabs.state(id)?.url !== url) refuse(CHANGED);
+    return sends;
   }
 
   /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
@@ -197,6 +201,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const before = new Set(tab.tabs.list().map(({ id }) => id));
     const windows = tab.tabs.windows();
     let agreed: string | null = null;
+    let isSending = false;
     for (let tries = 0; tries < 4; tries++) {
       const wanted = await elementOf(tab, ref);
       const info = await infoOf(tab.connection, wanted);
@@ -215,13 +220,14 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if (pressed.isDisabled)
         return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
       const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
+      isSending &&= risk !== null;
       if (risk && agreed !== pressed.words) {
-        await askIfRisky(tab, risk, pressed.element);
+        isSending = await askIfRisky(tab, risk, pressed.element);
         agreed = pressed.words;
         // The page had time to change: it is looked at anew.
         continue;
       }
-      if (await askIfLeading(tab, pressed.element, pressed)) continue;
+      if (!isSending && (await askIfLeading(tab, pressed.element, pressed))) continue;
       refuseIfLost(tab);
       if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
       const button = { button: "left", buttons: 1 };
@@ -231,7 +237,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       };
       let isTwice = false;
       let isElsewhere = false;
-      const lost = await pressWithoutLosing(confirm, tab, async () => {
+      const act = async () => {
         isElsewhere = await withOthersShut(tab.connection, element.frame, async () => {
           refuseIfLost(tab);
           await press(1);
@@ -239,7 +245,8 @@ export function createActing({ access, permit, confirm }: Collaborators) {
           isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
           if (isTwice) await press(2);
         });
-      });
+      };
+      const lost = await pressWithoutLosing(confirm, tab, act, isSending);
       if (isElsewhere) return failure(IN_FRAME);
       const text = clean(pressed.words).slice(0, 60);
       const why = agreed === null ? ": the first click changed what lies there" : "";
@@ -254,7 +261,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   /** What Enter would do in a field, as far as its surroundings tell. */
   function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
     if (!info.editable) return riskOf(words.words, words);
-    if (info.submit !== null) return riskOf(info.submit, { isButton: true, language: info.language });
+    if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
     if (!info.manyLines && !MESSAGE_FIELD.test(info.label)) return null;
     return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
   }
@@ -354,16 +361,17 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const own = isReplaced ? null : await ownWords(tab, writing);
     const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
+    let isSending = false;
     try {
       if (own) refuse(own);
-      await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
+      isSending = await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       refuseIfLost(tab);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
     }
-    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, parseKey("Enter") as Key));
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, parseKey("Enter") as Key), isSending);
     return report(tab, `Typed ${text.length} characters and pressed Enter.${lost}`);
   }
 
@@ -395,12 +403,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return presses() && focus ? riskOfEnter(focus) : null;
     };
     const risk = riskNow();
+    const isSending = await askIfRisky(tab, risk, focus?.element);
     if (risk) {
-      await askIfRisky(tab, risk, focus?.element);
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }
-    if (focus && wanted.key === "Enter" && (await askIfLeading(tab, focus.element, focus.words))) {
+    if (focus && wanted.key === "Enter" && !isSending && (await askIfLeading(tab, focus.element, focus.words))) {
       const { words } = focus.words;
       focus = await look();
       if (focus?.words.words !== words) return failure(CHANGED);
@@ -409,7 +417,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       const isAsked = await askBeforeLosing(confirm, tab, REPLACE, writtenIn(focus.element));
       if (isAsked && !(await look())?.info.editable) return failure(CHANGED);
     }
-    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, wanted));
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, wanted), isSending);
     return report(tab, `Pressed ${name}.${lost}`);
   }
 

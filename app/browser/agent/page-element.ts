@@ -23,6 +23,8 @@ export type ElementInfo = FieldInfo & {
   manyLines: boolean;
   /** The words of the button that Enter presses; null without a form that has one. */
   submit: string | null;
+  /** Whether a letter is written in its form or beside it, which a press may send. */
+  isByLetter: boolean;
   connected: boolean;
   isFrame: boolean;
   language: string;
@@ -123,6 +125,7 @@ export type Words = {
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
+  isByLetter: boolean;
   /** The target of a link to another address. */
   leadsTo: string;
   isDisabled: boolean;
@@ -135,6 +138,7 @@ export const NO_WORDS: Words = {
   isIcon: false,
   isLink: false,
   isRow: false,
+  isByLetter: false,
   leadsTo: "",
   isDisabled: false,
   isEditable: false,

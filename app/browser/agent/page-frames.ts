@@ -1,6 +1,7 @@
 /** A page with the pages inside it, as far as the agent may look into them. */
 import type { Protocol } from "devtools-protocol";
 import type { PageConnection } from "../page-connection.ts";
+import { WORLD } from "../typed-words.ts";
 
 export type PageFrame = {
   id: string;
@@ -15,8 +16,6 @@ export type PageFrame = {
   /** The element that shows it in its parent. */
   owner: number | null;
 };
-
-const WORLD = "velmo-agent";
 
 /** The page first, then every frame after its parent. */
 export async function framesOf({ send, frameSessions }: PageConnection): Promise<PageFrame[]> {

@@ -63,12 +63,15 @@ type About = {
   isLink?: boolean;
   /** More is written on it than on a button, such as a mail in a list. */
   isRow?: boolean;
+  /** A letter is written beside it, which the press may send. */
+  isByLetter?: boolean;
   /** One of the choices in a drop-down list. */
   isOption?: boolean;
 };
 
 /** The risk that a button's words tell of; a button in a language that is not known here is one too. */
-export function riskOf(words: string, { language = "", isButton, isIcon, isLink, isRow, isOption }: About = {}): Risk | null {
+export function riskOf(words: string, about: About = {}): Risk | null {
+  const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter } = about;
   // Soft hyphens and the like are in the text and not on the screen.
   const line = words
     .replace(/\p{Cf}/gu, "")
@@ -85,6 +88,9 @@ export function riskOf(words: string, { language = "", isButton, isIcon, isLink,
     const after = judged.slice(index + word.length).split("·")[0]!;
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
     if (isRow && ASKED_FOR.test(before)) return false;
+    if (/^submit$/i.test(word)) return isButton && isByLetter;
+    // "Add comment" does it, once there is one.
+    if (isButton && isByLetter && ALSO_A_NAME.test(word)) return true;
     if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }

@@ -5,9 +5,9 @@ import { type AskedFor, holdDocuments } from "../held-documents.ts";
 import type { PageConnection } from "../page-connection.ts";
 import { givenBy, type Sent, sentBy } from "../sent-words.ts";
 import { withoutTyped } from "../typed-secrets.ts";
-import { type Written, writtenIn } from "../typed-words.ts";
+import { isShown, type Written, writtenIn } from "../typed-words.ts";
 import { type ChosenTab, isStillThere, TAKEN_OVER } from "./chosen-tab.ts";
-import { clean, pageContent, quote } from "./page-content.ts";
+import { clean, pageContent } from "./page-content.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { asQuoted } from "./risk.ts";
 import { siteOf } from "./site-policy.ts";
@@ -20,11 +20,12 @@ export const LEAVE = "leave the page on";
 const LEADS_ON_MS = 1_000;
 const SHOWN = 5;
 const MOST_TOLD = 2_000;
+/** So many letters of what was written say whether it is still there. */
+const BEGINNING = 30;
 
 type Tab = Pick<ChosenTab, "page" | "tabs" | "id" | "visit">;
 type Confirm = (words: { message: string; detail: string }) => Promise<{ ok: boolean }>;
 
-const ownerOf = (url: string) => siteOf(url)?.split(".").slice(-2).join(".");
 const wordByWord = (said: string) =>
   new Set(
     said
@@ -33,17 +34,13 @@ const wordByWord = (said: string) =>
       .match(/[\p{L}\p{N}]+|\p{Extended_Pictographic}/gu),
   );
 
-/** Whether a site has taken every new word of it, or something packed since it was last changed. */
-function isSent({ words, old, since, at, site }: Written, sent: readonly Sent[]): boolean {
+/** Whether a site has taken every new word of it. */
+function isSent({ words, old, since }: Written, sent: readonly Sent[]): boolean {
   const taken = sent.filter((one) => one.at >= since && one.status && one.status < 400);
   const [all, known] = [wordByWord(words), wordByWord(old)];
   const news = [...all].filter((word) => !known.has(word));
   const isFound = (word: string) => taken.some(({ text }) => text.includes(word));
-  return (
-    (all.size > 0 && (news.length ? news : [...all]).every(isFound)) ||
-    // Many pages tell others of all that happens there.
-    taken.some((one) => !one.isReadable && one.at >= at && ownerOf(one.url) === ownerOf(site))
-  );
+  return all.size > 0 && (news.length ? news : [...all]).every(isFound);
 }
 
 /** What the person has let go of for what the agent does now, by the time when they changed it last. */
@@ -97,23 +94,27 @@ export const askBeforeLosing = (confirm: Confirm, tab: Tab, deed: string, isMean
 export async function ownWords(tab: Tab, isMeant: (one: Written) => boolean): Promise<string | null> {
   const own = (await unsentIn(tab)).find(isMeant);
   if (!own) return null;
-  return `The field also holds what the user wrote there themselves${own.isLetter ? `: ${quote(own.words)}` : ""}. Ask them before you send it.`;
+  const held = own.isLetter ? ` It holds:\n${told(tab, clean(own.words))}\n` : "";
+  return `The field also holds what the user wrote there themselves. Ask them before you send it.${held}`;
 }
 
-/** What a press took away within the page, for the agent to tell of and to write again. */
-async function tellGone({ page, tabs, id }: Tab, before: readonly Written[]): Promise<string> {
-  const now = await writtenIn(page);
-  const isThere = (one: Written) =>
-    now?.some(({ since, at, words }) => since === one.since && (at > one.at || words.includes(one.words))) ?? true;
+/** A letter may hold the one that it answers. */
+const told = ({ tabs, id }: Tab, words: string) => pageContent(tabs.state(id) ?? { url: "", title: "" }, words);
+
+/** What a press took away within the page, for the agent to tell of. */
+async function tellGone(tab: Tab, before: readonly Written[]): Promise<string> {
   const isSecret = (one: Written) =>
     protectedFieldReason({ ...one, type: "", autocomplete: "", inputmode: "", maxlength: "", inCodeRow: false }) !== null;
   // What is on its way needs no second one.
-  const sent = sentBy(page).map((one) => ({ ...one, status: one.status ?? 200 }));
-  const gone = unsentOf(page, before, sent).filter((one) => one.isLetter && !isThere(one) && !isSecret(one));
-  const state = tabs.state(id);
-  if (!gone.length || !state) return "";
-  const words = gone.map((one) => withoutTyped(one.words).slice(0, MOST_TOLD)).join("\n\n");
-  return ` What the user had written on the page is gone from it, and was not sent as far as Velmo can tell. Tell them, and offer to write it again:\n${pageContent(state, words)}\n`;
+  const sent = sentBy(tab.page).map((one) => ({ ...one, status: one.status ?? 200 }));
+  const gone: string[] = [];
+  for (const one of unsentOf(tab.page, before, sent)) {
+    // Pages draw their fields anew, and show what was sent.
+    if (isSecret(one) || (await isShown(tab.page, one.words.slice(0, BEGINNING)))) continue;
+    gone.push(withoutTyped(one.words).slice(0, MOST_TOLD));
+  }
+  if (!gone.length) return "";
+  return ` What the user had written is no longer on the page. If it was neither sent nor kept there, tell them:\n${told(tab, gone.join("\n\n"))}\n`;
 }
 
 /** One after the other: the first to end lets everything go on its way. */
@@ -121,12 +122,17 @@ const inTurn = createKeyedQueue();
 
 /**
  * Presses something, and nobody can know what the page makes of it: its way to another page waits for the person if they would
- * lose something. Gives what is to be said of words that went within the page.
+ * lose a letter, unless they agreed to send it. Gives what is to be said of words that went within the page.
  */
-export const pressWithoutLosing = (confirm: Confirm, tab: Tab & { connection: PageConnection }, press: () => Promise<unknown>) =>
+export const pressWithoutLosing = (
+  confirm: Confirm,
+  tab: Tab & { connection: PageConnection },
+  press: () => Promise<unknown>,
+  isSending = false,
+) =>
   inTurn(tab.id, async () => {
     const { page, connection } = tab;
-    const before = await unsentIn(tab);
+    const before = isSending ? [] : (await unsentIn(tab)).filter(({ isLetter }) => isLetter);
     let refusal: unknown = null;
     async function mayCome({ frameId, request }: AskedFor): Promise<boolean> {
       const sent = [...sentBy(page), { ...givenBy(request), status: 200 }];

@@ -3,10 +3,13 @@
   const world = /** @type {any} */ (globalThis);
   if (world.velmoWritten) return;
   /**
-   * The fields that the person wrote in, with what stood there before, and when they began and last wrote.
-   * @type {Map<any, { old: string, since: number, at: number }>}
+   * The fields that the person wrote in, with what stood there before and stands there now, and when they began and last wrote.
+   * @type {Map<any, { old: string, now: string, since: number, at: number }>}
    */
   const entries = new Map();
+  /** Where text was last entered: behind these words of a field, or at that place of an editor. @type {WeakMap<any, string | Range>} */
+  const places = new WeakMap();
+  world.velmoPlaces = places;
   /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
   let announced = 0;
   let isAgent = false;
@@ -18,10 +21,11 @@
   /** A web component may let nobody look inside. */
   const UNSEEN = "\0";
 
+  const plain = (/** @type {string} */ text) => text.replace(/\p{Cf}/gu, "").trim();
   /** Editors leave signs in themselves that nobody sees. @returns {string} */
   const wordsOf = (/** @type {any} */ field) =>
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
-    (field.value ?? (field.isContentEditable ? field.innerText : UNSEEN)).replace(/\p{Cf}/gu, "").trim();
+    plain(field.value ?? (field.isContentEditable ? field.innerText : UNSEEN));
   const nameOf = (/** @type {any} */ field) =>
     field.labels?.[0]?.textContent || field.getAttribute("aria-label") || field.placeholder || field.title || "";
   const isSoonAgain = (/** @type {any} */ field) =>
@@ -38,16 +42,37 @@
   }
   function write(/** @type {Event} */ event) {
     let field = /** @type {any} */ (event.composedPath()[0]);
-    while (field.parentElement?.isContentEditable) field = field.parentElement;
+    while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
     const now = wordsOf(field);
     if (!event.isTrusted || (event.type === "paste" && now === UNSEEN)) return;
+    setTimeout(() => noteInput(field));
+    follow();
     // What comes after a message that was sent is another one.
     for (const written of entries.keys()) if (isLeft(written)) entries.delete(written);
     // What the agent puts in place of everything is its own.
     if (isAgent && String(getSelection()).trim() === now) entries.delete(field);
     if (!entries.has(field) && (isAgent || isSoonAgain(field))) return;
     const at = Date.now();
-    entries.set(field, { old: now === UNSEEN ? "" : now, since: at, ...entries.get(field), at });
+    entries.set(field, { old: now === UNSEEN ? "" : now, now, since: at, ...entries.get(field), at });
+  }
+  /** What the page made of it. */
+  function noteInput(/** @type {any} */ field) {
+    const entry = entries.get(field);
+    if (entry && field.isConnected) entry.now = wordsOf(field);
+    const caret = getSelection();
+    if (field.localName === "textarea") places.set(field, field.value.slice(0, field.selectionEnd));
+    else if (caret?.rangeCount && field.contains(caret.focusNode)) places.set(field, caret.getRangeAt(0).cloneRange());
+  }
+  /** A page may draw a field anew, with the same words in it. */
+  function follow() {
+    for (const [field, entry] of entries) {
+      if (field.isConnected) continue;
+      const all = [...document.querySelectorAll("input, textarea, [contenteditable]")];
+      const heir = all.find((other) => !entries.has(other) && wordsOf(other) === entry.now);
+      if (!heir) continue;
+      entries.delete(field);
+      entries.set(heir, entry);
+    }
   }
   function listen() {
     for (const name of ["keydown", "pointerdown"]) addEventListener(name, act, true);
@@ -63,8 +88,9 @@
     isAgent = true;
   };
 
-  world.velmoWritten = () =>
-    [...entries]
+  world.velmoWritten = () => {
+    follow();
+    return [...entries]
       .filter(([field]) => !isLeft(field))
       .map(([field, entry]) => ({
         ...entry,
@@ -75,4 +101,15 @@
         name: field.getAttribute("name") ?? "",
         id: field.id,
       }));
+  };
+
+  /** All that is said in a part of the page, also by fields and web components. @returns {string} */
+  const saidIn = (/** @type {any} */ part) =>
+    [...part.querySelectorAll("*")]
+      .map((inner) => (inner.shadowRoot ? saidIn(inner.shadowRoot) : (inner.value ?? "")))
+      // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
+      .concat([...part.children].map((child) => child.innerText ?? ""))
+      .join("\n");
+  const inOneLine = (/** @type {string} */ text) => plain(text).replace(/\s+/g, " ");
+  world.velmoShows = (/** @type {string} */ words) => inOneLine(saidIn(document)).includes(inOneLine(words));
 })();

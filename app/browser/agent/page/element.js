@@ -96,6 +96,18 @@
     // A code may be asked for again, or the old one before the new.
     return rows.length < (element.matches(NUMERIC) ? 4 : box.closest("td, [role=gridcell]") ? 2 : 3);
   }
+  const isFilled = (/** @type {any} */ field) => valueNow(field)?.trim().length > 0;
+  const isLetter = (/** @type {any} */ field) => field.isContentEditable || field.matches("textarea");
+  /** What belongs to an element: its form, or else the nearest part around it that holds such fields. */
+  function fieldsBeside(/** @type {(field: any) => boolean} */ isWanted) {
+    const form = element.form ?? element.closest("form");
+    for (let at = form ?? element; at; at = form ? null : parentOf(at)) {
+      const near = fieldsIn(at).filter(isWanted);
+      if (near.length) return near;
+    }
+    return [];
+  }
+  const isByLetter = () => fieldsBeside(() => true).some((field) => isLetter(field) && isFilled(field));
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
   const ROW = "[role=row], [role=option], [role=treeitem], tr, li";
@@ -143,8 +155,13 @@
   /** Not one that a script uses as a button. */
   const isPlainLink = () =>
     (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
-  /** Where a link leads to another address, as its target is called; nothing for another window. */
-  const leadsTo = () => (isPlainLink() ? element.target || document.querySelector("base")?.target || "_self" : "").toLowerCase();
+  const A_FILE = /\.(?:pdf|zip|csv|ics|docx?|xlsx?|pptx?|od[tsp]|exe|dmg)(?!\p{L})/iu;
+  /** Where a link leads to another address, as its target is called; nothing for another window or a file. */
+  const leadsTo = () =>
+    (isPlainLink() && !A_FILE.test(`${element.pathname} ${wordsOf(element)}`)
+      ? element.target || document.querySelector("base")?.target || "_self"
+      : ""
+    ).toLowerCase();
   const isEditable = (/** @type {any} */ part = element) =>
     part.isContentEditable || part.matches("textarea") || (part.matches("input") && !BUTTON_TYPES.test(part.type));
   const valueNow = (/** @type {any} */ part = focusable()) => (part.isContentEditable ? textOf(part) : part.value);
@@ -153,6 +170,8 @@
     [...place.querySelectorAll("*")].flatMap((part) => [
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
       ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
+      // A frame of the same site, as editors have them.
+      ...(part.contentDocument ? fieldsIn(part.contentDocument) : []),
     ]);
   /** How a mail begins to end: with its greeting, a signature, or the head of the mail that is answered. */
   const ENDING =
@@ -206,6 +225,12 @@
     if (own.length === lines.length) return [element, isEditor ? element.childNodes.length : element.value.length];
     return own.at(-1)?.end ?? [element, 0];
   }
+  /** Where text was last entered in it, if that is still there. */
+  function lastPlace() {
+    const place = /** @type {any} */ (globalThis).velmoPlaces?.get(element);
+    if (typeof place === "string") return place && element.value.startsWith(place) ? [element, place.length] : null;
+    return place && element.contains(place.endContainer) ? [place.endContainer, place.endOffset] : null;
+  }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 
   /** A shadow or a selection would show letters without a colour: they become dots as well. */
@@ -236,6 +261,7 @@
         editable: isEditable(),
         manyLines: element.isContentEditable || element.matches("textarea"),
         submit: submit ? wordsOf(submit) || "Submit" : null,
+        isByLetter: isByLetter(),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -286,6 +312,7 @@
       isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
+      isByLetter: isByLetter(),
       leadsTo: leadsTo(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A list only opens.
@@ -295,18 +322,14 @@
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
 
-    /** The field whose words go with Enter, or with a press on a button: of those next to that, the one that says most. */
+    /** The field whose words go with Enter, or with a press on a button: the letter beside it, or else the line that says most. */
     written() {
       if (isEditable()) return focusable();
-      const length = (/** @type {any} */ field) => valueNow(field).trim().length;
-      const filled = fieldsIn(root).filter(
-        (field) => field.checkVisibility() && !field.matches("[type=search], [role=searchbox]") && length(field) > 0,
-      );
-      for (let at = element; at; at = at.parentElement) {
-        const near = filled.filter((field) => at.contains(field));
-        if (near.length) return near.sort((one, other) => length(other) - length(one))[0];
-      }
-      return null;
+      const isSeen = (/** @type {any} */ field) =>
+        isFilled(field) && field.checkVisibility() && !field.matches("[type=search], [role=searchbox]");
+      const letters = fieldsBeside((field) => isLetter(field) && isSeen(field));
+      const length = (/** @type {any} */ field) => valueNow(field).length;
+      return (letters.length ? letters : fieldsBeside(isSeen)).sort((one, other) => length(other) - length(one))[0] ?? null;
     },
 
     /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */
@@ -375,13 +398,14 @@
       }
       // Fields for e-mail addresses and numbers have no caret that a script may move.
       if (!element.isContentEditable && element.selectionEnd === null) return false;
-      const place = endOfWords();
+      const last = lastPlace();
+      const place = last ?? endOfWords();
       const goThere = () => {
         if (element.isContentEditable) getSelection()?.collapse(place[0], place[1]);
         else element.setSelectionRange(place[1], place[1]);
       };
       goThere();
-      if (place[0] !== element || place[1] !== 0 || /^\s*(?:\n|$)/.test(valueNow())) return true;
+      if (last || place[0] !== element || place[1] !== 0 || /^\s*(?:\n|$)/.test(valueNow())) return true;
       document.execCommand(element.isContentEditable ? "insertParagraph" : "insertText", false, "\n\n");
       goThere();
       return true;

@@ -51,6 +51,11 @@ test("connecting asks once and looks around; what names no reachable server save
   expect(text).not.toContain("abcdefgh");
 
   expect((await connect(words)).text).toMatch(/^127\.0\.0\.1 \(.*\) is already set up \(dev\)/);
+  const [saved] = store.list();
+  store.upsert(saved!.id, { ...saved, name: "Kiln web" });
+  expect((await connect("kiln web")).text).toMatch(/^Kiln web \(.*\) is already set up \(dev\).*\n\nConnected to Kiln web /s);
+  expect((await connect("my server")).text).toContain("use its name: Kiln web.");
+  store.upsert(saved!.id, saved);
   expect([store.list().length, person.mock.calls.length]).toEqual([1, 2]);
   expect((await call("hosts")).text).toContain("websites: shop.example, blog.shop.example (show with preview); connected");
   const known = await call("hosts", { host: "127.0.0.1" });

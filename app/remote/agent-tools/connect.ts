@@ -81,7 +81,11 @@ export function createConnect(access: Collaborators) {
   }
 
   /** Takes over what the person's words say beyond the saved server: its key, and its folder. */
-  function adopt(saved: ServerRecord, { keyPath }: SshTarget, projectFolder: unknown): { host: ServerRecord; switched: string } {
+  function adopt(
+    saved: ServerRecord,
+    { keyPath }: Pick<SshTarget, "keyPath">,
+    projectFolder: unknown,
+  ): { host: ServerRecord; switched: string } {
     let host = saved;
     let switched = "";
     const key = keyPath ? expandHome(keyPath) : "";
@@ -105,7 +109,7 @@ export function createConnect(access: Collaborators) {
     return { host, switched };
   }
 
-  async function again(saved: ServerRecord, target: SshTarget, args: ToolArgs): Promise<Answer> {
+  async function again(saved: ServerRecord, args: ToolArgs, target: Pick<SshTarget, "keyPath"> = {}): Promise<Answer> {
     const { host, switched } = adopt(saved, target, args.project_folder);
     const opening = `${serverLabel(host)} is already set up (${host.role}). Use it by that name with the other server tools.${switched}`;
     try {
@@ -123,11 +127,18 @@ export function createConnect(access: Collaborators) {
   }
 
   return async function connect(args: ToolArgs): Promise<Answer> {
+    const named = store.find(args.connection);
+    if (named) return again(named, args);
     const target = parseSshTarget(textArg(args.connection), {
       resolve: sshConfig() ?? undefined,
       fileExists: (path) => isFile(expandHome(path)),
     });
-    if (!target) return fail(NO_SERVER);
+    if (!target) {
+      const names = store.list().map(({ name }) => name);
+      return fail(
+        names.length ? `${NO_SERVER} If they mean a server that is set up, use its name: ${names.join(", ")}.` : NO_SERVER,
+      );
+    }
     const { username, host, port, keyPath, jump, alias } = target;
     if (jump) {
       return fail(
@@ -135,7 +146,7 @@ export function createConnect(access: Collaborators) {
       );
     }
     const saved = store.list().find((one) => one.host === host && one.port === port && one.username === username);
-    if (saved) return again(saved, target, args);
+    if (saved) return again(saved, args, target);
 
     const name = freeName(textArg(args.name).trim() || alias || host);
     const role = readRole(args.role);

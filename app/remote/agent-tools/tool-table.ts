@@ -67,7 +67,9 @@ export const REMOTE_TOOLS: readonly Table[] = [
     {
       annotations: { readOnlyHint: false, destructiveHint: false, openWorldHint: true },
       required: ["connection", "sign_in"],
-      connection: text("The user’s own words naming the server: an ssh command, or user@host[:port]. Leave out any password."),
+      connection: text(
+        "The user’s own words naming the server: an ssh command, user@host[:port], or the name of a server that is set up. Leave out any password.",
+      ),
       name: text("A short name for it (letters, numbers, spaces, . _ - ( )); default: its address."),
       sign_in: oneOf(
         ["password", "agent"],

@@ -43,12 +43,13 @@ test("the agent connects with the person's word, changes a file, and the person 
     call("edit", { ...on, path: "index.html", old_string: "Hello", new_string: "Welcome" }),
     { text: "Done." },
   );
-  const folder = join(app.home, "project");
-  mkdirSync(folder);
+  const folder = (await app.page.evaluate(() => velmoDesktop.local.newTaskFolder("Opening hours"))) as string;
   await app.page.evaluate(() => velmoDesktop.local.start());
-  const { say } = await openTask(engineOf(app), folder);
+  const { id, say } = await openTask(engineOf(app), folder);
   await say(`Make the page on ${command} say Welcome.`);
 
+  // The engine may take its time to begin.
+  await until(() => expect(model.work()).not.toHaveLength(0), 60_000);
   const question = await app.dialog(/Connect to any@127\.0\.0\.1/);
   await question.getByRole("button", { name: "Connect", exact: true }).click();
   const passwordWindow = await until(async () => {
@@ -71,6 +72,12 @@ test("the agent connects with the person's word, changes a file, and the person 
   expect(readFileSync(page, "utf8")).toBe("<h1>Welcome</h1>\n");
 
   const records = await app.page.evaluate(() => velmoDesktop.remote.activity());
+  await app.page.goto(`http://velmo-app.localhost/local/${id}`);
+  await app.page.getByRole("button", { name: "Show the panel" }).click();
+  await app.page.getByRole("tab", { name: /^Changes/ }).click();
+  await app.page.getByText("No changes in this folder.").waitFor();
+  await app.page.getByRole("link", { name: "Open Servers" }).click();
+  await app.page.getByRole("region", { name: "Recent activity" }).getByRole("button", { name: "Undo" }).waitFor();
   const { backupId } = records.at(-1) as { backupId: string };
   expect(await app.page.evaluate((id) => velmoDesktop.remote.undo(id), backupId)).toEqual({ ok: true });
   expect(readFileSync(page, "utf8")).toBe("<h1>Hello</h1>\n");

@@ -33,6 +33,14 @@ const CATEGORIES = new Map<string, ToolCategory>(
 );
 export const toolCategory = (tool: string | undefined): ToolCategory => CATEGORIES.get(tool ?? "") ?? "other";
 
+/** Whether the agent may have changed something on a server, which no list of the task's own files tells. */
+export const workedOnServer = (messages: readonly EngineMessage[]): boolean =>
+  messages.some(({ parts }) =>
+    parts.some(
+      (part) => part.state?.status === "completed" && /^velmo_remote_(?:exec|git|write|edit|delete)$/.test(part.tool ?? ""),
+    ),
+  );
+
 /** How a call ended. One that is still open when the task is idle never will. */
 export function toolOutcome({ state }: ToolPart, idle: boolean): ToolOutcome {
   // Stop ends a call as an error, and a command that had begun as completed, but without an exit code.

@@ -19,7 +19,7 @@ import { useRemotePreviewState } from "../remote-preview.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
 import { tellFailure } from "../tell-failure.ts";
-import { countEdits } from "../tool-calls.ts";
+import { countEdits, workedOnServer } from "../tool-calls.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { useLocalWorkspace } from "../use-local-workspace.ts";
 import { messageBoxOf } from "./left-behind.ts";
@@ -54,6 +54,8 @@ export function LocalTaskPage({ id }: { id: string }) {
   const edits = useMemo(() => countEdits(messages), [messages]);
   // Only an edit that has ended changes them, and not each word that streams in.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
+
+  const onServer = useMemo(() => workedOnServer(messages), [messages]);
 
   const [sentAt, setSentAt] = useState<number | null>(null);
   const follow = useRef(() => {});
@@ -163,6 +165,7 @@ export function LocalTaskPage({ id }: { id: string }) {
               workspace={workspace}
               refreshKey={edits}
               toolChanges={editedFiles}
+              workedOnServer={onServer}
               todos={chat.todos}
               task={status}
               working={busy}

@@ -29,6 +29,7 @@ export type TaskSidePanelProps = {
   /** Grows with each edit that the task's tools completed. */
   refreshKey: number;
   toolChanges: readonly EditedFile[];
+  workedOnServer: boolean;
   todos: readonly PlanItem[];
   task: TaskStatus;
   /** The chat is not idle. */
@@ -166,6 +167,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
           focusChange={focusChange}
           revision={state?.changesRevision ?? 0}
           fromTools={props.toolChanges}
+          workedOnServer={props.workedOnServer}
           gitRepo={git?.ok ? git.repo : undefined}
           onCount={setChanges}
           onFilesChanged={noteFilesChanged}

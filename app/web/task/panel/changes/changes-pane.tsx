@@ -1,3 +1,4 @@
+import { Link } from "@tanstack/react-router";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton, Notice, RefreshCw } from "../../../ui/index.ts";
 import { changedFileKey, type EditedFile } from "../../edited-files.ts";
@@ -20,6 +21,7 @@ export type ChangesPaneProps = {
   working: boolean;
   /** What the task's own tool calls say they changed. */
   fromTools: readonly EditedFile[];
+  workedOnServer: boolean;
   /** Unknown until the folder's Git state was read. */
   gitRepo?: boolean;
   /** The file to unfold and mark. */
@@ -62,7 +64,7 @@ export function ChangesPane(props: ChangesPaneProps) {
     <div className="flex h-full flex-col">
       <header className="flex min-h-10 flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-2.5 pl-4">
         <span className="min-w-42 flex-1 text-ink-soft" role="status">
-          {(rows || !error) && summaryOf(rows, putBack)}
+          {(rows || !error) && summaryOf(rows, putBack, props.workedOnServer)}
         </span>
         {rows?.length === 0 && wayBack}
         {canReview && <ReviewAll changes={changes} />}
@@ -73,6 +75,17 @@ export function ChangesPane(props: ChangesPaneProps) {
       <div className="ui-scroll flex-1">
         <div className="flex flex-col gap-2 p-3 empty:hidden">
           {error && <Notice tone="bad">{error}</Notice>}
+          {props.workedOnServer && (
+            <Notice
+              action={
+                <Button size="small" asChild>
+                  <Link to="/servers">Open Servers</Link>
+                </Button>
+              }
+            >
+              This task also worked on a server. What it did there stands under Servers, where changed files can be put back.
+            </Notice>
+          )}
           {failed.length > 0 && (
             <Notice
               tone="bad"
@@ -159,9 +172,10 @@ export function ChangesPane(props: ChangesPaneProps) {
 const without = (paths: ReadonlySet<string>, path: string) => [...paths].filter((other) => other !== path);
 
 const files = (count: number, which = "") => `${count} ${which}${count === 1 ? "file" : "files"}`;
-function summaryOf(rows: readonly ChangeRow[] | null, putBack: number): string {
+function summaryOf(rows: readonly ChangeRow[] | null, putBack: number, workedOnServer: boolean): string {
   if (!rows) return "Reading changes…";
-  if (!rows.length) return putBack > 0 ? `${files(putBack)} put back` : "No changes yet.";
+  if (!rows.length)
+    return putBack > 0 ? `${files(putBack)} put back` : workedOnServer ? "No changes in this folder." : "No changes yet.";
   return `${files(rows.length)} changed by this task`;
 }
 

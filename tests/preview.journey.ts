@@ -160,6 +160,14 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
     await page.getByText("Home").click();
     await shown("Third");
     expect(await page.evaluate(() => localStorage.getItem("note"))).toBe("Milk");
+
+    // Another project's page takes its place at once, however long it is on its way.
+    const never = createServer(() => {});
+    await new Promise<void>((resolve) => never.listen(0, "127.0.0.1", resolve));
+    await show(13, RECT, `http://127.0.0.1:${(never.address() as AddressInfo).port}/`);
+    await until(() => expect(page.isClosed()).toBe(true));
+    never.close();
+    never.closeAllConnections();
   } finally {
     pwa.close();
     pwa.closeAllConnections();

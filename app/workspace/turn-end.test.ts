@@ -9,6 +9,7 @@ type Case = {
   edited?: number;
   runner?: { status: RunStatus; url?: string; updatedAt?: number; error?: { stage: string } };
   restarts?: boolean;
+  kind?: "static";
   shown?: boolean;
 };
 test.each<[string, Case, string]>([
@@ -16,6 +17,7 @@ test.each<[string, Case, string]>([
   ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, "after"],
   ["nothing to preview", { edited: 5, shown: false }, "after"],
   ["an app that never ran", { edited: 5 }, "start offline, reload, after"],
+  ["a site of plain files that never ran", { edited: 5, kind: "static" }, "start offline, after"],
   ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload, after"],
   ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload, after"],
   [
@@ -24,12 +26,15 @@ test.each<[string, Case, string]>([
     "verify, reload, after",
   ],
   ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload, after"],
-])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true }, expected) => {
+])("a turn that ends with %s", async (_name, { edited, runner, restarts = false, shown = true, kind }, expected) => {
   const did: string[] = [];
   const made = {
     state: runner ?? { status: "stopped" },
     needsRestartForEdits: () => restarts,
-    start: async ({ offline }: { offline: boolean }) => did.push(offline ? "start offline" : "start"),
+    start: async ({ offline }: { offline: boolean }) => {
+      did.push(offline ? "start offline" : "start");
+      return { project: { kind } };
+    },
     reverify: async () => did.push("verify"),
   } as never;
   const folders = new TaskFolders();

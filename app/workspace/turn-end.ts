@@ -36,7 +36,11 @@ export function createTurnEnd({
     const { status } = runner.state;
     if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
     if (showsPage(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
-    else await runner.start({ offline: !online() });
+    else {
+      const { project } = await runner.start({ offline: !online() });
+      // Plain files were whole at once, and the person may be using their page by now.
+      if (project?.kind === "static") return;
+    }
     reload(folder);
   }
 

@@ -90,15 +90,20 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     return Promise.race([answered, pause(HANGS_MS, false)]);
   }
 
-  /** Puts a new view in the place of one whose page hangs, and answers whether it did. */
-  async function replaceIfHung(window: BaseWindow, preview: Preview): Promise<boolean> {
+  /** Puts a new view in the place of the one that is there, and its page ends. */
+  function replace(window: BaseWindow, preview: Preview) {
     const { view } = preview;
-    if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return false;
     const wasShown = isLaidOver(window, view);
     takeOff(window, view);
     preview.view = newView(window);
     if (!view.webContents.isDestroyed()) view.webContents.close();
     if (wasShown) lay(window, preview);
+  }
+  /** Answers whether the page did hang. */
+  async function replaceIfHung(window: BaseWindow, preview: Preview): Promise<boolean> {
+    const { view } = preview;
+    if (!view.webContents.getURL() || (await answers(view.webContents)) || preview.view !== view) return false;
+    replace(window, preview);
     return true;
   }
 
@@ -125,6 +130,8 @@ export function createLocalPreview({ createView, zoomOf, openFromPreview }: Coll
     showPreview(window: BaseWindow, rect: Rectangle, url: string, run: number | null, layout: number | null = null) {
       const preview = previewOf(window);
       Object.assign(preview, { rect, layout });
+      // Another project's page must not be seen in this one's place, not even until this one is there.
+      if (preview.key && !preview.key.endsWith(previewKey(url, null))) replace(window, preview);
       lay(window, preview);
       const key = previewKey(url, run);
       // What it shows already stays as it is, with everything typed into it.

@@ -232,6 +232,64 @@ test("an agent gets the connection that it asks for, and changes something there
   await page.getByText("Mended.").waitFor();
 });
 
+test("a table of ten thousand rows and a photo get into an app as they are, and the chat goes on", async () => {
+  const { page } = app;
+  const server = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  keep(rows) { this.ctx.storage.kv.put("rows", rows); }
+  count() { return this.ctx.storage.kv.get("rows").length; }
+}`;
+  const client = `import photo from "./shop.png";
+document.body.innerHTML = "<h1>" + (await brimlo.count()) + " customers</h1><img alt='Our shop'>";
+document.querySelector("img").src = photo;`;
+  model.say(
+    {
+      calls: [
+        { name: "createBrimlo", args: { title: "Customers" } },
+        { name: "writeFile", args: { filename: "server.js", brimlo: "Customers", content: server } },
+        { name: "writeFile", args: { filename: "shop.png", brimlo: "Customers", attached: "shop.png" } },
+        { name: "writeFile", args: { filename: "client.js", brimlo: "Customers", content: client } },
+      ],
+    },
+    {
+      calls: [
+        {
+          name: "executeCode",
+          args: { brimlo: "Customers", code: 'await brimlo.keep((await readAttached("customers.csv")).split("\\n"))' },
+        },
+      ],
+    },
+    { text: "All are in." },
+    { text: "You are welcome." },
+  );
+  const rows = Array.from({ length: 10_000 }, (_, index) => `Customer ${index},Main Street ${index}`);
+  await page.goto("http://velmo-app.localhost/");
+  const photo = await page.screenshot();
+  await page
+    .locator('input[aria-label="Add files"]')
+    .last()
+    .setInputFiles([
+      { name: "customers.csv", mimeType: "text/csv", buffer: Buffer.from(rows.join("\n")) },
+      { name: "shop.png", mimeType: "image/png", buffer: photo },
+    ]);
+  await until(async () => expect(await page.locator(".composer-tile[data-state=ready]").count()).toBe(2));
+  await box().fill("Put our customers into an app, with the photo");
+  await box().press("Enter");
+  await page.getByText("All are in.").waitFor();
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText("accepted changes").first().waitFor();
+  await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
+  const width = () =>
+    frame()
+      .getByAltText("Our shop")
+      .evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await until(async () => expect(await width()).toBe(1_280));
+  await look("6-attached");
+  await box().fill("Thanks");
+  await box().press("Enter");
+  await page.getByText("You are welcome.").waitFor();
+});
+
 test("activity that can't be loaded never says that there is nothing to review", async () => {
   const { page } = app;
   await showPart(page, "activity");

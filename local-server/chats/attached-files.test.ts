@@ -83,7 +83,18 @@ test("a conversation that is too long for the model is summed up and goes on", a
   const fails = { fails: { status: 400, body: JSON.stringify({ error: { message: refusal } }) } };
   const long = () =>
     workspace.uploadChatAttachment({ mimeType: "text/plain", content: Buffer.alloc(300_000, "a"), name: "a.txt" });
-  model.say(fails, { text: "Long." }, fails, fails, { text: "They sent a text." }, { text: "Longer." }, fails, fails, fails);
+  model.say(
+    fails,
+    { text: "Long." },
+    fails,
+    fails,
+    { text: "They sent a text." },
+    fails,
+    { text: "Longer." },
+    fails,
+    fails,
+    fails,
+  );
   const chat = await workspace.newChat("Read", "velmo/pro", null, [await long()]);
   await idle(workspace);
   await workspace.sendChatMessage(chat, "And this", "velmo/pro", null, [await long()]);

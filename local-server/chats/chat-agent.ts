@@ -122,11 +122,12 @@ export function createChatAgent({ ai, chats, codeStore, attachments, runs, tools
         const system: ModelMessage = { role: "system", content: `${instructions}\n\n${describeWorkspace(turn)}` };
         const done = await step({ ...turn, read }, mode, [system, ...conversation]).catch((error) => {
           if (!(error instanceof TooLong) || extent === BRIEF) throw error;
-          extent = BRIEF;
         });
         spent(done?.tokens ?? 0);
         if (done && (!done.goesOn || signal.aborted)) return;
-        if ((!done || done.tokens > MOST_TOKENS) && beginOfRest(turn) !== null) await sumUp(turn, spent);
+        const isLong = !done || done.tokens > MOST_TOKENS;
+        if (isLong && beginOfRest(turn) !== null) await sumUp(turn, spent);
+        else if (!done) extent = BRIEF;
       }
       throw new Refusal("That took a hundred steps, so Velmo paused. Say “go on” to let it continue.");
     };

@@ -16,8 +16,8 @@ export type ModelMessage = {
  */
 type Extent = { steps: number; words: number; newFiles: number; oldFiles: number; oldPictures: boolean };
 export const FULL: Extent = { steps: 40, words: Infinity, newFiles: 100_000, oldFiles: 10_000, oldPictures: true };
-/** Of a conversation that was too long for the model. */
-export const BRIEF: Extent = { steps: 3, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
+/** Of what is still too long for the model with everything earlier summed up. */
+export const BRIEF: Extent = { steps: 10, words: 10_000, newFiles: 10_000, oldFiles: 1_500, oldPictures: false };
 /** Of earlier steps, this much of each text. */
 const MOST_OLD_TEXT = 1_500;
 

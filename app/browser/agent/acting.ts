@@ -34,7 +34,7 @@ import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { agentsFocus, hasPlace, type PersonsCaret, takeCaret } from "./persons-caret.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isSaid } from "./read-page.ts";
-import { asQuoted, describeRisk, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { asQuoted, describeRisk, isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
@@ -44,9 +44,6 @@ const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
 /** Fields that show a picker in place of a caret. */
 const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
-/** A field that people write messages in, where Enter sends. */
-const MESSAGE_FIELD =
-  /(?<!\p{L})(?:message|reply|comment|chat|nachricht|antwort|kommentar|réponse|commentaire|mensaje|respuesta|messaggio|mensagem|bericht)(?!\p{L})/iu;
 /** What moves the caret away from where the person has it. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
 const IN_SECRET =
@@ -262,7 +259,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
   function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
     if (!info.editable) return riskOf(words.words, words);
     if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
-    if (!info.manyLines && !MESSAGE_FIELD.test(info.label)) return null;
+    if (!info.manyLines && !isForMessages(info.label)) return null;
     return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
   }
 

@@ -141,7 +141,7 @@ export const THINGS = `
   (remove|delete|discard) (all |the |this )?(filters?|sorting|highlights?)|filters? (entfernen|löschen|verwijderen|wissen)|(supprimer|effacer|retirer) (le |les )?filtres?
   (quitar|eliminar|borrar) (el |los )?filtros?|(rimuovi|elimina|cancella) (il |i )?filtr[oi]|(remover|apagar|excluir) (o |os )?filtros?|ordina per
   confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
-  send me|senden sie mir|enviar-me
+  send me|senden sie mir|enviar-me|(cancel|new) (comment|reply)
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
   conferma dell['’]ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
 

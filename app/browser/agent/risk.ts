@@ -48,6 +48,12 @@ const ALSO_A_NAME =
 const AT_ONCE = /(?<!\p{L})(?:now|all|it|them|this|these|selected|everything|everyone|ora|subito|tutto|tutti)(?!\p{L})/iu;
 /** What somebody writes to another one, and nobody on a button. */
 const ASKED_FOR = /(?<!\p{L})(?:please|bitte|por favor|per favore)\s+$/iu;
+/** "Add comment" sends one, once it is written. */
+const COMMENT = "reply|comment|antwort|kommentar|réponse|commentaire|respuesta|comentario";
+const A_COMMENT = wholeWords([COMMENT]);
+const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
+/** Whether people write messages in a field of that name, where Enter sends. */
+export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
 const A_THING = wholeWords(rows(THINGS));
 const A_FORM = wholeWords([...rows(FORMS), ...Object.values(WORDS).map(({ joins }) => joins)]);
 /** A letter that none of these languages has. */
@@ -89,8 +95,6 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
     if (isRow && ASKED_FOR.test(before)) return false;
     if (/^submit$/i.test(word)) return isButton && isByLetter;
-    // "Add comment" does it, once there is one.
-    if (isButton && isByLetter && ALSO_A_NAME.test(word)) return true;
     if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }
@@ -101,6 +105,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
     return { category, name: line.slice(from, from + SHOWN) };
   }
+  if (isButton && isByLetter && judged.search(A_COMMENT) >= 0) return { category: "publish or send", name: line.slice(0, SHOWN) };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name: line.slice(0, SHOWN) } : null;

@@ -7,6 +7,7 @@ import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
+const BY_LETTER = { isButton: true, isByLetter: true };
 test.each([
   ["Delete account", "delete"],
   ["Deleted items", undefined],
@@ -136,6 +137,13 @@ test.each([
   ["Order now", { isOption: true }, "spend money"],
   ["Archive, then delete", { isOption: true }, "delete"],
   ["Publish", { isOption: true }, "publish or send"],
+  ["Add comment", BY_LETTER, "publish or send"],
+  ["Kommentar hinzufügen", BY_LETTER, "publish or send"],
+  ["Submit", BY_LETTER, "publish or send"],
+  ["Submit", { isButton: true }, undefined],
+  ["Cancel reply", BY_LETTER, undefined],
+  ["Next", BY_LETTER, undefined],
+  ["Bid £20", { isButton: true }, "spend money"],
 ])("%s, said about as %j: %s", (words, about, category) => expect(riskOf(words, about)?.category).toBe(category));
 
 test.each([

@@ -309,7 +309,7 @@
       words: wordsOf(element).slice(0, 5000),
       isButton: isButton(),
       // A link with a picture of its own size shows where it leads.
-      isIcon: element.matches("a") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
+      isIcon: element.matches("a, [onclick]:not(input)") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),

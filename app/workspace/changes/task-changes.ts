@@ -56,7 +56,8 @@ export function addDifferences(
   for (const { path, before, after, mode, newMode, from, shared, unfollowed } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
-    if (entry && from === entry.from && sameContent(entry.before, before) && sameContent(entry.after, after)) continue;
+    const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
+    if (isSame && from === entry.from && newMode === entry.newMode) continue;
     // What somebody else wrote since is theirs: the task's next change goes back to that, and no further.
     const known = entry && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);

@@ -336,6 +336,7 @@ test("permissions that a task changed are put back, and the undo can be undone",
     put("b.txt", "changed");
     chmodSync(join(dir, "b.txt"), 0o700);
   });
+  await turn(() => chmodSync(join(dir, "a.txt"), 0o700));
   restart();
   const { changes, lost } = await tracker.list("ses_1", dir);
   expect([lost, changes.map(({ path, patch }) => [path, patch.includes("Permissions changed")])]).toEqual([
@@ -349,7 +350,7 @@ test("permissions that a task changed are put back, and the undo can be undone",
   expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect([modes(), await listed()]).toEqual([[0o644, 0o644, 0o644], []]);
   expect((await tracker.restore("ses_1", dir)).filter(({ ok }) => !ok)).toEqual([]);
-  expect([modes(), (await listed()).length]).toEqual([[0o755, 0o700, 0o600], 3]);
+  expect([modes(), (await listed()).length]).toEqual([[0o700, 0o700, 0o600], 3]);
 });
 
 test.each(["in place", "in the trash"])("permissions are right after runs that were cut off with all files %s", async (place) => {

@@ -36,7 +36,8 @@ test("while two tasks' commands are at work, what changes may be either's, whate
 });
 
 test("a moment's work far from all that a command did may be another program's", () => {
-  const changes = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900].map((at) => guess(`${"x".repeat(at / 50)}.txt`, at));
+  const times = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900];
+  const changes = times.map((at) => guess(`${"x".repeat(at / 50)}.txt`, at, { deed: "made" }));
   expect(strayChanges(command(), changes).map(({ at }) => at)).toEqual([4_000, 4_100]);
   expect(strayChanges(command(), [guess("a.txt", 4_000, { sure: true })])).toEqual([]);
 });
@@ -51,6 +52,15 @@ test("while a command keeps writing, what is unlike its other work may be the pe
   // Photos that somebody moves into the folder look the same as what a program makes at one go.
   const photos = [1, 2, 3, 4].map((n) => guess(`photos/IMG_${n}.jpg`, 4_000 + n, { deed: "made" }));
   expect(stray(photos)).toEqual([...photos.map(({ path }) => path), "notes.txt"]);
+});
+
+test.each([
+  ["a formatter", "ts", 150, 20],
+  ["a script that takes long for each letter", "txt", 12, 600],
+])("all that %s changes is its work", (_, kind, count, each) => {
+  const nameOf = (n: number) => `${String.fromCharCode(97 + (n % 26))}${"x".repeat(n / 26)}.${kind}`;
+  const changes = Array.from({ length: count }, (_, n) => guess(nameOf(n), 1_500 + n * each));
+  expect(strayChanges(command({ end: 1_600 + count * each }), changes)).toEqual([]);
 });
 
 test("what a command is known not to have written is not its work, however alike", () => {

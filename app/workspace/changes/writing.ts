@@ -1,5 +1,5 @@
 /** Who was writing when something changed. Only a running tool changes files for a task; the rest is the person's. */
-import { dirname, isAbsolute, relative, sep } from "node:path";
+import { dirname, extname, isAbsolute, relative, sep } from "node:path";
 import { folderKey } from "../../common/folders.ts";
 import type { Activity } from "./command-activity.ts";
 
@@ -105,8 +105,8 @@ export type Guess = {
   isOthers?: boolean;
 };
 
-/** What one program does again and again: the same to files whose names differ only by their number. */
-const seriesOf = ({ path, deed }: Guess) => `${deed} ${path.replace(/\d+/g, "#")}`;
+/** What one program does again and again: it changes files of one kind, or makes or removes some that differ only by a number. */
+const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? extname(path) : path.replace(/\d+/g, "#")}`;
 
 /**
  * Of what changed while a command ran, what may well be another program's: what the command doesn't name, and either can't have

@@ -39,7 +39,12 @@ export interface ConsoleLogListener extends RpcTarget {
 export type DataIdentity = { id: string; copyOf?: string };
 
 /** The app's page as one module's text. It reaches the app's server object as `brimlo`. */
-export type UiBundle = { jsCode: string; data?: DataIdentity };
+export type UiBundle = {
+  jsCode: string;
+  data?: DataIdentity;
+  /** The data belongs to a chat's version of the app: who works with the accepted app doesn't see it. */
+  isChats?: boolean;
+};
 
 /**
  * The app's own server object: its methods are whatever the app's code gives it. It outlives the program that runs the app,

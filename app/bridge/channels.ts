@@ -42,6 +42,8 @@ const text = (value: unknown) => (typeof value === "string" ? value : "");
 export const velmoDesktop = {
   bringForward: send("window:bring-forward", nothing),
   openCoworkers: send("shell:open-coworkers", (agentId?: string | null) => agentId ?? null),
+  /** A page of the studio in a window of its own. */
+  openWindow: send("shell:open-window", (path: string) => path),
   saveFile: request("shell:save-file", (file: R.SaveFileRequest) => file, of<R.SavedFile>()),
   showSavedFile: send("shell:show-saved-file", (file: string) => file),
   onFullscreenChange: event("shell:fullscreen", of<boolean>()),

@@ -94,6 +94,7 @@ export function createBridge({ windows, uiUrl, folder }: { windows: Windows; uiU
       const page = windows.homeView(window)?.webContents;
       if (page && !page.isDestroyed()) void page.loadURL(url).catch(() => {});
     },
+    createWindow: windows.createWindow,
     coworkersPageUrl: windows.coworkersPageUrl,
     uiUrl,
     notifyStudios: windows.notifyStudios,

@@ -1,9 +1,13 @@
 import type { Bridge } from "./bridge.ts";
 
-/** Where the home view goes when its page asks: back to the studio, or to the Agents page. */
-export function registerWindowIpc({ onFromApp, senderWindow, fromOfflinePage, loadHome, coworkersPageUrl, uiUrl }: Bridge) {
+/** Where the home view goes when its page asks: back to the studio, to the Agents page, or to a page in another window. */
+export function registerWindowIpc(bridge: Bridge) {
+  const { onFromApp, onFromStudio, senderWindow, fromOfflinePage, loadHome, createWindow, coworkersPageUrl, uiUrl } = bridge;
   onFromApp("shell:retry-home", (message) => loadHome(senderWindow(message), uiUrl), fromOfflinePage);
   onFromApp("shell:open-coworkers", (message, agentId) => {
     loadHome(senderWindow(message), coworkersPageUrl(typeof agentId === "string" ? agentId : null));
+  });
+  onFromStudio("shell:open-window", (_message, path) => {
+    if (typeof path === "string" && path.startsWith("/")) createWindow(uiUrl + path);
   });
 }

@@ -59,12 +59,13 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     homeView(window)?.setBounds({ x: 0, y: 0, width, height });
   }
 
-  function createWindow(): BaseWindow {
+  function createWindow(address = uiUrl): BaseWindow {
     const state = stateFile.load() ?? DEFAULT_STATE;
     const window = new BaseWindow({
       width: state.width || DEFAULT_STATE.width,
       height: state.height || DEFAULT_STATE.height,
-      ...usablePosition(state),
+      // A further window must not hide the first.
+      ...(openWindows().length ? {} : usablePosition(state)),
       minWidth: 900,
       minHeight: 600,
       title,
@@ -132,7 +133,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     events.created(window, page);
     layoutViews(window);
     // A failed load reports itself through the page's own events.
-    void page.loadURL(uiUrl).catch(() => {});
+    void page.loadURL(address).catch(() => {});
     return window;
   }
 

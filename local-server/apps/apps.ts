@@ -131,7 +131,7 @@ export function createApps({ processes, data, codeStore, brimlos, chats, callCon
       if (page && running.missing) throw new Refusal(running.missing);
       if (!page) return null;
       const { chatId: now } = await settledBranch(workspaceId, brimloId, chatId);
-      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now) };
+      const stored = files.has("server.js") && { data: data.identity(workspaceId, brimloId, now), isChats: now !== null };
       return { jsCode: page.code, ...(page.failure && { failure: page.failure }), ...stored };
     },
     /** The app's object, as its page and the studio call it. */

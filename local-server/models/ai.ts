@@ -3,6 +3,7 @@ import { request as httpsRequest } from "node:https";
 import type { Model } from "../../server-api/index.ts";
 import { Refusal } from "../refusal.ts";
 import type { Settings } from "../settings.ts";
+import { TEST_MENU } from "../test-menu.ts";
 
 export type Ai = ReturnType<typeof createAi>;
 
@@ -14,8 +15,7 @@ const MODELS: Model[] = [
 const OPENROUTER = "https://openrouter.ai/api/v1";
 /** Lets OpenRouter choose; `modelNames` in the settings names a model of one's own. */
 const ANY_MODEL = "openrouter/auto";
-const OFF =
-  "AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in the Test menu.";
+const OFF = `AI is off: this server has no OpenRouter key. Copy your key, then choose “Use OpenRouter Key from Clipboard…” in ${TEST_MENU}.`;
 
 /** The model server that a test plays, when its address is on this computer. */
 export function testModelUrl(address: string | undefined): string | null {
@@ -70,7 +70,7 @@ export function createAi(options: { openrouterKey: string | null; testUrl: strin
 
 /** The one sentence in a provider's failure. */
 export function failureText(status: number, body: string): string {
-  if (status === 401 || status === 403) return "OpenRouter refused the saved key. Save another one from the Test menu.";
+  if (status === 401 || status === 403) return `OpenRouter refused the saved key. Save another one from ${TEST_MENU}.`;
   try {
     const { error, message } = JSON.parse(body);
     const text = typeof error === "string" ? error : (error?.message ?? message);

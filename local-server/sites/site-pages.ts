@@ -1,3 +1,5 @@
+import { TEST_MENU } from "../test-menu.ts";
+
 type Page = { title: string; body: string };
 
 /** The public pages of a server that a person runs for themselves, where the studio ships none of its own. */
@@ -10,13 +12,13 @@ export const SITE_PAGES: Record<string, Page> = {
   models: {
     title: "Models",
     body: `<p>Velmo Test has no models of its own. Once you turn on AI, it asks OpenRouter, which chooses a model for each request. Your OpenRouter account pays for it.</p>
-      <p>To turn on AI, copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in the Test menu.</p>`,
+      <p>To turn on AI, copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in ${TEST_MENU}.</p>`,
   },
   support: {
     title: "Support",
     body: `<p>Velmo Test looks after itself; these are the things people ask.</p>
-      <p><strong>Where is my confirmation email?</strong> This server sends none. Its code and link are in the server’s log: choose Open Server Log Folder in the Test menu.</p>
-      <p><strong>How do I turn on AI?</strong> Copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in the Test menu.</p>
-      <p><strong>Something hangs.</strong> Choose Restart Built-in Server in the Test menu. Nothing is lost.</p>`,
+      <p><strong>Where is my confirmation email?</strong> This server sends none. Its code and link are in the server’s log: choose Open Server Log Folder in ${TEST_MENU}.</p>
+      <p><strong>How do I turn on AI?</strong> Copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in ${TEST_MENU}.</p>
+      <p><strong>Something hangs.</strong> Choose Restart Built-in Server in ${TEST_MENU}. Nothing is lost.</p>`,
   },
 };

@@ -7,11 +7,12 @@ import { useServerConfig } from "../foundation/server-config.tsx";
 import { localStore } from "../foundation/storage.ts";
 import { CommandPalette } from "../studio/palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "../studio/palette/command-palette-event.ts";
+import { usePageWidth, useWindowWidth } from "../studio/room.ts";
 import { StudioProvider } from "../studio/studio-context.tsx";
 import { SidebarWorkspacesProvider } from "../studio/workspaces.tsx";
 import { Drawer, IconButton, List } from "../ui/index.ts";
 import { AgentChannelsSidebar } from "./agent-channels-sidebar.tsx";
-import { PrimarySidebar } from "./primary-sidebar.tsx";
+import { PrimarySidebar, SIDEBAR_WIDTH } from "./primary-sidebar.tsx";
 import "../studio/studio.css";
 
 const COLLAPSED_KEY = "brimlos:sidebar-collapsed";
@@ -34,6 +35,8 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const [drawerAt, setDrawerAt] = useState<string | null>(null);
   const closeDrawer = () => setDrawerAt(null);
+  /** The page needs the sidebar's room: opened, it lies over the page. */
+  const folds = useWindowWidth() < usePageWidth() + SIDEBAR_WIDTH;
   const [paletteOpen, setPaletteOpen] = useState(false);
   useEffect(() => {
     const open = () => setPaletteOpen(true);
@@ -58,7 +61,7 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
     <StudioProvider>
       <SidebarWorkspacesProvider>
         <div className="flex h-full">
-          <div className="hidden md:block">{sidebarWith(collapsed, toggle)}</div>
+          <div className="hidden md:block">{sidebarWith(collapsed || folds, folds ? () => setDrawerAt(path) : toggle)}</div>
           <div className="flex min-w-0 flex-1 flex-col">
             {!editor && (
               <header className={`relative flex h-14 flex-none items-center px-3 ${headHidden}`}>

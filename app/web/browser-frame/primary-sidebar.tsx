@@ -30,6 +30,8 @@ import {
 } from "../ui/index.ts";
 import { SidebarWorkspaceSections } from "./workspace-sections.tsx";
 
+export const SIDEBAR_WIDTH = 260;
+
 type NavItem = Pick<LinkProps, "to" | "params" | "search"> & {
   icon: ReactNode;
   label: string;
@@ -82,7 +84,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
     <aside
       aria-label="Primary"
       className="flex h-full flex-none flex-col bg-sunken transition-[width] duration-200"
-      style={{ width: collapsed ? 56 : 260 }}
+      style={{ width: collapsed ? 56 : SIDEBAR_WIDTH }}
     >
       <div className={`flex h-14 flex-none items-center gap-1 ${collapsed ? "justify-center" : "pr-2.5 pl-4"}`}>
         <Link to="/" aria-label={siteName} className="flex min-w-0 flex-1 items-center gap-2 font-semibold">

@@ -128,11 +128,12 @@ export function ChatComposer(props: ComposerProps) {
   const [adding, setAdding] = useState(false);
 
   async function send() {
-    if (message.get().sending || disabled || agent) return;
+    if (message.get().sending || disabled) return;
+    if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
     const { draft: sent } = box.latest();
     const summary = summarizeAttachments(tray.get());
     if (!sent.text.trim() && !summary.ready) return;
-    if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
+    if (agent) return addToast({ title: "The agent is still working", description: "Your message waits here until it is done." });
     message.set({ sending: true });
     const sentWords = ownWords(message, sent);
     // The host may lead the person to another page before its answer is here.

@@ -10,9 +10,16 @@ import type { Changes } from "./use-changes.ts";
 
 export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
 
-type PendingProps = { overseer: WorkspaceStub; chatId: number | null; changes: Changes; working: boolean };
+type PendingProps = {
+  overseer: WorkspaceStub;
+  chatId: number | null;
+  changes: Changes;
+  working: boolean;
+  /** The button that was pressed is about to go: the focus needs another place. */
+  onDecided: () => void;
+};
 /** The one decision about everything that the chat proposes, on top of its message box. */
-export function PendingChanges({ overseer, chatId, changes, working }: PendingProps) {
+export function PendingChanges({ overseer, chatId, changes, working, onDecided }: PendingProps) {
   const [asking, setAsking] = useState(false);
   const lost = useLoss(overseer, chatId, asking ? 0 : null);
   const disabled = working || changes.busy;
@@ -22,9 +29,9 @@ export function PendingChanges({ overseer, chatId, changes, working }: PendingPr
       ? "Wait for pending changes to finish discarding."
       : "Keep this draft and make it the app's current version.";
   return (
-    <div className="flex flex-wrap items-center gap-2 border-b border-line px-4 py-2">
+    <div className="flex items-center gap-2 border-b border-line px-4 py-2">
       <span className="size-1.5 flex-none rounded-full bg-warn" aria-hidden="true" />
-      <p className="flex-1 whitespace-nowrap">Pending changes</p>
+      <p className="min-w-0 flex-1 truncate">Pending changes</p>
       <Popover
         side="top"
         align="center"
@@ -64,8 +71,15 @@ export function PendingChanges({ overseer, chatId, changes, working }: PendingPr
       </Popover>
       <Tooltip label={why}>
         <span>
-          <Button size="small" variant="primary" disabled={disabled} onClick={changes.accept}>
-            <Check className="size-3.5" />
+          <Button
+            size="small"
+            variant="primary"
+            disabled={disabled}
+            onClick={() => {
+              changes.accept();
+              onDecided();
+            }}
+          >
             Accept changes
           </Button>
         </span>

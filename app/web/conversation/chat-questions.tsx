@@ -2,6 +2,7 @@
 import type { ChatMessage, ChatMetadata } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { SitesGoBack } from "../studio/goes-along.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { askBeforeLoss, useLoss } from "./entries-lost.ts";
 import type { Changes } from "./use-changes.ts";
@@ -75,19 +76,25 @@ export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClos
 }
 
 type UndoProps = {
+  workspaceId: string;
   /** Where in the chat the changes were accepted. */
   sequence: number | null;
   onUndo: Changes["undo"];
   onClose: () => void;
 };
 
-export function UndoAccepted({ sequence, onUndo, onClose }: UndoProps) {
+export function UndoAccepted({ workspaceId, sequence, onUndo, onClose }: UndoProps) {
   return (
     <ConfirmDialog
       open={sequence !== null}
       onOpenChange={onClose}
       title="Undo accepted changes?"
-      description="The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again."
+      description={
+        <>
+          The app's code goes back to how it was before these changes were accepted. The changes wait in this chat again.
+          <SitesGoBack workspaceId={workspaceId} />
+        </>
+      }
       confirmLabel="Undo"
       danger
       onConfirm={() => sequence !== null && onUndo(sequence)}

@@ -104,6 +104,7 @@ export function ConversationPanel(props: Props) {
   /** The apps that go with an answer that is to come again. */
   const [regenerating, setRegenerating] = useState<string | null>(null);
   const composerFrame = useRef<HTMLFieldSetElement>(null);
+  const focusBox = () => composerFrame.current?.querySelector("textarea")?.focus();
   const lostByEditing = sending.editing === null ? null : appsMadeSince(messages, sending.editing);
 
   const thinking = useStored("showThinkingTraces");
@@ -145,7 +146,7 @@ export function ConversationPanel(props: Props) {
       canEdit: (entry) => canEdit(entry, now.current.messages, userId),
       edit: (entry) => {
         void now.current.sending.edit(entry);
-        composerFrame.current?.querySelector("textarea")?.focus();
+        focusBox();
       },
       regenerate: () => {
         const { messages, sending } = now.current;
@@ -198,7 +199,9 @@ export function ConversationPanel(props: Props) {
     autoFocus: true,
     banner: (
       <>
-        {changes.waits && <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} />}
+        {changes.waits && (
+          <PendingChanges overseer={overseer} chatId={chatId} changes={changes} working={working} onDecided={focusBox} />
+        )}
         {banner}
       </>
     ),
@@ -221,7 +224,7 @@ export function ConversationPanel(props: Props) {
         </div>
       ) : (
         <>
-          {all.length > 1 && metadata && (
+          {metadata && (
             <ChatHead
               chat={metadata}
               onBack={() => onNavigate(null)}
@@ -283,7 +286,7 @@ export function ConversationPanel(props: Props) {
         apps={deleting ? props.draftApps(deleting.id) : []}
         onClose={() => setDeleting(null)}
       />
-      <UndoAccepted sequence={undoing} onUndo={changes.undo} onClose={() => setUndoing(null)} />
+      <UndoAccepted workspaceId={workspaceId} sequence={undoing} onUndo={changes.undo} onClose={() => setUndoing(null)} />
       <AnswerAgain
         overseer={overseer}
         chatId={chatId}

@@ -194,31 +194,27 @@ function Failure({ deeds, isLast, message }: EntryProps & { message: Extract<Cha
     <div
       data-message-sequence={message.sequence}
       role={isLast ? "alert" : undefined}
-      className="grid grid-cols-[minmax(0,1fr)] gap-1.5"
+      className="flex items-start gap-2.5 text-ink-soft"
     >
-      <div className="flex items-center gap-2.5 text-ink-soft">
-        <CircleAlert className="size-3.75 flex-none text-bad" />
-        <button
-          type="button"
-          aria-expanded={open}
-          title={moment.format(message.timestamp)}
-          className="flex min-w-0 items-center gap-1 text-left hover:text-ink"
-          onClick={() => setOpen(!open)}
+      <CircleAlert className="mt-0.5 size-3.75 flex-none text-bad" />
+      <button
+        type="button"
+        aria-expanded={open}
+        title={moment.format(message.timestamp)}
+        className={`min-w-0 flex-1 text-left [overflow-wrap:anywhere] hover:text-ink ${open ? "whitespace-pre-wrap" : "line-clamp-4"}`}
+        onClick={() => setOpen(!open)}
+      >
+        {message.message}
+      </button>
+      {isLast && !deeds.working && (
+        <Button
+          size="small"
+          title={outOfTokens ? "View usage limit details." : "Retry the last action."}
+          onClick={outOfTokens ? deeds.showUsageLimit : deeds.retry}
         >
-          <span className="truncate">{message.message}</span>
-          <ChevronRight className={`size-3.5 flex-none ${open ? "rotate-90" : ""}`} />
-        </button>
-        {isLast && !deeds.working && (
-          <Button
-            size="small"
-            title={outOfTokens ? "View usage limit details." : "Retry the last action."}
-            onClick={outOfTokens ? deeds.showUsageLimit : deeds.retry}
-          >
-            {outOfTokens ? "Continue" : "Retry"}
-          </Button>
-        )}
-      </div>
-      {open && <pre className="ml-6.5 text-small whitespace-pre-wrap [overflow-wrap:anywhere]">{message.message}</pre>}
+          {outOfTokens ? "Continue" : "Retry"}
+        </Button>
+      )}
     </div>
   );
 }

@@ -40,7 +40,10 @@ export function InviteRow({
     setInviting(true);
     try {
       const collaborator = (await overseer.addCollaborator(person, role)) as Collaborator | null;
-      if (!collaborator) return addToast({ title: "No account found for that username.", variant: "error" });
+      if (!collaborator) {
+        const description = "Create a share link instead: whoever opens it can sign up and join.";
+        return addToast({ title: "No account found for that username.", description, variant: "error" });
+      }
       const { id, name } = collaborator.profile;
       // Through somebody else, or by a link: an invitation takes nothing of that away.
       const hadMore = role === "use" && collaborator.role !== "use";

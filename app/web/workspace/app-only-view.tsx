@@ -33,7 +33,11 @@ export function AppOnlyView({
         {app && selected ? (
           <AppFrame key={selected.id} brimlo={app} />
         ) : (
-          <EmptyState className="h-full" title="This workspace has no apps yet." />
+          <EmptyState
+            className="h-full"
+            title="No app has been accepted here yet"
+            description="An app appears as soon as somebody who works on it accepts its changes."
+          />
         )}
       </div>
     </div>

@@ -45,13 +45,13 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
     >
       <Link to="/" aria-label="Home" className="flex flex-none items-center gap-2 rounded-control text-ink-soft">
         <SiteLogo size={20} />
-        {siteName}
+        <span className="max-sm:hidden">{siteName}</span>
       </Link>
       <span aria-hidden="true" className="text-ink-faint">
         /
       </span>
       {title ?? <h1 className="truncate font-semibold">{metadata.title}</h1>}
-      {metadata.owner && <span className="flex-none text-ink-soft">by {metadata.owner.name}</span>}
+      {metadata.owner && <span className="flex-none text-ink-soft max-sm:hidden">by {metadata.owner.name}</span>}
       <div className="flex min-w-0 flex-1 justify-center">{middle}</div>
       <PresenceStack overseer={overseer} />
       {children}
@@ -110,7 +110,7 @@ export function WorkspaceHeader({ metadata, overseer, connectionLost, waiting, a
         </IconButton>
         <Button onClick={() => setSharing(true)} aria-label="Share workspace">
           <UserPlus />
-          Share
+          <span className="max-sm:hidden">Share</span>
         </Button>
         {!metadata.owner && (
           <IconButton label="Delete workspace" onClick={() => setDeleting(true)}>

@@ -8,8 +8,8 @@ import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { useAnswer } from "../foundation/answers.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { useRoomForOwnPanel } from "../studio/room.ts";
-import { addToast, PanelResizeHandle } from "../ui/index.ts";
+import { useRoomForOwnPanel, useWindowWidth } from "../studio/room.ts";
+import { addToast, PanelResizeHandle, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
@@ -34,6 +34,8 @@ function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[]
 
 /** Beside the chat, the app's name, its views and its tools still stand in one line. */
 const WIDTH_WITH_PANE = 800;
+/** Below this, no folded sidebar makes the room for both: one of them is shown. */
+const NARROW_WINDOW = 860;
 
 /** One window of this browser tries the app; the others know that it does. */
 async function checkApp(
@@ -129,6 +131,8 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const [activityOpen, setActivityOpen] = useState(false);
 
   const withPane = paneOpen && app && selected;
+  const narrow = useWindowWidth() < NARROW_WINDOW;
+  const alone = sizes.maximized || narrow;
   useRoomForOwnPanel(Boolean(withPane) && !sizes.maximized, WIDTH_WITH_PANE);
   return (
     <div className="flex h-full flex-col">
@@ -142,6 +146,18 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         onRename={onRename}
       />
       {activityOpen && <ActivityPanel overseer={overseer} activity={activity} onClose={() => setActivityOpen(false)} />}
+      {narrow && choice.ready && selected && (
+        <SegmentedControl
+          label="What is shown"
+          className="mx-3 mb-2 flex-none self-center"
+          value={withPane ? "app" : "chat"}
+          options={[
+            { value: "chat", label: "Chat" },
+            { value: "app", label: selected.output?.noun ?? "App" },
+          ]}
+          onChange={(shown) => (shown === "app" ? choice.selectApp(selected.id) : choice.closePane())}
+        />
+      )}
       <div
         ref={sizes.container}
         className="flex min-h-0 flex-1"
@@ -151,7 +167,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         <div
           className={`min-w-0 ${withPane ? "w-(--chat-width) flex-none" : "flex-1"}`}
           // It goes on living: what is being typed there must not be lost.
-          hidden={Boolean(withPane && sizes.maximized)}
+          hidden={Boolean(withPane && alone)}
         >
           <ConversationPanel
             workspaceId={metadata.id}
@@ -175,7 +191,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         </div>
         {withPane && (
           <>
-            {!sizes.maximized && (
+            {!alone && (
               <PanelResizeHandle
                 label="Resize chat and preview"
                 className="[&:not(:hover,:focus-visible,[data-dragging])]:bg-transparent"
@@ -193,13 +209,13 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
               reloadTrigger={reloads}
               documentRevision={documentRevision}
               maximized={sizes.maximized}
-              onMaximize={sizes.toggleMaximized}
+              onMaximize={narrow ? null : sizes.toggleMaximized}
               onConnectionsChange={reload}
               onConsoleLog={onAppLog}
             />
           </>
         )}
-        {choice.ready && apps.length > 0 && !withPane && (
+        {choice.ready && apps.length > 0 && !withPane && !(narrow && selected) && (
           <OutputsRail
             apps={apps}
             editedId={chats.activeFile?.workpieceId ?? null}

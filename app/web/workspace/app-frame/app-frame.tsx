@@ -1,11 +1,11 @@
 import type { RpcStub } from "capnweb";
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import type { Brimlo, ConsoleLogEntry } from "../../../../server-api/index.ts";
+import type { Brimlo } from "../../../../server-api/index.ts";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, EmptyState, Spinner, TriangleAlert } from "../../ui/index.ts";
-import { APP_SANDBOX, AppHost } from "./app-host.ts";
+import { APP_SANDBOX, AppHost, type Told } from "./app-host.ts";
 
-type Props = {
+type Props = Told & {
   brimlo: RpcStub<Brimlo>;
   /** The chat whose version of the app is shown; null for the accepted one. */
   chatId?: number | null;
@@ -14,16 +14,15 @@ type Props = {
   /** Another number says that what the app shows was changed on the server. */
   documentRevision?: number;
   isVisible?: boolean;
-  onConsoleLog?: (entry: ConsoleLogEntry) => void;
-  onEscape?: () => void;
 };
 
 /** An app of a workspace, running. Give it a key for each app. */
 export function AppFrame(props: Props) {
-  const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, isVisible = true, onConsoleLog, onEscape } = props;
+  const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, isVisible = true } = props;
+  const { onConsoleLog, onEscape, onOwnEntries } = props;
   const [host] = useState(() => new AppHost());
   useLayoutEffect(() => {
-    host.told = { onConsoleLog, onEscape };
+    host.told = { onConsoleLog, onEscape, onOwnEntries };
   });
   useEffect(() => {
     window.addEventListener("message", host.receive);

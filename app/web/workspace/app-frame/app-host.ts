@@ -9,7 +9,9 @@ import { buildFramePage } from "./frame-page.ts";
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
-export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
+export const TRIAL_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
+/** Printing and questions need the person in front of it. */
+export const APP_SANDBOX = `${TRIAL_SANDBOX} allow-modals`;
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
 export type AppView =
@@ -22,7 +24,12 @@ export type AppView =
   /** Another number is another document. */
   | { kind: "running"; frame: number };
 
-type Told = { onConsoleLog?: (entry: ConsoleLogEntry) => void; onEscape?: () => void };
+export type Told = {
+  onConsoleLog?: (entry: ConsoleLogEntry) => void;
+  onEscape?: () => void;
+  /** Whether what is entered stays in the chat's version of the app. */
+  onOwnEntries?: (own: boolean) => void;
+};
 
 /**
  * Runs the page of one app in a sandboxed frame. It survives what can be survived: a lost session, a new version of the server
@@ -101,6 +108,7 @@ export class AppHost {
     try {
       const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
       if (load !== this.#load) return;
+      this.told.onOwnEntries?.(bundle?.isChats === true);
       const jsCode = bundle?.jsCode ?? null;
       // The page goes on, what was typed in it included, unless it shows data that is gone; its server side may be another one.
       const before = this.#data?.id;

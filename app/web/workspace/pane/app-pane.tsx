@@ -1,5 +1,5 @@
 import type { RpcStub } from "capnweb";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
@@ -38,7 +38,8 @@ type Props = {
   reloadTrigger: number;
   documentRevision: number;
   maximized: boolean;
-  onMaximize: () => void;
+  /** Null where there is room for the app alone. */
+  onMaximize: (() => void) | null;
   onConnectionsChange: () => void;
   onConsoleLog: (entry: ConsoleLogEntry) => void;
 };
@@ -48,6 +49,7 @@ export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId, tab } = choice;
   const fullScreen = useFullScreen();
+  const [ownEntries, setOwnEntries] = useState(false);
   const { activeFile, agentActive } = props.chats;
   const noun = selected.output?.noun ?? "App";
   const views: { tab: PaneTab; label: string; view: (shown: boolean) => ReactNode }[] = [
@@ -63,6 +65,7 @@ export function AppPane(props: Props) {
           documentRevision={props.documentRevision}
           isVisible={shown}
           onConsoleLog={props.onConsoleLog}
+          onOwnEntries={setOwnEntries}
           onEscape={fullScreen.on ? fullScreen.leave : undefined}
         />
       ),
@@ -110,6 +113,11 @@ export function AppPane(props: Props) {
             {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
           </span>
         )}
+        {ownEntries && selected.chatId === undefined && (
+          <Pill tone="warn" title="This chat changes the app. Its version has entries of its own, which others don't see.">
+            Entries stay here
+          </Pill>
+        )}
         <span className="flex-1" />
         <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)}>
           <TabList aria-label="Views of this app">
@@ -126,13 +134,15 @@ export function AppPane(props: Props) {
         <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
           <ExternalLink />
         </IconButton>
-        <IconButton
-          label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
-          aria-pressed={maximized}
-          onClick={onMaximize}
-        >
-          {maximized ? <Columns2 /> : <UnfoldHorizontal />}
-        </IconButton>
+        {onMaximize && (
+          <IconButton
+            label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
+            aria-pressed={maximized}
+            onClick={onMaximize}
+          >
+            {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+          </IconButton>
+        )}
         <IconButton
           label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
           disabled={tab !== "app"}

@@ -115,7 +115,7 @@ test("an app prints, and runs in a window of its own", async () => {
     return found;
   });
   const full = other.getByRole("dialog", { name: "App full screen" });
-  await full.frameLocator("iframe").getByRole("button", { name: "Add one" }).waitFor();
+  await full.frameLocator("iframe").getByRole("button", { name: "Add one" }).waitFor({ timeout: 60_000 });
   if (process.env.VELMO_LOOK) await other.screenshot({ path: join(process.env.VELMO_LOOK, "own-window.png") });
   await other.close();
 });

@@ -912,7 +912,7 @@ test("before something is sent, the person reads what", async () => {
   expect(person.detail).toMatch(/asked for it\.$/);
 
   const mail = await open(`<html lang="en"><div><button>Send</button><input aria-label="To" value="bob@example.com"></div>
-    <iframe srcdoc="<body contenteditable>At eight"></iframe><form><textarea>Nice tea</textarea><button>Submit</button><button>Next</button>
+    <iframe srcdoc="<body contenteditable>At eight"></iframe><form><input aria-label="Name"><textarea>Nice tea</textarea><button>Submit</button><button>Next</button>
     <input type="submit" value="add comment"></form><form><input value="tea"><button>Submit</button></form>`);
   for (const [button, letter] of [
     ["Send", "At eight"],
@@ -923,6 +923,9 @@ test("before something is sent, the person reads what", async () => {
     expect(asked()).toEqual([`Let Velmo Code click “${button}” on 127.0.0.1?`]);
     expect(person.detail).toContain(`Written there: “${letter}”`);
   }
+  expect(await mail.type("Name", "Ada", { submit: true })).toMatch(/^FAILED Typed the text, but did not press Enter/);
+  expect(asked()).toEqual(["Let Velmo Code click “Submit” on 127.0.0.1?"]);
+  expect(person.detail).toContain("Written there: “Nice tea”");
   expect(await mail.click("Next")).toMatch(/^Clicked/);
   expect(asked()).toEqual([]);
 });

@@ -1,9 +1,10 @@
+import assert from "node:assert/strict";
 import { app, BaseWindow, WebContentsView } from "electron";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browser.ts";
-import { newHome } from "./launch.ts";
+import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
 
 const PAGES = { webPreferences: { partition: "agent-pages", safeDialogs: true } };
@@ -47,6 +48,11 @@ export async function startAgentBrowser() {
     tellSelected: ignore,
     tellClosed: ignore,
   });
+  // The first page waits for the browser's start.
+  const first = server.page("<title>Ready</title>");
+  tabs.navigate("first", first);
+  await until(() => assert.equal(tabs.state("first")?.title, "Ready"), 60_000);
+  tabs.closeTab("first");
   const mayUse = (url: string) => allowed.has(new URL(url).hostname);
   const agent = createBrowserAgent({
     tabs: () => tabs,

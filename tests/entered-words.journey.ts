@@ -2,7 +2,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { startAgentBrowser } from "./agent-browser.ts";
-import { until } from "./launch.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
 let running: Started;
@@ -15,9 +14,6 @@ beforeAll(async () => {
   running = await startAgentBrowser();
   ({ page, person } = running);
   next = page("Next");
-  // The first page waits for the browser's start.
-  running.tabs.navigate(TAB, next);
-  await until(() => expect(there()).toBe(next), 60_000);
 });
 afterAll(() => running?.end());
 beforeEach(() => {

@@ -134,8 +134,8 @@ export const pressWithoutLosing = (
     const { page, connection } = tab;
     const before = isSending ? [] : (await unsentIn(tab)).filter(({ isLetter }) => isLetter);
     let refusal: unknown = null;
-    async function mayCome({ frameId, request }: AskedFor): Promise<boolean> {
-      const sent = [...sentBy(page), { ...givenBy(request), status: 200 }];
+    async function mayCome({ frameId, request, responseStatusCode = 200 }: AskedFor): Promise<boolean> {
+      const sent = [...sentBy(page), { ...givenBy(request), status: responseStatusCode }];
       // A page on its way to another one says nothing more of itself.
       const lost = () => unsentOf(page, before, sent).filter(({ frames }) => frames.includes(frameId));
       const look = async () => (refusal ? Promise.reject(refusal) : lost());

@@ -324,12 +324,14 @@
 
     /** The field whose words go with Enter, or with a press on a button: the letter beside it, or else the line that says most. */
     written() {
-      if (isEditable()) return focusable();
+      // Enter in a line of a form sends the letter in it.
+      if (isEditable() && (isLetter(element) || !element.form)) return focusable();
       const isSeen = (/** @type {any} */ field) =>
         isFilled(field) && field.checkVisibility() && !field.matches("[type=search], [role=searchbox]");
-      const letters = fieldsBeside((field) => isLetter(field) && isSeen(field));
       const length = (/** @type {any} */ field) => valueNow(field).length;
-      return (letters.length ? letters : fieldsBeside(isSeen)).sort((one, other) => length(other) - length(one))[0] ?? null;
+      const longest = (/** @type {any[]} */ fields) => fields.sort((one, other) => length(other) - length(one))[0] ?? null;
+      const letter = longest(fieldsBeside((field) => isLetter(field) && isSeen(field)));
+      return letter ?? (isEditable() ? focusable() : longest(fieldsBeside(isSeen)));
     },
 
     /** For a frame: where a place inside it lies around it; nothing when something else covers it there. */

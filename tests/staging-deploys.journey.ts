@@ -15,6 +15,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "./staged-site.ts";
 
@@ -321,6 +322,49 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], left: ["orders.db"] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
   expect(site.read("orders.db")).toBe("a visitor's");
+});
+
+test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
+  const site = liveSite("laravel", {
+    "public/index.php": `<?php $f = __DIR__ . "/../data/visits.json"; file_put_contents($f, file_get_contents($f) . "+");
+      file_put_contents(__DIR__ . "/../storage/logs/app.log", "seen"); readfile(__DIR__ . "/../view.html");`,
+    "view.html": "old",
+    "data/visits.json": "1",
+    "storage/logs/app.log": "",
+    "plugin/main.php": "1",
+  });
+  const { staging, host, root, entry } = site;
+  site.live("data/visits.json", "1", SOMEBODY_ELSE);
+  chmodSync(join(root, "plugin"), 0o2775);
+  const started = await staging.start(host, { liveDir: root });
+  if (!started.ok || !started.url) throw new Error("The copy is not shown.");
+  const look = async () => (await fetch(started.url!)).text();
+  const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
+  site.staged("view.html", "new");
+  expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
+  // What somebody else put where a link leads must not run as this account.
+  writeFileSync(join(root, "../theirs.php"), "<?php echo 'ran';");
+  symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));
+  expect((await fetch(new URL("link.php", started.url))).status).toBe(404);
+  rmSync(join(entry().paths.dir, "public/link.php"));
+  await pause(1_100);
+  rmSync(join(entry().paths.dir, "plugin"), { recursive: true });
+  site.staged("plugin/main.php", "2");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["plugin/main.php", "view.html"], left: [] });
+  expect([site.read("data/visits.json"), site.read("storage/logs/app.log"), site.read("view.html")]).toEqual(["1", "", "new"]);
+  expect([statSync(join(root, "data/visits.json")).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([
+    SOMEBODY_ELSE,
+    0o2775,
+  ]);
+
+  // So it is in a copy that was brought up to date.
+  site.live("data/visits.json", "12", SOMEBODY_ELSE);
+  await staging.stop(host);
+  const again = await staging.start(host, { liveDir: root });
+  if (!again.ok || !again.url) throw new Error("The copy is not shown.");
+  await fetch(again.url);
+  expect(inCopy("data/visits.json")).toBe("12+");
+  expect(await staging.changed(host)).toMatchObject({ ok: true, files: [], left: [] });
 });
 
 test("a text that names other files comes and goes with them, whatever its kind", async () => {

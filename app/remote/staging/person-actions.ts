@@ -131,17 +131,19 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const siteUrl = tunnel || !URL.canParse(url) ? (staging.get(host.id)?.siteUrl ?? null) : `${new URL(url).origin}/`;
     const started = await staging.start(host, { siteUrl });
     if (!started.ok) return warn("Staging could not start", started.error);
-    const { liveDir, kept, wordpress, previewError } = started;
+    const { liveDir, kept, wordpress, closed, previewError } = started;
     record(host, "staging", { cwd: liveDir });
     if (started.url === null) pages.open(host, siteUrl ?? "", null, previewError);
     else pages.open(host, started.url, { remotePort: started.remotePort });
     const where = previewError === undefined ? "shown in the Preview" : `not shown in the Preview (${previewError})`;
     const earlier = kept ? " (your earlier staged changes were kept)" : "";
+    const noDeploy =
+      "\n\nYour account may not write in that folder, so nothing can be deployed yet: give the account the folder’s group, and that group the right to write there.";
     const shared =
       "\n\nWordPress: the copy shares the live database, so anything saved in its admin (posts, settings) changes the live site. A fully separate copy would need a second database on your host.";
     return note(
       `Staging is on for ${host.name}`,
-      `Velmo now edits a copy of ${liveDir}${earlier}, ${where}. The live site is unchanged until you deploy.${wordpress ? shared : ""}`,
+      `Velmo now edits a copy of ${liveDir}${earlier}, ${where}. The live site is unchanged until you deploy.${closed ? noDeploy : ""}${wordpress ? shared : ""}`,
     );
   }
 

@@ -180,7 +180,9 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       started.kept && "Earlier changes that were not deployed are still in the copy.",
       started.wordpress &&
         "It is a WordPress site: the copy shares the live database, so do not change posts, options or settings through it (wp-admin, wp commands); those would change the live site at once. Say so if the user asks for such a change.",
-      "Tell the user what you changed and that it is ready to review.",
+      started.closed
+        ? `Velmo’s account may not write in ${root}, so this can’t be deployed yet. Tell the user what you changed, and that the account first needs the group of that folder, with the right to write there.`
+        : "Tell the user what you changed and that it is ready to review.",
     ];
     return { note: note.filter(Boolean).join(" ") };
   }

@@ -58,6 +58,8 @@ export type Started = {
   /** An earlier copy with edits that were not deployed is used again. */
   kept: boolean;
   wordpress: boolean;
+  /** The account may not write in the live folder, so that little or nothing can be deployed. */
+  closed: boolean;
   /** It was on before. */
   already: boolean;
 } & ((Shown & { previewError?: undefined }) | { url: null; remotePort: null; previewError: string });
@@ -142,6 +144,11 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
           `${host.name} has no php to run the copy’s pages with, and any other server would show their source to every account there.`,
         );
       }
+      if (said === "as-root") {
+        return refuse(
+          `Velmo is signed in to ${host.name} as root, and the copy’s pages would run with all rights there. Sign in with another account to see them.`,
+        );
+      }
       if (ran.code === 6) return refuse(wordsOf(ran));
       const port = Number(/^port (\d+)$/.exec(said)?.[1]);
       if (!port) continue;
@@ -166,7 +173,7 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
     if (on && given && given !== on.liveDir) {
       return refuse(`Staging is on for ${on.liveDir} on ${host.name}. Deploy and stop it first.`);
     }
-    if (on) return showStarted(host, { liveDir: on.liveDir, kept: true, wordpress: false, already: true });
+    if (on) return showStarted(host, { liveDir: on.liveDir, kept: true, wordpress: false, closed: false, already: true });
     const session = await connections.get(host.id);
     if (!(await hasShell(session)))
       return refuse(`${host.name} gives this account file access only (SFTP), so it cannot keep a copy.`);
@@ -196,13 +203,14 @@ export function createStaging({ store, connections, tunnels, approve, ...more }:
       links: plainNames(after(records, "link")),
     };
     store.set(host.id, entry);
-    return showStarted(host, { liveDir, kept, wordpress: records.includes("wordpress"), already: false });
+    const [wordpress, closed] = ["wordpress", "closed"].map((word) => records.includes(word)) as [boolean, boolean];
+    return showStarted(host, { liveDir, kept, wordpress, closed, already: false });
   }
 
   /** The copy protects the live site whether it can be shown or not. */
   async function showStarted(
     host: ServerRecord,
-    started: Pick<Started, "liveDir" | "kept" | "wordpress" | "already">,
+    started: Pick<Started, "liveDir" | "kept" | "wordpress" | "closed" | "already">,
   ): Promise<Result<Started>> {
     const shown = await show(host).catch((error: Error) => refuse(error.message));
     if (shown.ok) return { ...shown, ...started };

@@ -23,6 +23,26 @@ settle_unfinished() {
   done
 }
 
+# Gives those of the changed files in the list $1 that nobody meant to change.
+unmeant() {
+  local entry name here
+  local -A may=()
+  # What a program made anew lets fewer write it, and holds the same.
+  same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$1" > "$work/same" || no_room
+  (cd -- "$live" && xargs -0r stat --printf='%a %n\0' -- < "$work/same") > "$work/modes" 2> /dev/null
+  while IFS= read -r -d '' entry; do may[${entry#* }]=${entry%% *}; done < "$work/modes"
+  xargs -0r stat --printf='%a %n\0' -- < "$work/same" > "$work/modes" 2> /dev/null
+  while IFS= read -r -d '' entry; do
+    name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
+    [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
+  done < "$work/modes"
+  # The copy's own pages write their data when somebody looks at them, in place. That of the live site is the web server's, and newer.
+  comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z | comm -z -12 - "$1" > "$work/in-place" || no_room
+  while IFS= read -r -d '' name; do
+    { ! is_data "$name" && [[ $name != *.json ]]; } || [ ! -f "$live/$name" ] || [ -O "$live/$name" ] || say "$name"
+  done < "$work/in-place"
+}
+
 # What was changed in the copy (`changed`) and deleted from it (`gone`).
 compare() {
   [ ! -f "$root/sums" ] || settle_unfinished
@@ -37,8 +57,11 @@ compare() {
       ! exists "$name" || [ -L "$name" ] || [ -r "$name" ] || stop 6 "This account may not read ${name#./} in the staging copy."
     done < "$work/candidates"
   fi
-  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
-    names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" > "$work/gone" || no_room
+  comm -z -13 "$root/sums" "$work/touched" | names | sort -z > "$work/differing" && unmeant "$work/differing" | sort -z -u > "$work/unmeant" &&
+    comm -z -23 "$work/differing" "$work/unmeant" > "$work/changed" && names < "$work/looks" | sort -z > "$work/here" &&
+    names < "$root/sums" | sed -z '/\/wp-config\.php$/d' | sort -z > "$work/known" && comm -z -23 "$work/known" "$work/here" |
+    # Copies of earlier versions knew more.
+    while IFS= read -r -d '' name; do is_runtime "$name" || say "$name"; done > "$work/gone" || no_room
 }
 
 # Tells what of that the live site can take (`bring`, `remove`) from what was changed there as well (`left`). Where a file takes the
@@ -77,8 +100,9 @@ weigh() {
 
 # Adds the folders to `bring` that are new and hold nothing, and those whose permissions were changed in the copy alone.
 weigh_folders() {
-  local entry name mode here inside
+  local entry name mode here inside copied
   local -A known=() now=()
+  copied=$(stat -c %Y -- "$root/copied" 2>/dev/null)
   comm -z -13 "$root/folders" "$work/copied" > "$work/folders" && folders > "$work/live.folders" || no_room
   [ -s "$work/folders" ] || return 0
   while IFS= read -r -d '' entry; do known[${entry#* }]=${entry%% *}; done < "$root/folders"
@@ -88,7 +112,8 @@ weigh_folders() {
     if [ "$here" ]; then
       # One that is closed for writing there is open in the copy.
       if [ "$here" = "$mode" ] || { [ ! "${known[$name]}" ] && [ $((8#$here | 0700)) = $((8#$mode)) ]; }; then say "$entry" >> "$work/alike.folders"
-      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; }; then
+      # One that was made anew, as by an archive, has whatever permissions that gave it.
+      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; } && [ "$(stat -c %W -- "$copy/$name")" -le "${copied:-$EPOCHSECONDS}" ]; then
         say "$name" >> "$work/bring"
         say "$name" >> "$work/there"
       fi

@@ -26,7 +26,7 @@ settings() {
 
 make() {
   # Everything that the copy will have, folders and settings included.
-  everything() { find . \( "${never[@]}" \) -prune -o \( -type f -o -type d -o -type l \) "$@" 2>/dev/null || :; }
+  everything() { find . \( "${never[@]}" \) -prune -o ! -type d \( "${runtime[@]}" \) -prune -o \( -type f -o -type d -o -type l \) "$@" 2>/dev/null || :; }
   local need free
   cd -- "$live" || exit 5
   need=$(everything -printf '%s\n' | awk '{ sum += $1 + 4096 } END { printf "%.0f", sum / 1048576 }')
@@ -45,7 +45,7 @@ make() {
     stop 5 "What was copied could not be read again."
   # Without them, those of a site that its owner deletes would count as new.
   configs | sums | sort -z -o "$work/sums" - "$work/sums" || no_room
-  mv -T -- "$new" "$copy" || exit 5
+  mv -T -- "$new" "$copy" && : > "$root/copied" || exit 5
   # It comes last: it says that the copy is whole.
   mv -- "$work/sums" "$root/sums" || exit 5
 }
@@ -94,6 +94,11 @@ catch_up() {
   done < "$work/newer" > "$work/placed"
   cd -- "$new" && find . -mindepth 1 -type d -empty -delete && sums < "$work/placed" >> "$work/taken" || no_room
   settle "$work/taken"
+  # From now on it looks so.
+  looked=()
+  while IFS= read -r -d '' name; do looked[$name]=1; done < "$work/placed"
+  (cd -- "$copy" && looks) > "$work/looks" && while IFS= read -r -d '' look; do [ ! "${looked[${look#* }]}" ] || say "$look"; done < "$work/looks" |
+    cat - "$root/looks" | sort -z -s -u -k 2 | sort -z > "$work/looks.new" && mv -f -- "$work/looks.new" "$root/looks" || no_room
   # Folders that came along are as they are there.
   cd -- "$new" && folders | sed -z 's/^[0-7]* //' | sort -z | comm -z -23 - <(sed -z 's/^[0-7]* //' "$root/folders" | sort -z) > "$work/came" &&
     cd -- "$copy" && while IFS= read -r -d '' name; do
@@ -120,4 +125,5 @@ fi
 cd -- "$copy" || exit 5
 find . -type l -lname '/*' -printf 'link %p\0' | head -z -n 50
 [ ! -f wp-config.php ] || say wordpress
+[ -w "$live" ] || [ -O "$live" ] || say closed
 say "$found"

@@ -180,7 +180,7 @@ share_around() {
 # There may be thousands of files: what needs a program of its own is done for many of them at once.
 finished=
 put() {
-  local from=$1 notes=$5 name at beside rest room new old sum mode index round way part into bay kind list entry more=0
+  local from=$1 notes=$5 owner name at beside rest room new old sum mode index round way part into bay kind list entry more=0
   local all files=() folders=() ready=() there=() moves=() who groups
   local -A held=() was=() goes=() seen=() inside=() old_names=() origins=() twins=() bays=() access=() now=() known=() whose=() modes=() lists=() fresh=()
   give_up() { stop "$1" "${name#./} $2"; }
@@ -317,6 +317,14 @@ put() {
       printf -v mode %04o "$mode"
     fi
     who=(${access[$name]})
+    # Whoever owned it, such as the web server, and could write it does so by their group from now on.
+    owner=${who[1]}
+    [ "$6" ] || owner=${whose[$name]%%:*}
+    if [ "$EUID" != 0 ] && [ "${owner:-$EUID}" != "$EUID" ] && [ $((8#$mode & 0220)) = $((0200)) ] && [[ $groups == *" ${who[2]} "* ]] &&
+      [ "$(id -g "$owner" 2> /dev/null)" = "${who[2]}" ]; then
+      printf -v mode %04o $((8#$mode | 020))
+      [ ! "$6" ] || chmod g+w -- "$from/$name"
+    fi
     if [[ $new != "$work"/* && $who && $who != *+ ]] && { [ "$EUID" = 0 ] || { [ -O "$at" ] && [[ $groups == *" ${who[2]} "* ]]; }; }; then
       if [ -O "$at" ] && [ -G "$at" ] && [ -G "$new" ]; then [ "$mode" = "${sum#*.}" ] || say "$new" >> "$work/mode.$mode"
       else say "$new" | tee -a "$work/owner.${who[1]}:${who[2]}" >> "$work/mode.$mode"

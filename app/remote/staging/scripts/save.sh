@@ -36,7 +36,7 @@ while IFS= read -r -d '' name; do
   [[ $name == */ ]] || { [ -f "$copy/$name" ] && [ ! -L "$copy/$name" ]; } || say "$name"
 done < "$backup.old" > "$work/keep"
 mkdir -- "$backup.gone" && keep_in "$backup.gone" "$work/keep"
-xargs -0r stat --printf='%u:%g %04a %n\0' -- < "$work/keep" >> "$backup.access" 2>/dev/null
+xargs -0r stat --printf='%u:%g %04a %n\0' -- < "$backup.old" >> "$backup.access" 2>/dev/null
 say "backup $backup"
 sed -z 's/^/bring /' "$backup.list"
 comm -z -23 "$backup.deleted" "$work/emptied" | sed -z 's/^/remove /'

@@ -3,18 +3,21 @@
 # part of a page and the web server may read it through its group; and never one that no web server should hand out. Where the live site
 # lies in a folder that is closed to others, they may read nothing of it, and get only what is part of a page.
 port=$3
-export VELMO_OPEN=44
-up=$(realpath -- "$live") || stop 6 "$live is not on the server any more."
+# A site may have its pages in a folder of their own, and its address leads there.
+for pages in . public web htdocs dist build .; do [ -z "$(ls -- "$copy/$pages"/index.* 2> /dev/null)" ] || break; done
+export VELMO_PAGES=$(realpath -m -- "$copy/$pages") VELMO_OPEN=44
+[ -d "$live" ] || stop 6 "$live is not on the server any more."
+up=$(realpath -m -- "$live/$pages")
 while [ "$up" ]; do
-  [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
+  [ ! -d "$up" ] || [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
   up=${up%/*}
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
 answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
-# One that was started earlier may hand out more.
+# One that was started earlier may hand out more, or other pages.
 if pid=$(server); then
-  if grep -qzxF "VELMO_HIDDEN=$VELMO_HIDDEN" "/proc/$pid/environ" && grep -qzxF "VELMO_OPEN=$VELMO_OPEN" "/proc/$pid/environ"; then say "port $(cat "$root/port")"; exit 0; fi
+  if [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
@@ -24,16 +27,19 @@ start() {
   printf %s $! > "$root/server.pid"
   printf %s "$port" > "$root/port"
 }
-if command -v php > /dev/null; then
+if [ "$EUID" = 0 ] && [ -n "$(find . -name '*.php' -print -quit)" ]; then
+  # Whoever could ask there, or has ever got into the site, would do as root does.
+  say as-root; exit 0
+elif command -v php > /dev/null; then
   printf %s "$4" > "$root/router.php"
-  start php -S "127.0.0.1:$port" -t "$copy" "$root/router.php"
+  start php -S "127.0.0.1:$port" -t "$VELMO_PAGES" "$root/router.php"
 elif [ -n "$(find . -name '*.php' -print -quit)" ]; then
   # Any other server would hand out their source, passwords included, to every account here.
   say no-php; exit 0
 elif command -v python3 > /dev/null && python3 -c '' 2> /dev/null; then
-  start python3 -c "$5" "$port" "$copy"
+  start python3 -c "$5" "$port" "$VELMO_PAGES"
 elif command -v node > /dev/null; then
-  start node -e "$6" "$port" "$copy"
+  start node -e "$6" "$port" "$VELMO_PAGES"
 else
   say no-server; exit 0
 fi

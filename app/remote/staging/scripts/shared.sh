@@ -16,15 +16,23 @@ names() { sed -z 's/^[^ ]* *//'; }
 
 # Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
+# What frameworks write for themselves, often with the site's own place in it: a copy has the folders, and nothing in them is brought.
+runtime=(-path "./storage/framework/*" -o -path "./storage/logs/*" -o -path "./bootstrap/cache/*" -o -path "./var/cache/*" -o -path "./var/log/*")
+is_runtime() {
+  local pattern
+  for pattern in "${runtime[@]}"; do [[ $1 != $pattern ]] || return 0; done
+  return 1
+}
 # The files and links of the folder one stands in that a deploy may bring.
-list() { find . \( "${never[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null || :; }
+list() { find . \( "${never[@]}" -o "${runtime[@]}" -o -name wp-config.php -o -name ".velmo-write.*" \) -prune -o \( -type f -o -type l \) "$@" 2>/dev/null || :; }
 # The settings of the WordPress sites there, which a deploy brings only where the live site has none.
 configs() { find . \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -name wp-config.php -type f -print0 2>/dev/null || :; }
 # How a file looks from outside. While that stays, nobody needs to read it again.
 looks() { list -printf '%y%i:%s:%T@:%C@ %p\0' | sort -z; }
+inodes() { sed -z 's/:[^ ]*//' "$1" | sort -z; }
 
 # The folders as "0755 ./name/", as the copy last took them over or gave them back in the list of that name; $1 may ask for more of them.
-folders() { find . -mindepth 1 \( "${never[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null | sort -z; }
+folders() { find . -mindepth 1 \( "${never[@]}" -o "${runtime[@]}" -o -name ".velmo-write.*" \) -prune -o -type d -printf "$1%04m %p/\0" 2>/dev/null | sort -z; }
 settle_folders() {
   cat "$1" "$root/folders" | sort -z -s -u -k 1.6 | sort -z > "$root/folders.new" && mv -f -- "$root/folders.new" "$root/folders" || no_room
 }

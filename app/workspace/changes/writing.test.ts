@@ -67,6 +67,9 @@ test("what a command is known not to have written is not its work, however alike
   const days = [0, 1, 3, 5, 7].map((n) => guess(`day${n}.md`, 1_000 + n * 1_000));
   const saved = guess("day2.md", 3_500, { isOthers: true });
   expect(strayChanges(command(), [...days, saved])).toEqual([saved]);
+  // A program that only runs a script is named with it.
+  const script = guess("server.js", 3_500, { sure: true, isOthers: true });
+  expect(strayChanges(command({ command: "node --watch server.js" }), [script])).toEqual([script]);
 });
 
 test.each([

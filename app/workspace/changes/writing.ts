@@ -109,8 +109,8 @@ export type Guess = {
 const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? extname(path) : path.replace(/\d+/g, "#")}`;
 
 /**
- * Of what changed while a command ran, what may well be another program's: what the command doesn't name, and either can't have
- * written or did far from its beginning and end, as no part of what it began or ended with. Many files at once prove nothing: a
+ * Of what changed while a command ran, what may well be another program's: what the command can't have written, and what it doesn't
+ * name and did far from its beginning and end, as no part of what it began or ended with. Many files at once prove nothing: a
  * person moves a folder's worth of them.
  */
 export function strayChanges<T extends Guess>({ start, end }: Writing, changes: readonly T[]): T[] {
@@ -129,7 +129,7 @@ export function strayChanges<T extends Guess>({ start, end }: Writing, changes: 
     const isOwn = isBrief && burst.some(isAtEdge);
     for (const change of burst) {
       const isLikely = isOwn || isAtEdge(change) || series.has(seriesOf(change));
-      if (change.sure || (isLikely && !change.isOthers)) own.add(change.path);
+      if (!change.isOthers && (change.sure || isLikely)) own.add(change.path);
     }
   }
   return changes.filter(({ path }) => !own.has(path));

@@ -22,7 +22,6 @@ type Options = {
   isRedo: boolean;
   /** Texts that were only renamed, to names by which they are not read: see `findRenamedTexts`. */
   renamedTexts: ReadonlySet<string>;
-  resuming: boolean;
 };
 type Outcome = {
   failures: Map<string, Failure>;
@@ -124,12 +123,14 @@ const hasSizeOf = (mark: Content, text: Content) =>
 export async function giveNamesBack(
   dir: string,
   group: Changes,
-  { remove, copies, hasCopy, isRedo, renamedTexts, resuming }: Options,
+  { remove, copies, hasCopy, isRedo, renamedTexts }: Options,
 ): Promise<Outcome> {
   const paths = [...group.keys()];
   const found = new Map((await contentsAt(dir, paths)).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
   const names = namesToGive(group, { hasCopy, isRedo, renamedTexts });
+  // What is gone since can't have its name again, but what it was may be known.
+  for (const [path, name] of names) if (contentOf(path) === null && isKept(group.get(name)!.before!, hasCopy)) names.delete(path);
 
   function refuse(path: string, failed: Failure, emptied: string[] = []): Outcome {
     const error = `It was renamed together with ${path}, which can’t be put back, so it was left as it is.`;
@@ -154,7 +155,7 @@ export async function giveNamesBack(
     return isIt(now, after) || (names.has(path) && isSameFile(now, after));
   };
 
-  const changed = paths.find((path) => !isBack(path) && !isLeft(path) && !(resuming && contentOf(path) === null));
+  const changed = paths.find((path) => !isBack(path) && !isLeft(path) && contentOf(path) !== null);
   if (changed !== undefined) return refuse(changed, CHANGED);
   // A copy of another file may look like the one that still has to get its name.
   const isAway = (path: string, name: string) => isSameFile(contentOf(path), group.get(name)!.before);

@@ -117,7 +117,7 @@ export async function putBack(
 
   async function alone([path]: readonly string[]) {
     const change = given.get(path!)!;
-    const { failed, mode, wasBack } = await setContent(dir, path!, { ...change, remove, copies, resuming: changes.undoing });
+    const { failed, mode, wasBack } = await setContent(dir, path!, { ...change, remove, copies });
     settle(path!, change, failed, mode);
     // Whoever removed or renamed it meanwhile wants no second one.
     if (wasBack && !isRedo && !changes.undoing) changes.undone.delete(path!);
@@ -126,7 +126,7 @@ export async function putBack(
   /** Files that took each other's names: either all of them get their old ones again, or none does. */
   async function together(paths: readonly string[]) {
     const group: Changes = new Map(paths.map((path) => [path, given.get(path)!]));
-    const known = { remove, copies, hasCopy, isRedo, renamedTexts, resuming: changes.undoing };
+    const known = { remove, copies, hasCopy, isRedo, renamedTexts };
     const { failures, modes, emptied } = await giveNamesBack(dir, group, known);
     for (const [path, change] of group) settle(path, change, failures.get(path) ?? null, modes.get(path));
     // What is only half back has no way to where it was.

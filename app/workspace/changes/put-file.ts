@@ -23,17 +23,16 @@ export const NO_COPY: Failure = {
 type Wanted = Pick<Change, "before" | "after" | "mode" | "newMode"> & {
   remove: (abs: string, content: Content) => Promise<void>;
   copies: Copies;
-  resuming?: boolean;
 };
 
 /**
- * Makes a path hold what it held before, while it is as the task left it. Gives the permissions that it had until then: where that
- * was done already, or begun, only the change still knows them. `wasBack`: there was nothing to do.
+ * Makes a path hold what it held before, while it is as the task left it, or nothing is there. Gives the permissions that it had
+ * until then: where nothing is there, only the change still knows them. `wasBack`: there was nothing to do.
  */
 export async function setContent(
   dir: string,
   path: string,
-  { before, after, mode = 0o644, newMode, remove, copies, resuming }: Wanted,
+  { before, after, mode = 0o644, newMode, remove, copies }: Wanted,
 ): Promise<{ failed: Failure; mode?: number; wasBack?: boolean }> {
   const [now] = await contentsAt(dir, [path]);
   const { content } = now!;
@@ -41,7 +40,7 @@ export async function setContent(
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
     return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode, wasBack: !isAsLeft };
   }
-  if (!asGoodAs(content, after) && !(resuming && content === null)) return { failed: CHANGED };
+  if (content !== null && !asGoodAs(content, after)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
   const link = linkTarget(before);
   const copy = await copies.find(before);

@@ -101,6 +101,34 @@ test("a file that somebody changed after the task is left as it is, and so is it
   expect(await listed()).toEqual(["modified a.txt (edited)", "added c.txt (edited)", "deleted d.txt (edited)"]);
 });
 
+test("what somebody removed or renamed since can be had as it was before the task", async () => {
+  put("d.txt", "d");
+  put("lib/e.txt", "e");
+  const before = everything();
+  await turn(() => {
+    for (const path of ["a.txt", "b.txt", "lib/e.txt"]) put(path, "task");
+    renameSync(join(dir, "d.txt"), join(dir, "moved.txt"));
+  });
+  for (const path of ["a.txt", "lib", "moved.txt"]) remove(path);
+  renameSync(join(dir, "b.txt"), join(dir, "mine.txt"));
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toEqual({ ...before, "mine.txt": "task" });
+});
+
+test("a folder that somebody renamed after the task has that name also after an undo", async () => {
+  for (const path of ["src/a.txt", "src/b.txt"]) put(path, "old");
+  await turn(() => {
+    put("src/a.txt", "task");
+    remove("src/b.txt");
+  });
+  renameSync(join(dir, "src"), join(dir, "source"));
+  expect(await listed()).toEqual(["modified source/a.txt", "deleted source/b.txt"]);
+  renameSync(join(dir, "source"), join(dir, "mine"));
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(everything()).toMatchObject({ "mine/a.txt": "old", "mine/b.txt": "old" });
+  expect([existsSync(join(dir, "src")), existsSync(join(dir, "source"))]).toEqual([false, false]);
+});
+
 test("a file that another task changed is left as it is, and the person reads which task that was", async () => {
   await turn(() => {
     put("a.txt", "first");
@@ -486,7 +514,7 @@ test("whenever a run is cut off while it looks at what a command did, the next o
     const looked = tracker.refresh("ses_1").finally(() => (isOver = true));
     while (!isOver) {
       const copy = join(base, `copy ${copies.length}`);
-      cpSync(backups, copy, { recursive: true, preserveTimestamps: true });
+      cpSync(backups, copy, { recursive: true, preserveTimestamps: true, filter: (file) => !file.endsWith(".tmp") });
       copies.push(copy);
       await new Promise((resolve) => setImmediate(resolve));
     }

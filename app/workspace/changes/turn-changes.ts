@@ -298,6 +298,7 @@ export class ChangeTracker {
   async list(task: string, dir: string): Promise<ListedChanges> {
     const listed = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
+      await this.#followAtRest(dir);
       const ofFolders = new Map(
         [...changes.folders].filter(([path, change]) => isFolderRow(change) && !changes.entries.has(path)),
       );
@@ -382,6 +383,7 @@ export class ChangeTracker {
   async #putBack(task: string, dir: string, from: "entries" | "undone", paths: string[] | null): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#changesOf(task, dir);
+      await this.#followAtRest(dir);
       const inFolder = () => this.#inFolder(dir);
       const options = { trash: this.#trash, copies: this.#copiesOf(task, dir), isEnding: () => this.#ending, inFolder };
       const touched = [...changes[from]]
@@ -446,6 +448,17 @@ export class ChangeTracker {
       await watch.journal.remove();
     }
     resting.journal.note([], []);
+  }
+
+  /** The person may have renamed folders since the last task's turn. */
+  async #followAtRest(dir: string) {
+    const watch = this.#watches.get(folderKey(dir));
+    if (!watch?.seen || watch.tasks.size > 0) return;
+    const before = new Map([...this.#changes].map(([key, { entries }]) => [key, entries]));
+    await this.#look(watch);
+    for (const [key, changes] of this.#changes) {
+      if (changes.entries !== before.get(key)) await this.#backups.write(key.split("\n")[0]!, changes);
+    }
   }
 
   #lookSoon(watch: Watch): Promise<boolean> {

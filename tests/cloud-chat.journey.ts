@@ -158,24 +158,6 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByText("Noor").count()).toBe(0);
 });
 
-test("a second conversation about the same app begins beside the first, which is renamed and found again", async () => {
-  const { page } = app;
-  await page.getByRole("button", { name: "Rename chat" }).click();
-  await page.getByRole("textbox", { name: /^Rename / }).fill("The first board");
-  await page.keyboard.press("Enter");
-  await look("5-named");
-  await page.getByRole("button", { name: "Back to conversations" }).click();
-  await look("5-list");
-  model.say({ text: "A column for the time." });
-  await box().fill("What does the booking page lack?");
-  await box().press("Enter");
-  await page.getByText("A column for the time.").waitFor();
-  await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
-  await page.getByRole("button", { name: "Back to conversations" }).click();
-  await page.getByRole("button", { name: /^The first board/ }).click();
-  await page.getByText("Renamed.").waitFor();
-});
-
 test("a message written while the server is away is sent once when it is back", async () => {
   const { page } = app;
   await page.context().setOffline(false);

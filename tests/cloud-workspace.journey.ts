@@ -19,14 +19,12 @@ export class Brimlo extends DurableObject {
   }
 }`;
 const PAGE = `
-document.body.innerHTML = '<form><input aria-label="Name"><button>Add one</button></form><output></output><button id="print">Print</button><p id="tried"></p>';
+document.body.innerHTML = '<form><input aria-label="Name"><button>Add one</button></form><output></output><p id="tried"></p>';
 const output = document.querySelector("output");
 document.querySelector("form").onsubmit = async (event) => {
   event.preventDefault();
   output.textContent = "Sum " + (await brimlo.add(1));
 };
-document.getElementById("print").onclick = () => print();
-addEventListener("beforeprint", () => (output.textContent = "Printed"));
 const tried = [typeof RTCPeerConnection, window.open("https://example.com")];
 const inner = document.body.appendChild(document.createElement("iframe"));
 inner.srcdoc = "<p>inside</p>";
@@ -100,11 +98,8 @@ test("the pane is closed, full, and as the person left it", async () => {
     .waitFor();
 });
 
-test("an app prints, and runs in a window of its own", async () => {
+test("an app runs in a window of its own", async () => {
   const { page, browser } = app;
-  await frame().getByRole("button", { name: "Print" }).click();
-  await frame().getByText("Printed").waitFor();
-
   await page.getByRole("button", { name: "Open preview in new tab" }).click();
   const other = await until(() => {
     const found = browser

@@ -60,7 +60,7 @@ export function appCsp(appUrl: string, scriptHashes: string[] = []): string {
 export function brimloFrameCsp(scriptHashes: string[] = []): string {
   return policy({
     // A form may run the page's own code; `form-action` keeps it from going anywhere.
-    sandbox: ["allow-scripts", "allow-forms", "allow-popups", "allow-popups-to-escape-sandbox", "allow-modals"],
+    sandbox: ["allow-scripts", "allow-forms", "allow-popups", "allow-popups-to-escape-sandbox"],
     "default-src": ["'none'"],
     "script-src": ["data:", ...scriptHashes],
     "style-src": ["data:", "'unsafe-inline'"],

@@ -224,7 +224,7 @@ export function ConversationPanel(props: Props) {
         </div>
       ) : (
         <>
-          {metadata && (
+          {all.length > 1 && metadata && (
             <ChatHead
               chat={metadata}
               onBack={() => onNavigate(null)}

@@ -9,9 +9,7 @@ import { buildFramePage } from "./frame-page.ts";
 const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
 /** An app stays without an origin, and a form in it runs only the page's own code. */
-export const TRIAL_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
-/** Printing and questions need the person in front of it. */
-export const APP_SANDBOX = `${TRIAL_SANDBOX} allow-modals`;
+export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 
 export type AppView =

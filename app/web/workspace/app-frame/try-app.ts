@@ -3,7 +3,7 @@ import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { answerFrameReady, BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
-import { TRIAL_SANDBOX } from "./app-host.ts";
+import { APP_SANDBOX } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 
@@ -77,7 +77,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     tabIndex: -1,
     inert: true,
   });
-  frame.setAttribute("sandbox", TRIAL_SANDBOX);
+  frame.setAttribute("sandbox", APP_SANDBOX);
   // It is laid out and drawn like any other: beside the window, its animations would rest.
   frame.style.cssText =
     "position:fixed;left:0;top:0;width:1280px;height:800px;border:0;opacity:0;pointer-events:none;z-index:-1;visibility:visible";

@@ -82,7 +82,8 @@ function readingThread(fs: typeof import("node:fs"), port: import("node:worker_t
         }
         if (holding && !Buffer.from(bytes.buffer, end, length).toString("utf8").toLowerCase().includes(holding)) return null;
         end += length;
-        return { ...facts, length };
+        // It may have been written since it was opened: its times must not be older than its content.
+        return { ...(facts && factsOf("", fs.fstatSync(handle))), length };
       } catch {
         return unread;
       } finally {

@@ -37,7 +37,8 @@ test("while two tasks' commands are at work, what changes may be either's, whate
 
 test("a moment's work far from all that a command did may be another program's", () => {
   const times = [1_200, 1_400, 1_650, 1_900, 4_000, 4_100, 8_900];
-  const changes = times.map((at) => guess(`${"x".repeat(at / 50)}.txt`, at, { deed: "made" }));
+  const kindOf = (at: number) => (at > 3_000 && at < 5_000 ? "jpg" : "txt");
+  const changes = times.map((at) => guess(`${"x".repeat(at / 50)}.${kindOf(at)}`, at, { deed: "made" }));
   expect(strayChanges(command(), changes).map(({ at }) => at)).toEqual([4_000, 4_100]);
   expect(strayChanges(command(), [guess("a.txt", 4_000, { sure: true })])).toEqual([]);
 });
@@ -57,10 +58,12 @@ test("while a command keeps writing, what is unlike its other work may be the pe
 test.each([
   ["a formatter", "ts", 150, 20],
   ["a script that takes long for each letter", "txt", 12, 600],
-])("all that %s changes is its work", (_, kind, count, each) => {
+])("all that %s changes or makes is its work", (_, kind, count, each) => {
   const nameOf = (n: number) => `${String.fromCharCode(97 + (n % 26))}${"x".repeat(n / 26)}.${kind}`;
   const changes = Array.from({ length: count }, (_, n) => guess(nameOf(n), 1_500 + n * each));
   expect(strayChanges(command({ end: 1_600 + count * each }), changes)).toEqual([]);
+  const made = changes.map((change) => ({ ...change, path: `print/${change.path}`, deed: "made" as const }));
+  expect(strayChanges(command({ end: 1_600 + count * each }), made)).toEqual([]);
 });
 
 test("what a command is known not to have written is not its work, however alike", () => {

@@ -105,8 +105,8 @@ export type Guess = {
   isOthers?: boolean;
 };
 
-/** What one program does again and again: it changes files of one kind, or makes or removes some that differ only by a number. */
-const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? extname(path) : path.replace(/\d+/g, "#")}`;
+/** What one program does again and again: it changes files of one kind, or makes or removes them in one folder. */
+const seriesOf = ({ path, deed }: Guess) => `${deed} ${deed === "changed" ? "" : dirname(path)} ${extname(path)}`;
 
 /**
  * Of what changed while a command ran, what may well be another program's: what the command can't have written, and what it doesn't

@@ -546,7 +546,8 @@ test("the agent goes on where text was last entered in a letter, by the person o
   const signed = "<div><br></div><div>Anna, Tea Ltd</div><blockquote>When?</blockquote>";
   const { id, read, find, type } = await open(`<html lang="en"><input aria-label="To">
     <div contenteditable role="textbox" aria-label="Mail" id="mail"><div>Hi</div>${signed}</div>
-    <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>`);
+    <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>
+    <textarea aria-label="List" id="list">Call the plumer.</textarea>`);
   const { contents } = tabs.inspect(id)!;
   const write = async (text: string) => {
     for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
@@ -563,6 +564,12 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("Note", " Bob")).toMatch(/^Typed/);
   expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
+  // Whoever only mends a word there doesn't go on with it.
+  await read("list.focus(); list.setSelectionRange(13, 13)");
+  await write("b");
+  expect(await type("To", "ob")).toMatch(/^Typed/);
+  expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
 });
 
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {

@@ -38,7 +38,7 @@ import { asQuoted, describeRisk, isForMessages, NO_NAME, type Risk, riskOf } fro
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
 import { holdsTyped } from "./typed-result.ts";
-import { askBeforeLosing, endDeed, ownWords, pressWithoutLosing } from "./unsent-words.ts";
+import { askBeforeLosing, endDeed, letGo, ownWords, pressWithoutLosing } from "./unsent-words.ts";
 
 const MAX_TYPED = 5000;
 const SETTLE_MS = 5_000;
@@ -93,12 +93,9 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     if (!isStillThere(tab)) refuse(CHANGED);
   }
 
-  /**
-   * Asks the person where the words call for it. The page may be another one when they answer, or theirs. Gives whether they agreed
-   * to send what is written there.
-   */
-  async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement): Promise<boolean> {
-    if (!risk) return false;
+  /** Asks the person where the words call for it. The page may be another one when they answer, or theirs. */
+  async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
+    if (!risk) return;
     const { id, tabs } = tab;
     const url = tabs.state(id)?.url;
     const sends = risk.category === "publish or send" || risk.category === "unknown";
@@ -111,7 +108,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     }
     refuseIfLost(tab);
     if (tabs.state(id)?.url !== url) refuse(CHANGED);
-    return sends;
+    if (written) await letGo(tab, written);
   }
 
   /** Sends input that may make the page act. A dialog of the page keeps the answer back, and the input has arrived all the same. */
@@ -198,7 +195,6 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const before = new Set(tab.tabs.list().map(({ id }) => id));
     const windows = tab.tabs.windows();
     let agreed: string | null = null;
-    let isSending = false;
     for (let tries = 0; tries < 4; tries++) {
       const wanted = await elementOf(tab, ref);
       const info = await infoOf(tab.connection, wanted);
@@ -217,14 +213,13 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       if (pressed.isDisabled)
         return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
       const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
-      isSending &&= risk !== null;
       if (risk && agreed !== pressed.words) {
-        isSending = await askIfRisky(tab, risk, pressed.element);
+        await askIfRisky(tab, risk, pressed.element);
         agreed = pressed.words;
         // The page had time to change: it is looked at anew.
         continue;
       }
-      if (!isSending && (await askIfLeading(tab, pressed.element, pressed))) continue;
+      if (await askIfLeading(tab, pressed.element, pressed)) continue;
       refuseIfLost(tab);
       if (tab.caret && pressed.isButton) await on(tab.connection, pressed.element, "holdFocus");
       const button = { button: "left", buttons: 1 };
@@ -243,7 +238,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
           if (isTwice) await press(2);
         });
       };
-      const lost = await pressWithoutLosing(confirm, tab, act, isSending);
+      const lost = await pressWithoutLosing(confirm, tab, act);
       if (isElsewhere) return failure(IN_FRAME);
       const text = clean(pressed.words).slice(0, 60);
       const why = agreed === null ? ": the first click changed what lies there" : "";
@@ -358,17 +353,16 @@ export function createActing({ access, permit, confirm }: Collaborators) {
     const own = isReplaced ? null : await ownWords(tab, writing);
     const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
     if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}${own ? ` ${own}` : ""}`);
-    let isSending = false;
     try {
       if (own) refuse(own);
-      isSending = await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
+      await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
       // The focus may have gone elsewhere while the person was asked.
       if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
       refuseIfLost(tab);
     } catch (error) {
       return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
     }
-    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, parseKey("Enter") as Key), isSending);
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, parseKey("Enter") as Key));
     return report(tab, `Typed ${text.length} characters and pressed Enter.${lost}`);
   }
 
@@ -400,12 +394,12 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       return presses() && focus ? riskOfEnter(focus) : null;
     };
     const risk = riskNow();
-    const isSending = await askIfRisky(tab, risk, focus?.element);
+    await askIfRisky(tab, risk, focus?.element);
     if (risk) {
       focus = await look();
       if (riskNow()?.name !== risk.name) return failure(CHANGED);
     }
-    if (focus && wanted.key === "Enter" && !isSending && (await askIfLeading(tab, focus.element, focus.words))) {
+    if (focus && wanted.key === "Enter" && (await askIfLeading(tab, focus.element, focus.words))) {
       const { words } = focus.words;
       focus = await look();
       if (focus?.words.words !== words) return failure(CHANGED);
@@ -414,7 +408,7 @@ export function createActing({ access, permit, confirm }: Collaborators) {
       const isAsked = await askBeforeLosing(confirm, tab, REPLACE, writtenIn(focus.element));
       if (isAsked && !(await look())?.info.editable) return failure(CHANGED);
     }
-    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, wanted), isSending);
+    const lost = await pressWithoutLosing(confirm, tab, () => pressKey(tab, wanted));
     return report(tab, `Pressed ${name}.${lost}`);
   }
 

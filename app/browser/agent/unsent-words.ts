@@ -52,6 +52,13 @@ const unsentOf = (page: ChosenTab["page"], written: readonly Written[], sent = s
   written.filter((one) => !agreed.get(page)?.includes(one.at) && !isSent(one, sent));
 const unsentIn = async ({ page }: Tab) => unsentOf(page, (await writtenIn(page)) ?? []);
 
+/** The person agrees to send a letter: what the page makes of it is no question any more. */
+export async function letGo(tab: Tab, letter: string) {
+  const plain = (said: string) => [...wordByWord(said)].join(" ");
+  const sent = (await unsentIn(tab)).filter(({ words }) => plain(words) === plain(letter));
+  agreed.set(tab.page, [...(agreed.get(tab.page) ?? []), ...sent.map(({ at }) => at)]);
+}
+
 const short = (said: string) => {
   const line = asQuoted(clean(said));
   return line.length > 60 ? `${line.slice(0, 60)}…` : line;
@@ -122,17 +129,12 @@ const inTurn = createKeyedQueue();
 
 /**
  * Presses something, and nobody can know what the page makes of it: its way to another page waits for the person if they would
- * lose a letter, unless they agreed to send it. Gives what is to be said of words that went within the page.
+ * lose a letter. Gives what is to be said of words that went within the page.
  */
-export const pressWithoutLosing = (
-  confirm: Confirm,
-  tab: Tab & { connection: PageConnection },
-  press: () => Promise<unknown>,
-  isSending = false,
-) =>
+export const pressWithoutLosing = (confirm: Confirm, tab: Tab & { connection: PageConnection }, press: () => Promise<unknown>) =>
   inTurn(tab.id, async () => {
     const { page, connection } = tab;
-    const before = isSending ? [] : (await unsentIn(tab)).filter(({ isLetter }) => isLetter);
+    const before = (await unsentIn(tab)).filter(({ isLetter }) => isLetter);
     let refusal: unknown = null;
     async function mayCome({ frameId, request, responseStatusCode = 200 }: AskedFor): Promise<boolean> {
       const sent = [...sentBy(page), { ...givenBy(request), status: responseStatusCode }];

@@ -334,7 +334,8 @@ test("looking at the copy changes nothing live, and folders that were made anew 
     "plugin/main.php": "1",
   });
   const { staging, host, root, entry } = site;
-  site.live("data/visits.json", "1", SOMEBODY_ELSE);
+  const visits = join(root, "data/visits.json");
+  chownSync(visits, SOMEBODY_ELSE, SOMEBODY_ELSE);
   chmodSync(join(root, "plugin"), 0o2775);
   const started = await staging.start(host, { liveDir: root });
   if (!started.ok || !started.url) throw new Error("The copy is not shown.");
@@ -347,18 +348,19 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));
   expect((await fetch(new URL("link.php", started.url))).status).toBe(404);
   rmSync(join(entry().paths.dir, "public/link.php"));
+  // Nor may they ask for pages, which run as this account.
+  const ask = `import sys, urllib.request\nurllib.request.urlopen(sys.argv[1])`;
+  const address = `http://127.0.0.1:${started.remotePort}/`;
+  expect(() => execFileSync("python3", ["-c", ask, address], { uid: SOMEBODY_ELSE, stdio: "pipe" })).toThrow("403");
   await pause(1_100);
   rmSync(join(entry().paths.dir, "plugin"), { recursive: true });
   site.staged("plugin/main.php", "2");
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["plugin/main.php", "view.html"], left: [] });
   expect([site.read("data/visits.json"), site.read("storage/logs/app.log"), site.read("view.html")]).toEqual(["1", "", "new"]);
-  expect([statSync(join(root, "data/visits.json")).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([
-    SOMEBODY_ELSE,
-    0o2775,
-  ]);
+  expect([statSync(visits).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([SOMEBODY_ELSE, 0o2775]);
 
   // So it is in a copy that was brought up to date.
-  site.live("data/visits.json", "12", SOMEBODY_ELSE);
+  writeFileSync(visits, "12");
   await staging.stop(host);
   const again = await staging.start(host, { liveDir: root });
   if (!again.ok || !again.url) throw new Error("The copy is not shown.");

@@ -94,7 +94,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const after = judged.slice(index + word.length).split("·")[0]!;
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
     if (isRow && ASKED_FOR.test(before)) return false;
-    if (/^submit$/i.test(word)) return isButton && isByLetter;
+    if (/^submit$/i.test(word)) return isButton;
     if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }

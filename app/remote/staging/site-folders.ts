@@ -24,9 +24,10 @@ export const isInSomeCopy = (file: string): boolean => /\/\.velmo\/staging\/[^/]
 
 /** What a copy has none of its own of, from the top of the site: a change there is one of the live site. */
 export const isNeverCopied = (rel: string): boolean =>
-  /^(?:wp-content\/(?:uploads|cache|upgrade)|node_modules|storage\/(?:framework|logs)|bootstrap\/cache|var\/(?:cache|log))(?:\/|$)/.test(
+  /^(?:wp-content\/(?:uploads|cache|upgrade)|node_modules)(?:\/|$)/.test(rel) ||
+  /(?:^|\/)(?:(?:\.git|storage\/(?:framework|logs)|var\/(?:cache|log))(?:\/|$)|(?:wp-config|bootstrap\/cache\/config)\.php$)/.test(
     rel,
-  ) || /(?:^|\/)(?:\.git(?:\/|$)|wp-config\.php$)/.test(rel);
+  );
 
 /** The folders in which hosts usually keep a site, the likeliest first. */
 export function liveDirCandidates(home: string, site: string, projectDir: string | null = null): string[] {

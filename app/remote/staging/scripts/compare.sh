@@ -25,10 +25,12 @@ settle_unfinished() {
 
 # Gives those of the changed files in the list $1 that nobody meant to change.
 unmeant() {
-  local entry name here
+  local entry name here groups
   local -A may=()
+  groups=" $(id -G) "
+  comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z | comm -z -12 - "$1" > "$work/in-place" || no_room
   # What a program made anew lets fewer write it, and holds the same.
-  same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$1" > "$work/same" || no_room
+  same_text "$root/sums" "$work/touched" | sort -z | comm -z -12 - "$1" | comm -z -23 - "$work/in-place" > "$work/same" || no_room
   (cd -- "$live" && xargs -0r stat --printf='%a %n\0' -- < "$work/same") > "$work/modes" 2> /dev/null
   while IFS= read -r -d '' entry; do may[${entry#* }]=${entry%% *}; done < "$work/modes"
   xargs -0r stat --printf='%a %n\0' -- < "$work/same" > "$work/modes" 2> /dev/null
@@ -36,10 +38,11 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  # The copy's own pages write their data when somebody looks at them, in place. That of the live site is the web server's, and newer.
-  comm -z -12 <(inodes "$root/looks") <(inodes "$work/looks") | names | sort -z | comm -z -12 - "$1" > "$work/in-place" || no_room
+  # The copy's own pages write their data when somebody looks at them, in place. Once brought to the live site it would be this account's, and
+  # where that has no group with the web server, the site could write it no more.
   while IFS= read -r -d '' name; do
-    { ! is_data "$name" && [[ $name != *.json ]]; } || [ ! -f "$live/$name" ] || [ -O "$live/$name" ] || say "$name"
+    { ! is_data "$name" && [[ $name != *.json ]]; } || [ ! -f "$live/$name" ] || [ -w "$live/$name" ] ||
+      [[ $groups == *" $(stat -c %g -- "$live/$name") "* ]] || say "$name"
   done < "$work/in-place"
 }
 
@@ -112,8 +115,9 @@ weigh_folders() {
     if [ "$here" ]; then
       # One that is closed for writing there is open in the copy.
       if [ "$here" = "$mode" ] || { [ ! "${known[$name]}" ] && [ $((8#$here | 0700)) = $((8#$mode)) ]; }; then say "$entry" >> "$work/alike.folders"
-      # One that was made anew, as by an archive, has whatever permissions that gave it.
-      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; } && [ "$(stat -c %W -- "$copy/$name")" -le "${copied:-$EPOCHSECONDS}" ]; then
+      # One that was made anew in the place of an older one, as by an archive, has whatever permissions that gave it.
+      elif [ "$here" = "${known[$name]}" ] && { [ -O "$name" ] || [ "$EUID" = 0 ]; } &&
+        { [ "$(stat -c %W -- "$copy/$name")" -le "${copied:=$EPOCHSECONDS}" ] || [ "$(stat -c %W -- "$name")" -gt "$copied" ]; }; then
         say "$name" >> "$work/bring"
         say "$name" >> "$work/there"
       fi

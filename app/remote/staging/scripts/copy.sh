@@ -25,8 +25,8 @@ settings() {
 }
 
 make() {
-  # Everything that the copy will have, folders and settings included.
-  everything() { find . \( "${never[@]}" \) -prune -o ! -type d \( "${runtime[@]}" \) -prune -o \( -type f -o -type d -o -type l \) "$@" 2>/dev/null || :; }
+  # Everything that the copy will have, folders and settings included, and the logs, which tell what is wrong.
+  everything() { find . \( "${never[@]}" \) -prune -o ! -type d ! -name "*.log" \( "${runtime[@]}" \) -prune -o \( -type f -o -type d -o -type l \) "$@" 2>/dev/null || :; }
   local need free
   cd -- "$live" || exit 5
   need=$(everything -printf '%s\n' | awk '{ sum += $1 + 4096 } END { printf "%.0f", sum / 1048576 }')
@@ -125,5 +125,5 @@ fi
 cd -- "$copy" || exit 5
 find . -type l -lname '/*' -printf 'link %p\0' | head -z -n 50
 [ ! -f wp-config.php ] || say wordpress
-[ -w "$live" ] || [ -O "$live" ] || say closed
+[ -O "$live" ] || [ "$(find "$live/" -type d -writable -print -quit 2> /dev/null)" ] || say closed
 say "$found"

@@ -1,4 +1,14 @@
 <?php
+// Every account of the server can connect here, and pages run as this one: only itself may ask, and root, as whom connections from outside
+// may arrive.
+foreach (@file("/proc/net/tcp") ?: [] as $line) {
+    $fields = preg_split('/\s+/', trim($line));
+    $isAsking = $fields[1] === sprintf("0100007F:%04X", $_SERVER["REMOTE_PORT"]);
+    if ($isAsking && !in_array((int) $fields[7], [0, fileowner(__FILE__)], true)) {
+        http_response_code(403);
+        return true;
+    }
+}
 // The file that PHP would answer with; this one where it has none. Pages run, whoever may read their source.
 $file = $_SERVER["SCRIPT_FILENAME"];
 if (realpath($file) === __FILE__) {

@@ -17,7 +17,7 @@ names() { sed -z 's/^[^ ]* *//'; }
 # Left out of every copy: uploads are linked, and caches, packages and Git's own files stay where they are.
 never=(-path ./wp-content/uploads -o -path ./wp-content/cache -o -path ./wp-content/upgrade -o -path ./node_modules -o -name .git)
 # What frameworks write for themselves, often with the site's own place in it: a copy has the folders, and nothing in them is brought.
-runtime=(-path "./storage/framework/*" -o -path "./storage/logs/*" -o -path "./bootstrap/cache/*" -o -path "./var/cache/*" -o -path "./var/log/*")
+runtime=(-path "*/storage/framework/*" -o -path "*/storage/logs/*" -o -path "*/bootstrap/cache/config.php" -o -path "*/var/cache/*" -o -path "*/var/log/*")
 is_runtime() {
   local pattern
   for pattern in "${runtime[@]}"; do [[ $1 != $pattern ]] || return 0; done

@@ -38,11 +38,13 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  # The copy's own pages write their data when somebody looks at them, in place. Once brought to the live site it would be this account's, and
-  # where that has no group with the web server, the site could write it no more.
-  while IFS= read -r -d '' name; do
-    { ! is_data "$name" && [[ $name != *.json ]]; } || [ ! -f "$live/$name" ] || [ -w "$live/$name" ] ||
-      [[ $groups == *" $(stat -c %g -- "$live/$name") "* ]] || say "$name"
+  # The copy's own pages write their data when somebody looks at them, in place. Databases and logs that the live site writes stay its own, and
+  # so does other data that it could write no more.
+  [ "$EUID" = 0 ] || while IFS= read -r -d '' name; do
+    if [ ! -f "$live/$name" ] || [ -O "$live/$name" ]; then continue; fi
+    if is_data "$name"; then say "$name"
+    elif [[ $name == *.json ]]; then [ -w "$live/$name" ] || [[ $groups == *" $(stat -c %g -- "$live/$name") "* ]] || say "$name"
+    fi
   done < "$work/in-place"
 }
 

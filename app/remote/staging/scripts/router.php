@@ -1,13 +1,15 @@
 <?php
 // Every account of the server can connect here, and pages run as this one: only itself may ask, and root, as whom connections from outside
-// may arrive.
+// may arrive. One that was closed at once counts as root's, so it must be open still.
+$mayAsk = !is_readable("/proc/net/tcp");
 foreach (@file("/proc/net/tcp") ?: [] as $line) {
     $fields = preg_split('/\s+/', trim($line));
-    $isAsking = $fields[1] === sprintf("0100007F:%04X", $_SERVER["REMOTE_PORT"]);
-    if ($isAsking && !in_array((int) $fields[7], [0, fileowner(__FILE__)], true)) {
-        http_response_code(403);
-        return true;
-    }
+    $isAsking = $fields[1] === sprintf("0100007F:%04X", $_SERVER["REMOTE_PORT"]) && $fields[2] === sprintf("0100007F:%04X", $_SERVER["SERVER_PORT"]);
+    $mayAsk = $mayAsk || ($isAsking && $fields[3] === "01" && in_array((int) $fields[7], [0, fileowner(__FILE__)], true));
+}
+if (!$mayAsk || $_SERVER["REMOTE_ADDR"] !== "127.0.0.1") {
+    http_response_code(403);
+    return true;
 }
 // The file that PHP would answer with; this one where it has none. Pages run, whoever may read their source.
 $file = $_SERVER["SCRIPT_FILENAME"];

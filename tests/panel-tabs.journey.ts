@@ -136,6 +136,9 @@ test("what another program saved while a command worked is left, and the person 
   await page.getByText("52 files changed by this task").waitFor({ timeout: 30_000 });
   await button("Undo all changes").click();
   await button("Undo all?").click();
+  // Nothing that may be theirs goes unless they say so.
+  expect(await button("Undo them too").isDisabled()).toBe(true);
+  await page.getByRole("checkbox", { name: "All of them" }).check();
   await page.getByRole("checkbox", { name: "letter.txt" }).uncheck();
   await button(/^Undo \d+ of them too$/).click();
   await until(() => expect([existsSync(file("draft.txt")), text("letter.txt")]).toEqual([false, "of another program"]));

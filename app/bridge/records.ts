@@ -47,8 +47,6 @@ export type RejectedChange = {
   shared?: boolean;
   /** It is as somebody saved it between two changes of the task, and may still hold the first of them. */
   savedBetween?: boolean;
-  /** It changed after Velmo had ended in the middle of the task's work: more likely it is the person's. */
-  unfollowed?: boolean;
 };
 
 /** A file with edits that are not saved: its text as they began, and as it would be saved. `version` is null for a removed file. */

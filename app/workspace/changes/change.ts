@@ -16,8 +16,6 @@ export type Change = {
   readonly shared?: boolean;
   /** `before` is what somebody else saved between two changes of the task, and may hold the first of them. */
   readonly savedBetween?: boolean;
-  /** Nobody followed the task any more when it changed: more likely it is the person's. */
-  readonly unfollowed?: boolean;
   /** The other task that wrote the file after this one. */
   readonly by?: string;
 };

@@ -83,10 +83,7 @@ export async function putBack(
   const steps: Step[] = [];
   if (asked === null) {
     const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
-    for (const path of left) {
-      const { unfollowed } = given.get(path)!;
-      results.set(path, { ok: false, shared: true, ...(unfollowed && { unfollowed }), error: SHARED });
-    }
+    for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
   const report = (path: string, failure: Failure) => {

@@ -44,16 +44,13 @@ function originOf(entries: Changes, moved: ReadonlySet<string | undefined>, path
 }
 
 /** Joins what a task did at one time to what it did before. */
-export function addDifferences(
-  { entries }: TaskChanges,
-  differences: readonly (Difference & { shared: boolean; unfollowed: boolean })[],
-) {
+export function addDifferences({ entries }: TaskChanges, differences: readonly (Difference & { shared: boolean })[]) {
   const moved = new Set([...entries.values()].map(({ from }) => from));
   const origins = new Map(
     differences.map(({ path, from }) => [path, from === undefined ? undefined : originOf(entries, moved, from)]),
   );
   const movedOn = new Set(differences.map(({ from }) => from));
-  for (const { path, before, after, mode, newMode, from, shared, unfollowed } of differences) {
+  for (const { path, before, after, mode, newMode, from, shared } of differences) {
     const entry = entries.get(path);
     // A run that was cut off had found it already.
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
@@ -70,7 +67,6 @@ export function addDifferences(
       newMode,
       ...(origin !== undefined && origin !== path && after !== null && { from: origin }),
       ...((shared || known?.shared) && { shared: true }),
-      ...((unfollowed || known?.unfollowed) && { unfollowed: true }),
       ...((isSavedBetween || known?.savedBetween) && { savedBetween: true }),
     };
     if (sameContent(next.before, next.after) && next.from === undefined && !hasNewMode(next)) entries.delete(path);

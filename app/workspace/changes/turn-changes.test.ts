@@ -538,7 +538,7 @@ test("what changed around a crash while no tool worked may be the person's, and 
   restart();
   expect(await listed()).toEqual(["modified a.txt", "added letter.txt (shared)"]);
   const left = (await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok);
-  expect(left).toMatchObject([{ path: "letter.txt", shared: true, unfollowed: true }]);
+  expect(left).toMatchObject([{ path: "letter.txt", shared: true }]);
   expect(text("a.txt")).toBe("one\ntwo\n");
 });
 

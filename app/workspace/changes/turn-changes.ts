@@ -49,7 +49,7 @@ type Happening = Difference &
   FolderChange & { kind: "file" | "folder" | "moved"; isNewFolder?: boolean; unseenAt: number; seenBy: number };
 
 /** What a task did, or may have done. */
-type Claimed = Happening & { shared: boolean; unfollowed: boolean };
+type Claimed = Happening & { shared: boolean };
 
 type WrittenGuess = Guess & Pick<Difference, "written">;
 
@@ -535,7 +535,7 @@ export class ChangeTracker {
       for (const task of tasks) {
         const writing = writers.find((writer) => writer.task === task)!;
         if (task === null || !sameFolder(writing.dir, dir)) continue;
-        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1, unfollowed: tasks.has(null) }]);
+        claimed.set(task, [...(claimed.get(task) ?? []), { ...change, shared: tasks.size > 1 }]);
         if (tasks.size > 1 || change.kind === "folder") continue;
         const deed = change.before === null ? "made" : change.after === null ? "removed" : "changed";
         const { written } = change;

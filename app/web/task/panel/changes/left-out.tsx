@@ -6,33 +6,35 @@ import type { TaskChanges } from "./use-task-changes.ts";
 /** What "all" did not undo, since it may be somebody else's work: the person chooses. */
 export function LeftOut({ files, changes }: { files: readonly RejectedChange[]; changes: TaskChanges }) {
   const paths = files.map(({ path }) => path);
-  const [kept, setKept] = useState<ReadonlySet<string>>(
-    () => new Set(files.filter(({ unfollowed }) => unfollowed).map(({ path }) => path)),
-  );
+  const [ticked, setTicked] = useState<readonly string[]>([]);
   const isOne = paths.length === 1;
-  const chosen = isOne ? paths : paths.filter((path) => !kept.has(path));
-  function choose(path: string, isChosen: boolean) {
-    const others = [...kept].filter((other) => other !== path);
-    setKept(new Set(isChosen ? others : [...others, path]));
-  }
+  const chosen = isOne ? paths : paths.filter((path) => ticked.includes(path));
+  const isAll = chosen.length === paths.length;
+  const choose = (path: string, isChosen: boolean) =>
+    setTicked([...ticked.filter((other) => other !== path), ...(isChosen ? [path] : [])]);
   return (
     <Notice>
       {isOne
-        ? "This file changed while something else was at work here, so it was left as it is:"
-        : `${paths.length} files changed while something else was at work here, so they were left as they are. Tick what isn’t yours:`}
+        ? "This file may be somebody else’s work, so it was left as it is:"
+        : `${paths.length} files may be somebody else’s work, so they were left as they are. Tick what isn’t yours:`}
       <ul className="ui-scroll my-1.5 max-h-44">
+        {!isOne && (
+          <li>
+            <Checkbox label="All of them" checked={isAll} onCheckedChange={(isChosen) => setTicked(isChosen ? paths : [])} />
+          </li>
+        )}
         {paths.map((path) => (
           <li key={path} className="flex wrap-anywhere">
             {isOne ? (
               path
             ) : (
-              <Checkbox label={path} checked={!kept.has(path)} onCheckedChange={(isChosen) => choose(path, isChosen)} />
+              <Checkbox label={path} checked={ticked.includes(path)} onCheckedChange={(isChosen) => choose(path, isChosen)} />
             )}
           </li>
         ))}
       </ul>
       <Button size="small" disabled={changes.busy || chosen.length === 0} onClick={() => void changes.putBackShared(chosen)}>
-        Undo {isOne ? "it" : chosen.length < paths.length ? `${chosen.length} of them` : "them"} too
+        Undo {isOne ? "it" : isAll || !chosen.length ? "them" : `${chosen.length} of them`} too
       </Button>
     </Notice>
   );

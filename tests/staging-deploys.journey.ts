@@ -303,15 +303,22 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   const site = liveSite("writes", { "hits.log": "1", "orders.db": "1", "old.php": "page", "index.php": "i" });
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
+  // A page of the copy writes in place; whoever means another one puts that there.
+  const replace = (text: string) => {
+    site.staged("new.db", text);
+    renameSync(join(site.entry().paths.dir, "new.db"), join(site.entry().paths.dir, "orders.db"));
+  };
+  site.staged("orders.db", "seen");
+  expect(await staging.changed(host)).toMatchObject({ ok: true, files: [] });
   site.staged("hits.log", "previewed");
   site.live("hits.log", "visited");
-  site.staged("orders.db", "previewed");
+  replace("previewed");
   site.staged("old.php", null);
   site.staged("new.php", "page");
   const listed = await staging.changed(host);
   if (!listed.ok) throw new Error(listed.error);
-  expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: ["hits.log"], kept: [] });
-  site.staged("orders.db", "previewed once more");
+  expect(listed).toMatchObject({ files: ["new.php", "orders.db"], deleted: ["old.php"], left: [], kept: [] });
+  replace("previewed once more");
   const done = await staging.deploy(host, listed.files, listed.deleted);
   expect(done).toMatchObject({ ok: true, files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
   expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);

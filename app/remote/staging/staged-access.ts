@@ -51,7 +51,7 @@ function whereItWorked(name: string, { liveDir }: Staged, { site, live }: Call):
     site === "copy" && `This command’s folder is in the staging copy of ${liveDir}.`,
     site === "copy" &&
       live !== undefined &&
-      "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones. Databases that the live site’s own server writes stay as they are there.",
+      "What it changes there goes live when the user deploys, except for wp-config.php, .git, node_modules and caches: these are never deployed, and write and edit change the live ones. Live databases stay as they are, too.",
     live === "changes" && `It may reach the live site in ${liveDir} itself: whatever it changes there is live at once.`,
   ];
   return parts.filter(Boolean).join(" ");

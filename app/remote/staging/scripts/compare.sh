@@ -38,10 +38,10 @@ unmeant() {
     name=${entry#* } entry=$((8#${entry%% *})) here=$((8#0${may[$name]}))
     [ "$here" = 0 ] || [ $((here & ~022)) != $((entry & ~022)) ] || [ $((entry & ~here)) != 0 ] || say "$name"
   done < "$work/modes"
-  # The copy's own pages write their data when somebody looks at them, in place. Databases and logs that the live site writes stay its own, and
-  # so does other data that it could write no more.
+  # The copy's own pages write their data when somebody looks at them, in place. The live site's databases and logs stay its own, and so does
+  # other data that it could write no more.
   [ "$EUID" = 0 ] || while IFS= read -r -d '' name; do
-    if [ ! -f "$live/$name" ] || [ -O "$live/$name" ]; then continue; fi
+    [ -f "$live/$name" ] || continue
     if is_data "$name"; then say "$name"
     elif [[ $name == *.json ]]; then [ -w "$live/$name" ] || [[ $groups == *" $(stat -c %g -- "$live/$name") "* ]] || say "$name"
     fi

@@ -123,13 +123,19 @@ function mayBePart(item: Item, last: Item): boolean {
   return !item.bytes || !last.bytes || item.bytes.subarray(0, last.bytes.length).equals(last.bytes);
 }
 
+/** Whether something was made, written or renamed after a snapshot. What just was by then is in there, with the same time. */
+function isTouchedSince({ at, items }: FolderSnapshot, item: Item | undefined): boolean {
+  if (!item || item.ctimeMs < at - CLOCK_LAG_MS) return false;
+  const isSame = (other: Item) => other.ctimeMs === item.ctimeMs && other.ino === item.ino;
+  return item.ctimeMs > at || ![...items.values()].some(isSame);
+}
+
 /** A file does not change when a folder above it gets another name: that folder does. */
 function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
-  const since = before.at - CLOCK_LAG_MS;
-  if (item.ctimeMs >= since) return madeAt(item);
+  if (isTouchedSince(before, item)) return madeAt(item);
   let folder = path;
   do folder = folderOf(folder);
-  while (folder && !((now.items.get(folder)?.ctimeMs ?? 0) >= since));
+  while (folder && !isTouchedSince(before, now.items.get(folder)));
   return { since: before.at, at: now.items.get(folder)?.ctimeMs ?? now.at };
 }
 

@@ -10,7 +10,7 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 declare const velmoDesktop: VelmoDesktop;
 
 const REQUESTS = 68;
-const SENDS = 20;
+const SENDS = 21;
 const EVENTS = 23;
 
 const token = ({ page }: Running) => page.evaluate(() => velmoDesktop.auth.get());
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 115,
-      functions: 111,
+      total: 116,
+      functions: 112,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -9,7 +9,7 @@ import { freePort, launch, newHome, type Running, until } from "./launch.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 68;
+const REQUESTS = 69;
 const SENDS = 21;
 const EVENTS = 23;
 
@@ -81,8 +81,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 116,
-      functions: 112,
+      total: 117,
+      functions: 113,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -67,7 +67,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await till.getByRole("button", { name: "Cancel" }).waitFor();
   // The dialog beneath leaves the keyboard to it.
   await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
-  await till.locator("body").press("Escape");
+  await page.keyboard.press("Escape");
   await until(async () => expect(await page.locator("iframe[title=Payment]").count()).toBe(0));
   expect(await shop.getByRole("alert").count()).toBe(0);
   expect(await shop.getByRole("list", { name: "Your domains" }).count()).toBe(0);

@@ -545,7 +545,7 @@ test("text goes above the signature that a mail comes with, and above the mail t
 test("the agent goes on where text was last entered in a letter, by the person or by itself", async () => {
   const signed = "<div><br></div><div>Anna, Tea Ltd</div><blockquote>When?</blockquote>";
   const { id, read, find, type } = await open(`<html lang="en"><input aria-label="To">
-    <div contenteditable role="textbox" aria-label="Mail" id="mail"><div>Hi</div>${signed}</div>
+    <div contenteditable role="textbox" aria-label="Mail" id="mail">${signed}</div>
     <textarea aria-label="Note" id="note">\n\nAnna, Tea Ltd</textarea>
     <textarea aria-label="List" id="list">Call the plumer.</textarea>`);
   const { contents } = tabs.inspect(id)!;
@@ -553,8 +553,8 @@ test("the agent goes on where text was last entered in a letter, by the person o
     for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
     await pause(2_100);
   };
-  await read("mail.focus(); getSelection().collapse(mail.firstChild.firstChild, 2)");
-  await write(" Bob,");
+  await read("mail.focus(); getSelection().collapse(mail.firstChild, 0)");
+  await write("Hi Bob,");
   expect(await type("Mail", " at five.")).toMatch(/^Typed/);
   expect(await type("To", "bob")).toMatch(/^Typed/);
   expect(await call("type", { ref: await find("Mail"), text: " Or six." })).toMatch(/^Typed/);
@@ -570,6 +570,13 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
+  // Nor does it matter where in a line the word stands.
+  expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
+  await read("list.focus(); list.setSelectionRange(6, 6)");
+  await write("p");
+  expect(await type("To", "ob")).toMatch(/^Typed/);
+  expect(await type("List", "\nhoney")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Red apples\nbread\nhoney");
 });
 
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {

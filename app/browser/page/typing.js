@@ -7,7 +7,7 @@
    * @type {Map<any, { old: string, now: string, since: number, at: number }>}
    */
   const entries = new Map();
-  /** Where text was last entered: behind these words of a field, or at that place of an editor. @type {WeakMap<any, string | Range>} */
+  /** Letters that were begun on a free line: what stands behind them, and where in an editor they end. @type {WeakMap<any, { rest: string, end: Range | null }>} */
   const places = new WeakMap();
   world.velmoPlaces = places;
   /** When the agent said that it writes next, and whether it was the last to use a key or the pointer. */
@@ -45,7 +45,8 @@
     while (field !== document.body && field.parentElement?.isContentEditable) field = field.parentElement;
     const now = wordsOf(field);
     if (!event.isTrusted || (event.type === "paste" && now === UNSEEN)) return;
-    setTimeout(() => noteInput(field));
+    const isBegun = isFreeLine(field);
+    setTimeout(() => noteInput(field, isBegun));
     follow();
     // What comes after a message that was sent is another one.
     for (const written of entries.keys()) if (isLeft(written)) entries.delete(written);
@@ -55,13 +56,25 @@
     const at = Date.now();
     entries.set(field, { old: now === UNSEEN ? "" : now, now, since: at, ...entries.get(field), at });
   }
+  /** Whether nothing stands yet in the line that the caret is in. */
+  function isFreeLine(/** @type {any} */ field) {
+    if (field.localName !== "textarea") return !getSelection()?.focusNode?.nodeValue?.trim();
+    const [before, behind] = [field.value.slice(0, field.selectionStart), field.value.slice(field.selectionEnd)];
+    return !`${before.split("\n").at(-1)}${behind.split("\n")[0]}`.trim();
+  }
   /** What the page made of it. */
-  function noteInput(/** @type {any} */ field) {
+  function noteInput(/** @type {any} */ field, /** @type {boolean} */ isBegun) {
     const entry = entries.get(field);
     if (entry && field.isConnected) entry.now = wordsOf(field);
     const caret = getSelection();
-    if (field.localName === "textarea") places.set(field, field.value.slice(0, field.selectionEnd));
-    else if (caret?.rangeCount && field.contains(caret.focusNode)) places.set(field, caret.getRangeAt(0).cloneRange());
+    const isEditor = field.isContentEditable && caret?.rangeCount && field.contains(caret.focusNode);
+    if (!isEditor && field.localName !== "textarea") return;
+    const end = isEditor ? caret.getRangeAt(0).cloneRange() : null;
+    const behind = end?.cloneRange();
+    behind?.setEnd(field, field.childNodes.length);
+    const rest = behind ? String(behind).trim() : field.value.slice(field.selectionEnd);
+    // Anything else only mends a word.
+    if (isBegun || places.get(field)?.rest === rest) places.set(field, { rest, end });
   }
   /** A page may draw a field anew, with the same words in it. */
   function follow() {

@@ -225,18 +225,12 @@
     if (own.length === lines.length) return [element, isEditor ? element.childNodes.length : element.value.length];
     return own.at(-1)?.end ?? [element, 0];
   }
-  /** Where text was last entered in it, if a line ends there still: within one, somebody only mended a word. */
+  /** Where the letter ends that was begun on a free line of it. */
   function lastPlace() {
-    const place = /** @type {any} */ (globalThis).velmoPlaces?.get(element);
-    if (typeof place === "string") {
-      const isEnd = place && element.value.startsWith(place) && /^\s*?(?:\n|$)/.test(element.value.slice(place.length));
-      return isEnd ? [element, place.length] : null;
-    }
-    if (!place || !element.contains(place.endContainer)) return null;
-    const caret = /** @type {any} */ (getSelection());
-    caret.collapse(place.endContainer, place.endOffset);
-    caret.modify("extend", "forward", "paragraphboundary");
-    return String(caret).trim() ? null : [place.endContainer, place.endOffset];
+    const letter = /** @type {any} */ (globalThis).velmoPlaces?.get(element);
+    if (!letter) return null;
+    if (letter.end) return element.contains(letter.end.endContainer) ? [letter.end.endContainer, letter.end.endOffset] : null;
+    return element.value?.endsWith(letter.rest) ? [element, element.value.length - letter.rest.length] : null;
   }
   const tell = (/** @type {string} */ name) => element.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
 

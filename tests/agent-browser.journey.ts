@@ -577,6 +577,11 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", "\nhoney")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Red apples\nbread\nhoney");
+  await read("list.focus(); list.setRangeText('\\n', 10, 10, 'end')");
+  await write("figs");
+  expect(await type("To", "by")).toMatch(/^Typed/);
+  expect(await type("List", "\nsalt")).toMatch(/^Typed/);
+  expect(await read("list.value")).toBe("Red apples\nfigs\nbread\nhoney\nsalt");
 });
 
 test("a button is pressed beside a bar that covers it, drawn anew under the pointer, and by its label only with the person's word", async () => {

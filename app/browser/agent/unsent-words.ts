@@ -52,11 +52,14 @@ const unsentOf = (page: ChosenTab["page"], written: readonly Written[], sent = s
   written.filter((one) => !agreed.get(page)?.includes(one.at) && !isSent(one, sent));
 const unsentIn = async ({ page }: Tab) => unsentOf(page, (await writtenIn(page)) ?? []);
 
+const agreeTo = (page: ChosenTab["page"], written: readonly Written[]) =>
+  agreed.set(page, [...(agreed.get(page) ?? []), ...written.map(({ at }) => at)]);
+
 /** The person agrees to send a letter: what the page makes of it is no question any more. */
 export async function letGo(tab: Tab, letter: string) {
   const plain = (said: string) => [...wordByWord(said)].join(" ");
   const sent = (await unsentIn(tab)).filter(({ words }) => plain(words) === plain(letter));
-  agreed.set(tab.page, [...(agreed.get(tab.page) ?? []), ...sent.map(({ at }) => at)]);
+  agreeTo(tab.page, sent);
 }
 
 const short = (said: string) => {
@@ -86,7 +89,7 @@ const ask = (confirm: Confirm, tab: Tab, deed: string, look: () => Promise<Writt
       if (tabs.isPaused(id)) throw new Error(TAKEN_OVER);
       if (!isStillThere(tab)) throw new Error(CHANGED);
       // What they wrote while they were asked is a question of its own.
-      agreed.set(page, [...(agreed.get(page) ?? []), ...lost.map(({ at }) => at)]);
+      agreeTo(page, lost);
     }
   });
 

@@ -73,8 +73,8 @@
     const behind = end?.cloneRange();
     behind?.setEnd(field, field.childNodes.length);
     const rest = behind ? String(behind).trim() : field.value.slice(field.selectionEnd);
-    // Anything else only mends a word.
-    if (isBegun || places.get(field)?.rest === rest) places.set(field, { rest, end });
+    // Anything else only mends the letter, or adds to its middle.
+    if (places.has(field) ? places.get(field).rest === rest : isBegun) places.set(field, { rest, end });
   }
   /** A page may draw a field anew, with the same words in it. */
   function follow() {
